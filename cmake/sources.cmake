@@ -10,22 +10,31 @@ function(korvel_sources result)
     set(${result} "${found}" PARENT_SCOPE)
 endfunction()
 
-# One precompiled header for everything: the standard library and fmt.
-add_library(precompiled STATIC cmake/precompiled.cpp)
-target_link_libraries(precompiled PUBLIC fmt::fmt Threads::Threads)
-target_precompile_headers(precompiled PRIVATE cmake/precompiled.h)
-
-# ccache hashes this text in place of the precompiled file, whose bytes differ between build folders.
+# One precompiled header for everything: the standard library and fmt. It is named relative to the
+# build folder, so that ccache serves every work tree from the same entries; ccache takes the .sum file
+# as its identity.
+set(precompiled precompiled.h)
+configure_file(cmake/precompiled.h ${precompiled} COPYONLY)
 file(SHA256 ${PROJECT_SOURCE_DIR}/cmake/precompiled.h precompiled_text)
-file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/precompiled.dir/cmake_pch.hxx.pch.sum
-    "${precompiled_text} ${CMAKE_CXX_COMPILER_VERSION}")
+file(WRITE ${CMAKE_BINARY_DIR}/${precompiled}.pch.sum "${precompiled_text} ${CMAKE_CXX_COMPILER_VERSION}")
+
+string(TOUPPER ${CMAKE_BUILD_TYPE} type)
+separate_arguments(flags UNIX_COMMAND "${CMAKE_CXX_FLAGS} ${CMAKE_CXX_FLAGS_${type}}")
+get_directory_property(options COMPILE_OPTIONS)
+add_custom_command(OUTPUT ${precompiled}.pch
+    COMMAND ${CMAKE_CXX_COMPILER} ${flags} ${options} -std=c++23 -DFMT_SHARED
+            -x c++-header ${precompiled} -o ${precompiled}.pch
+    DEPENDS cmake/precompiled.h
+    WORKING_DIRECTORY ${CMAKE_BINARY_DIR} VERBATIM)
+add_custom_target(precompiled DEPENDS ${precompiled}.pch)
+add_compile_options("SHELL:-include ${precompiled}")
 
 function(korvel_library name)
     cmake_parse_arguments(ARG "" "" "FOLDERS;USES" ${ARGN})
     korvel_sources(sources ${ARG_FOLDERS})
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC ${ARG_USES} fmt::fmt Threads::Threads)
-    target_precompile_headers(${name} REUSE_FROM precompiled)
+    add_dependencies(${name} precompiled)
 endfunction()
 
 korvel_library(base FOLDERS src/base
