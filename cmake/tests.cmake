@@ -13,3 +13,6 @@ foreach(source ${test_sources})
     add_test(NAME ${name} COMMAND unit-tests --source-file=*/${name}_test.cpp)
     set_tests_properties(${name} PROPERTIES TIMEOUT 120)
 endforeach()
+
+add_test(NAME page COMMAND npm test --silent WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}/frontend)
+set_tests_properties(page PROPERTIES TIMEOUT 300)

@@ -8,7 +8,7 @@ namespace korvel {
 // Something that went wrong, told in the sentence that the user reads. Thrown where the cause is
 // known, caught once at the edge: by the command bridge and by each local server.
 class Failure : public std::runtime_error {
-   public:
+ public:
     explicit Failure(const std::string& message) : std::runtime_error(message) {}
 
     std::string message() const { return what(); }

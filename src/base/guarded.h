@@ -16,7 +16,7 @@ namespace korvel {
 // callers get the owner's sentence instead of half-changed state.
 template <class T>
 class Guarded {
-   public:
+ public:
     static constexpr auto broken_text = "poisoned lock: another task failed inside";
 
     Guarded() = default;
@@ -42,7 +42,7 @@ class Guarded {
         return with([](const T& value) { return value; });
     }
 
-   private:
+ private:
     template <class F>
     decltype(auto) run(F&& use) {
         try {

@@ -1,0 +1,3 @@
+import { app } from "./zh/app";
+
+export const zh = { ...app } as const;

@@ -1,0 +1,21 @@
+/** The frame around all views, and what every view says. */
+export const app = {
+  "common.retry": "重试",
+  "common.loading": "正在读取…",
+
+  "nav.main": "主导航",
+  "nav.overview": "概览",
+
+  "theme.label": "外观",
+  "theme.light": "浅色",
+  "theme.dark": "深色",
+  "theme.system": "跟随系统",
+
+  "overview.title": "概览",
+  "overview.intro": "Korvel 已在这台电脑上运行。",
+  "overview.version": "版本",
+  "overview.routes": "线路环境",
+  "overview.routes.dev": "开发环境",
+  "overview.routes.live": "正式环境",
+  "overview.failed": "暂时读不到应用信息",
+} as const;

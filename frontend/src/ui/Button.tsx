@@ -1,0 +1,37 @@
+import type { ButtonHTMLAttributes, ReactNode } from "react";
+import { classes } from "./classes";
+import { Spinner } from "./Spinner";
+
+const looks = {
+  primary: "bg-accent text-on-accent hover:bg-accent-strong",
+  plain: "border border-line-strong bg-surface text-ink hover:bg-sunken",
+  quiet: "text-ink-soft hover:bg-sunken hover:text-ink",
+  danger: "bg-danger text-surface hover:bg-danger-strong",
+};
+
+interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
+  look?: keyof typeof looks;
+  icon?: ReactNode;
+  /** Shows that the button's work is running, and takes no further click. */
+  busy?: boolean;
+}
+
+export function Button({ look = "plain", icon, busy, disabled, className, children, ...rest }: Props) {
+  return (
+    <button
+      type="button"
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      className={classes(
+        "inline-flex h-8 shrink-0 items-center justify-center gap-1.5 rounded-lg px-3 font-medium whitespace-nowrap transition-colors",
+        "disabled:pointer-events-none disabled:opacity-50",
+        looks[look],
+        className,
+      )}
+      {...rest}
+    >
+      {busy ? <Spinner /> : icon}
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,56 @@
+import { CircleAlert, RotateCw } from "lucide-react";
+import type { ReactNode } from "react";
+import { t } from "../i18n";
+import { Button } from "./Button";
+import { Spinner } from "./Spinner";
+
+/** Stands where content will stand, while it is being read. */
+export function Loading({ text = t("common.loading") }: { text?: string }) {
+  return (
+    <div role="status" className="flex items-center justify-center gap-2 py-10 text-ink-faint">
+      <Spinner />
+      {text}
+    </div>
+  );
+}
+
+interface EmptyProps {
+  icon: ReactNode;
+  title: string;
+  children?: ReactNode;
+}
+
+/** Says that there is nothing yet, and what to do about it. */
+export function Empty({ icon, title, children }: EmptyProps) {
+  return (
+    <div className="flex flex-col items-center gap-1 py-10 text-center">
+      <div className="mb-2 grid size-11 place-items-center rounded-full bg-sunken text-ink-faint">{icon}</div>
+      <h3>{title}</h3>
+      <div className="max-w-sm text-ink-soft text-pretty">{children}</div>
+    </div>
+  );
+}
+
+interface FailedProps {
+  title: string;
+  /** The text of the failure itself. */
+  reason?: string;
+  onRetry?: () => void;
+}
+
+export function Failed({ title, reason, onRetry }: FailedProps) {
+  return (
+    <div role="alert" className="flex flex-col items-center gap-1 py-10 text-center">
+      <div className="mb-2 grid size-11 place-items-center rounded-full bg-danger-soft text-danger">
+        <CircleAlert size={20} aria-hidden />
+      </div>
+      <h3>{title}</h3>
+      {reason && <p className="max-w-md text-ink-soft text-pretty">{reason}</p>}
+      {onRetry && (
+        <Button className="mt-3" icon={<RotateCw size={14} aria-hidden />} onClick={onRetry}>
+          {t("common.retry")}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,97 @@
+import type { Arguments, Commands, Events, Result } from "../src/native";
+import { argumentNames } from "../src/native/contract";
+import { plannedArgumentNames } from "../src/native/planned";
+
+const declared: Record<string, readonly string[]> = { ...plannedArgumentNames, ...argumentNames };
+
+export interface Call {
+  name: string;
+  args: Record<string, unknown>;
+}
+
+type Answer = (args: never) => unknown;
+
+/** Stands where the native side puts `window.__shell`, and holds the page to the commands' contract. */
+export class FakeBridge {
+  /** Every program command and shell operation that the page ran, in order, but for the settings store. */
+  readonly calls: Call[] = [];
+  /** The settings store's files. */
+  readonly files: Record<string, Record<string, unknown>> = {};
+  /** What the page did against the contract. A test with an entry here fails. */
+  readonly faults: string[] = [];
+
+  private readonly answers = new Map<string, Answer>();
+  private readonly handlers = new Map<string, Set<(payload: unknown) => void>>();
+
+  constructor(label = "main") {
+    this.answerShell("app|version", () => "0.41.50");
+    window.__shell = {
+      label,
+      invoke: async (name, args = {}) => this.run(name, { ...args }),
+      listen: (event, handler) => {
+        const known = this.handlers.get(event) ?? new Set();
+        this.handlers.set(event, known.add(handler));
+        return () => known.delete(handler);
+      },
+    };
+  }
+
+  /** How a command answers from now on. What `answer` throws is the command's failure. */
+  answer<C extends keyof Commands>(
+    command: C,
+    answer: (args: Arguments<C>) => Result<C> | Promise<Result<C>>,
+  ) {
+    this.answers.set(command, answer as Answer);
+    return this;
+  }
+
+  /** The same for one of the shell's own operations, such as "dialog|open". */
+  answerShell(key: string, answer: (args: never) => unknown) {
+    this.answers.set(`plugin:${key}`, answer);
+    return this;
+  }
+
+  emit<E extends keyof Events>(event: E, payload: Events[E]) {
+    this.emitAny(event, payload);
+  }
+
+  emitAny(event: string, payload: unknown) {
+    for (const handler of [...(this.handlers.get(event) ?? [])]) handler(structuredClone(payload));
+  }
+
+  /** The arguments of every run of one command so far. */
+  callsOf<C extends keyof Commands>(command: C): Arguments<C>[] {
+    return this.calls.filter((call) => call.name === command).map((call) => call.args as Arguments<C>);
+  }
+
+  private async run(name: string, args: Record<string, unknown>) {
+    // What crosses the bridge is JSON: no undefined, no shared objects.
+    args = JSON.parse(JSON.stringify(args));
+    const stored = /^plugin:store\|(\w+)$/.exec(name);
+    if (stored) return this.store(stored[1]!, args);
+
+    this.calls.push({ name, args });
+    if (!name.startsWith("plugin:")) {
+      const names = declared[name];
+      if (!names) return this.refuse(`Command ${name} not found`);
+      const unknown = Object.keys(args).filter((key) => !names.includes(key));
+      if (unknown.length) return this.refuse(`${name} takes no ${unknown.join(", ")}`);
+    }
+    const answer = this.answers.get(name);
+    if (!answer) return this.refuse(`this test gives no answer to ${name}`);
+    return structuredClone(await answer(args as never)) ?? null;
+  }
+
+  private store(operation: string, { file, key, value }: Record<string, unknown>) {
+    const content = (this.files[String(file)] ??= {});
+    if (operation === "get") return structuredClone(content[String(key)]) ?? null;
+    if (operation === "set") content[String(key)] = value;
+    if (operation === "delete") return delete content[String(key)];
+    return null;
+  }
+
+  private refuse(fault: string): never {
+    this.faults.push(fault);
+    throw fault;
+  }
+}

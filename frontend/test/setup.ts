@@ -1,0 +1,27 @@
+import { cleanup } from "@testing-library/react";
+import { afterEach, beforeEach, expect } from "vitest";
+import { zh } from "../src/i18n/zh";
+import { FakeBridge } from "./fakeBridge";
+
+/** The running test's stand-in for the native side. */
+export let bridge: FakeBridge;
+
+window.matchMedia ??= (media) =>
+  Object.assign(new EventTarget(), { media, matches: false, onchange: null }) as unknown as MediaQueryList;
+
+beforeEach(() => {
+  localStorage.clear();
+  bridge = new FakeBridge();
+});
+
+const topics = new Set(Object.keys(zh).map((key) => key.split(".")[0]!));
+
+afterEach(() => {
+  const shown = document.body.textContent.match(/[a-zA-Z]+(\.[a-zA-Z]\w*)+/g) ?? [];
+  cleanup();
+  expect(bridge.faults).toEqual([]);
+  expect(
+    shown.filter((word) => topics.has(word.split(".")[0]!)),
+    "texts that look like keys",
+  ).toEqual([]);
+});

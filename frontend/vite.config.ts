@@ -1,0 +1,40 @@
+import react from "@vitejs/plugin-react";
+import tailwindcss from "@tailwindcss/vite";
+import { defineConfig } from "vitest/config";
+
+// Libraries and the shell's bindings keep chunks of their own: a changed view then changes few files.
+const chunks = [
+  { name: "react-vendor", test: /node_modules\/(react|react-dom|scheduler)\// },
+  { name: "shell", test: /src\/shell\// },
+  { name: "query-vendor", test: /node_modules\/@tanstack\// },
+  { name: "icons-vendor", test: /node_modules\/lucide-react\// },
+  { name: "vendor", test: /node_modules\// },
+];
+
+export default defineConfig({
+  plugins: [react(), tailwindcss()],
+  server: { port: 1420, strictPort: true },
+  build: {
+    target: "safari16",
+    // The page's security policy allows neither inline scripts nor inline files.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    cssCodeSplit: false,
+    chunkSizeWarningLimit: 1500,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: chunks.map((chunk, index) => ({ ...chunk, priority: chunks.length - index })),
+        },
+        assetFileNames: ({ names }) =>
+          names[0]?.endsWith(".css") ? "assets/index-[hash].css" : "assets/[name]-[hash][extname]",
+      },
+    },
+  },
+  test: {
+    environment: "jsdom",
+    setupFiles: ["test/setup.ts"],
+    include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.{ts,tsx}"],
+    restoreMocks: true,
+  },
+});
