@@ -39,3 +39,4 @@ endfunction()
 
 korvel_library(base FOLDERS src/base
     USES PkgConfig::SQLITE PkgConfig::SODIUM PkgConfig::OPENSSL PkgConfig::ZSTD ICU::uc ICU::i18n)
+korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)

@@ -1,0 +1,434 @@
+#include "net/runtime.h"
+
+#include <pthread.h>
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <condition_variable>
+#include <list>
+
+namespace korvel {
+
+namespace asio = boost::asio;
+
+// ---- Workers
+
+namespace {
+thread_local Worker* current_worker = nullptr;
+
+// A job as a handler that Asio takes: it asks for nothing but being called once.
+struct JobHandler {
+    Job job;
+    void operator()() { job(); }
+};
+}  // namespace
+
+struct Worker::Loop {
+    asio::io_context io{1};
+    asio::executor_work_guard<asio::io_context::executor_type> keep_running = make_work_guard(io);
+    std::thread thread;
+};
+
+Worker::Worker(const std::string& thread_name) : loop_(std::make_unique<Loop>()) {
+    loop_->thread = std::thread([this, name = thread_name.substr(0, 15)] {
+        pthread_setname_np(pthread_self(), name.c_str());
+        current_worker = this;
+        loop_->io.run();
+    });
+}
+
+Worker::~Worker() {
+    loop_->io.stop();
+    loop_->thread.join();
+}
+
+void Worker::post(Job job) { asio::post(loop_->io, JobHandler{std::move(job)}); }
+
+Worker* Worker::current() { return current_worker; }
+
+boost::asio::io_context& Worker::io() { return loop_->io; }
+
+// ---- Started tasks
+
+struct Running::State {
+    explicit State(Worker& worker) : context(worker) {}
+
+    TaskContext context;
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool ended = false;
+};
+
+namespace {
+
+// The outermost coroutine of a task: it owns itself, hands its context down and tells the end.
+struct Outermost {
+    struct promise_type {
+        template <class... Rest>
+        promise_type(TaskContext& context, Rest&&...) : context(&context) {}
+        Outermost get_return_object() { return {}; }
+        std::suspend_never initial_suspend() noexcept { return {}; }
+        std::suspend_never final_suspend() noexcept { return {}; }
+        void return_void() {}
+        void unhandled_exception() { std::terminate(); }
+        TaskContext* context;
+    };
+};
+
+Outermost run_to_end(TaskContext&, Task<void> task,
+                     std::move_only_function<void(std::exception_ptr)> ended) {
+    std::exception_ptr failure;
+    try {
+        // Gone before the end is told, with all that its coroutines hold.
+        auto owned = std::move(task);
+        co_await std::move(owned);
+    } catch (const Cancelled&) {
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    ended(failure);
+}
+
+void print_failure(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const std::exception& error) {
+        fmt::print(stderr, "[task] ended by a failure: {}\n", error.what());
+    } catch (...) {
+        fmt::print(stderr, "[task] ended by an unknown exception\n");
+    }
+}
+
+}  // namespace
+
+Running& Running::operator=(Running&& other) noexcept {
+    if (this != &other) {
+        Running old(std::move(*this));
+        state_ = std::move(other.state_);
+    }
+    return *this;
+}
+
+Running::~Running() {
+    if (!state_) return;
+    stop();
+    wait();
+}
+
+void Running::stop() {
+    if (!state_) return;
+    state_->context.worker.post([state = state_] { state->context.stop(); });
+}
+
+bool Running::wait(std::chrono::milliseconds limit) {
+    if (!state_) return true;
+    std::unique_lock lock(state_->mutex);
+    return state_->changed.wait_for(lock, limit, [this] { return state_->ended; });
+}
+
+bool Running::ended() const {
+    if (!state_) return true;
+    const std::scoped_lock lock(state_->mutex);
+    return state_->ended;
+}
+
+void Running::detach() { state_.reset(); }
+
+Runtime::Runtime(std::string name, unsigned workers) {
+    for (unsigned i = 0; i < std::max(workers, 1u); ++i) {
+        workers_.push_back(std::make_unique<Worker>(name));
+    }
+}
+
+Runtime::~Runtime() = default;
+
+Runtime& Runtime::shared() {
+    static auto* runtime = new Runtime("korvel-worker", std::thread::hardware_concurrency());
+    return *runtime;
+}
+
+Worker& Runtime::next_worker() { return *workers_[next_++ % workers_.size()]; }
+
+Running Runtime::start(Task<void> task) {
+    auto state = std::make_shared<Running::State>(next_worker());
+    state->context.worker.post([state, task = std::move(task)]() mutable {
+        run_to_end(state->context, std::move(task), [state](std::exception_ptr failure) {
+            if (failure) print_failure(failure);
+            const std::scoped_lock lock(state->mutex);
+            state->ended = true;
+            state->changed.notify_all();
+        });
+    });
+    return Running(std::move(state));
+}
+
+// ---- Time
+
+struct sleep_for::Timer {
+    asio::steady_timer timer;
+};
+
+void sleep_for::begin() {
+    timer_ = std::make_shared<Timer>(asio::steady_timer(context_->worker.io(), duration_));
+    timer_->timer.async_wait([this](const boost::system::error_code&) { resume(); });
+}
+
+void sleep_for::cancel() { timer_->timer.cancel(); }
+
+// ---- Blocking work
+
+namespace {
+
+// Threads for work that blocks. A thread that has been idle for a while ends.
+class BlockingPool {
+   public:
+    void run(Job job) {
+        const std::scoped_lock lock(mutex_);
+        jobs_.push_back(std::move(job));
+        if (idle_ >= jobs_.size() || threads_ == most_threads) {
+            wake_.notify_one();
+        } else {
+            ++threads_;
+            std::thread([this] { serve(); }).detach();
+        }
+    }
+
+   private:
+    static constexpr std::size_t most_threads = 256;
+
+    void serve() {
+        pthread_setname_np(pthread_self(), "korvel-blocking");
+        std::unique_lock lock(mutex_);
+        while (true) {
+            ++idle_;
+            const auto found =
+                wake_.wait_for(lock, std::chrono::seconds(10), [this] { return !jobs_.empty(); });
+            --idle_;
+            if (!found) break;
+            auto job = std::move(jobs_.front());
+            jobs_.pop_front();
+            lock.unlock();
+            job();
+            job = nullptr;
+            lock.lock();
+        }
+        --threads_;
+    }
+
+    std::mutex mutex_;
+    std::condition_variable wake_;
+    std::deque<Job> jobs_;
+    std::size_t threads_ = 0, idle_ = 0;
+};
+
+}  // namespace
+
+void task_detail::run_blocking(Job job, Worker& worker, Job done) {
+    static auto* pool = new BlockingPool;
+    pool->run([job = std::move(job), &worker, done = std::move(done)]() mutable {
+        job();
+        worker.post(std::move(done));
+    });
+}
+
+// ---- Tasks beside each other
+
+struct Together::State {
+    explicit State(TaskContext& parent) : worker(parent.worker) {}
+
+    void ended(std::exception_ptr child_failure) {
+        if (child_failure && !failure) failure = child_failure;
+        --running;
+        if (running == 0 && when_all_ended) worker.post(std::exchange(when_all_ended, nullptr));
+    }
+
+    Worker& worker;
+    std::list<std::shared_ptr<TaskContext>> children;
+    std::size_t running = 0;
+    bool stopped = false;
+    std::exception_ptr failure;
+    Job when_all_ended;
+};
+
+namespace {
+
+void stop_all(Together::State& state) {
+    state.stopped = true;
+    // A stopped task may end at once and change the list.
+    const auto children = state.children;
+    for (const auto& child : children) child->stop();
+}
+
+class AllEnded : public Wait {
+   public:
+    explicit AllEnded(Together::State& state) : state_(state) {}
+    bool await_ready() const noexcept { return state_.running == 0; }
+    template <class Promise>
+    void await_suspend(std::coroutine_handle<Promise> caller) {
+        suspend_even_stopped(caller);
+        state_.when_all_ended = [this] { resume(); };
+        if (context_->stopping) cancel();
+    }
+    void await_resume() const noexcept {}
+    void cancel() override { stop_all(state_); }
+
+   private:
+    Together::State& state_;
+};
+
+}  // namespace
+
+Together::Together(TaskContext& parent) : state_(std::make_shared<State>(parent)) {}
+
+Together::~Together() {
+    if (state_->running == 0) return;
+    fmt::print(stderr, "[task] tasks beside each other were left running\n");
+    std::terminate();
+}
+
+void Together::start(Task<void> task) {
+    auto context = std::make_shared<TaskContext>(state_->worker);
+    context->stopping = state_->stopped;
+    const auto place = state_->children.insert(state_->children.end(), context);
+    ++state_->running;
+    run_to_end(*context, std::move(task), [state = state_, context, place](auto failure) {
+        state->children.erase(place);
+        state->ended(failure);
+    });
+}
+
+void Together::stop() { stop_all(*state_); }
+
+Task<void> Together::finished() {
+    co_await AllEnded(*state_);
+    if ((co_await this_task()).stopping) throw Cancelled();
+    if (state_->failure) std::rethrow_exception(state_->failure);
+}
+
+Task<void> all_of(std::vector<Task<void>> tasks) {
+    const auto stop_at_failure = [](Task<void> task, Together& others) -> Task<void> {
+        try {
+            co_await std::move(task);
+        } catch (...) {
+            others.stop();
+            throw;
+        }
+    };
+    Together all(co_await this_task());
+    for (auto& task : tasks) all.start(stop_at_failure(std::move(task), all));
+    co_await all.finished();
+}
+
+// ---- Wake-ups, signals, locks: one state serves all three
+
+namespace {
+class Ticket;
+}
+
+// Guarded by `mutex`.
+struct Wakeup::State {
+    explicit State(bool open) : open(open) {}
+
+    // Lets one task go on, or all when `for_good`.
+    void release(bool for_good = false);
+
+    std::mutex mutex;
+    bool open;  // The next task need not wait.
+    bool stays_open = false;
+    std::deque<Ticket*> queue;
+};
+
+namespace {
+
+class Ticket : public Wait {
+   public:
+    explicit Ticket(Wakeup::State& state) : state_(state) {}
+
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> caller) {
+        if (!suspend(caller)) return false;
+        const std::scoped_lock lock(state_.mutex);
+        if (state_.open) {
+            state_.open = state_.stays_open;
+            granted_ = true;
+            context_->waiting = nullptr;
+            return false;
+        }
+        state_.queue.push_back(this);
+        return true;
+    }
+    void await_resume() {
+        if (!context_->stopping) return;
+        if (granted_) state_.release();
+        throw Cancelled();
+    }
+    void cancel() override {
+        {
+            const std::scoped_lock lock(state_.mutex);
+            // Not there any more: the resumption is already on its way.
+            if (std::erase(state_.queue, this) == 0) return;
+        }
+        context_->worker.post([this] { resume(); });
+    }
+    // The state's lock is held.
+    void grant() {
+        granted_ = true;
+        context_->worker.post([this] { resume(); });
+    }
+
+   private:
+    Wakeup::State& state_;
+    bool granted_ = false;
+};
+
+}  // namespace
+
+void Wakeup::State::release(bool for_good) {
+    const std::scoped_lock lock(mutex);
+    stays_open = stays_open || for_good;
+    if (queue.empty() || stays_open) open = true;
+    while (!queue.empty()) {
+        auto* next = queue.front();
+        queue.pop_front();
+        next->grant();
+        if (!stays_open) break;
+    }
+}
+
+Wakeup::Wakeup() : state_(std::make_shared<State>(false)) {}
+
+void Wakeup::notify() { state_->release(); }
+
+Task<void> Wakeup::wait() {
+    const auto state = state_;
+    co_await Ticket(*state);
+}
+
+Signal::Signal() : state_(std::make_shared<Wakeup::State>(false)) {}
+
+void Signal::give() { state_->release(true); }
+
+bool Signal::given() const {
+    const std::scoped_lock lock(state_->mutex);
+    return state_->stays_open;
+}
+
+Task<void> Signal::wait() {
+    const auto state = state_;
+    co_await Ticket(*state);
+}
+
+TaskMutex::TaskMutex() : state_(std::make_shared<Wakeup::State>(true)) {}
+
+TaskMutex::Held::~Held() {
+    if (mutex_) mutex_->release();
+}
+
+Task<TaskMutex::Held> TaskMutex::lock() {
+    const auto state = state_;
+    co_await Ticket(*state);
+    co_return Held(state);
+}
+
+}  // namespace korvel

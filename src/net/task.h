@@ -1,0 +1,206 @@
+#pragma once
+
+#include <chrono>
+#include <coroutine>
+#include <exception>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <variant>
+
+namespace korvel {
+
+class Worker;
+
+// Thrown out of the `co_await` at which a stopped task waits, and out of every later one: the task
+// unwinds, and its destructors clean up. Not a std::exception, so that no handler for failures takes
+// it for one.
+struct Cancelled {};
+
+// Something outside that a task waits for. Touched only on the task's worker.
+class Waiting {
+   public:
+    // Ends the waiting soon: the task is resumed as if the thing had happened.
+    virtual void cancel() = 0;
+
+   protected:
+    ~Waiting() = default;
+};
+
+// What all coroutines of one running task share. A task never leaves its worker, so nothing in here
+// needs a lock.
+class TaskContext {
+   public:
+    explicit TaskContext(Worker& on) : worker(on) {}
+    TaskContext(const TaskContext&) = delete;
+
+    // On the task's worker only; from elsewhere through Running::stop.
+    void stop() {
+        stopping = true;
+        if (waiting) waiting->cancel();
+    }
+
+    Worker& worker;
+    bool stopping = false;
+    Waiting* waiting = nullptr;
+};
+
+template <class T = void>
+class Task;
+
+namespace task_detail {
+
+struct PromiseBase {
+    struct Finished {
+        bool await_ready() noexcept { return false; }
+        template <class Promise>
+        std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> finished) noexcept {
+            return finished.promise().continuation;
+        }
+        void await_resume() noexcept {}
+    };
+
+    std::suspend_always initial_suspend() noexcept { return {}; }
+    Finished final_suspend() noexcept { return {}; }
+    void unhandled_exception() noexcept { failure = std::current_exception(); }
+
+    TaskContext* context = nullptr;
+    std::coroutine_handle<> continuation = std::noop_coroutine();
+    std::exception_ptr failure;
+};
+
+template <class T>
+struct Promise : PromiseBase {
+    Task<T> get_return_object();
+    template <class U>
+    void return_value(U&& value) {
+        result.emplace(std::forward<U>(value));
+    }
+    T take() {
+        if (failure) std::rethrow_exception(failure);
+        return std::move(*result);
+    }
+    std::optional<T> result;
+};
+
+template <>
+struct Promise<void> : PromiseBase {
+    Task<void> get_return_object();
+    void return_void() noexcept {}
+    void take() {
+        if (failure) std::rethrow_exception(failure);
+    }
+};
+
+}  // namespace task_detail
+
+// A coroutine that may wait: for the network, for time, for blocking work, for other tasks. It starts
+// when it is awaited (or handed to Runtime::start) and runs on one worker thread from start to end, so
+// coroutines of one task never run at the same time.
+//
+//     Task<Answer> ask(Question question) {
+//         const auto text = co_await blocking([&] { return read_file(question.path); });
+//         co_return co_await send(text);
+//     }
+//
+// Parameters that outlive the call are taken by value: the caller may be gone when the task resumes.
+template <class T>
+class [[nodiscard]] Task {
+   public:
+    using promise_type = task_detail::Promise<T>;
+
+    Task(Task&& other) noexcept : coroutine_(std::exchange(other.coroutine_, nullptr)) {}
+    Task& operator=(Task&& other) noexcept {
+        std::swap(coroutine_, other.coroutine_);
+        return *this;
+    }
+    ~Task() {
+        if (coroutine_) coroutine_.destroy();
+    }
+
+    auto operator co_await() && noexcept { return Awaiter{coroutine_}; }
+
+   private:
+    struct Awaiter {
+        std::coroutine_handle<promise_type> coroutine;
+
+        bool await_ready() noexcept { return false; }
+        template <class Promise>
+        std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> caller) noexcept {
+            coroutine.promise().context = caller.promise().context;
+            coroutine.promise().continuation = caller;
+            return coroutine;
+        }
+        T await_resume() { return coroutine.promise().take(); }
+    };
+
+    friend promise_type;
+    explicit Task(std::coroutine_handle<promise_type> coroutine) : coroutine_(coroutine) {}
+
+    std::coroutine_handle<promise_type> coroutine_;
+};
+
+template <class T>
+Task<T> task_detail::Promise<T>::get_return_object() {
+    return Task<T>(std::coroutine_handle<Promise>::from_promise(*this));
+}
+inline Task<void> task_detail::Promise<void>::get_return_object() {
+    return Task<void>(std::coroutine_handle<Promise>::from_promise(*this));
+}
+
+// `co_await this_task()` gives the context of the running task, at once.
+struct this_task {
+    bool await_ready() noexcept { return false; }
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> caller) noexcept {
+        context = caller.promise().context;
+        return false;
+    }
+    TaskContext& await_resume() noexcept { return *context; }
+
+    TaskContext* context = nullptr;
+};
+
+// Base of everything that a task can wait for. The derived awaiter starts the operation in
+// `begin(TaskContext&)`, ends it early in `cancel()`, and calls `resume()` exactly once on the task's
+// worker, never from within `begin`.
+class Wait : public Waiting {
+   public:
+    bool await_ready() noexcept { return false; }
+
+   protected:
+    ~Wait() = default;
+
+    // False when the task has been stopped: it does not even begin to wait.
+    template <class Promise>
+    bool suspend(std::coroutine_handle<Promise> caller) noexcept {
+        suspend_even_stopped(caller);
+        if (context_->stopping) context_->waiting = nullptr;
+        return !context_->stopping;
+    }
+
+    // For what must be waited for in any case.
+    template <class Promise>
+    void suspend_even_stopped(std::coroutine_handle<Promise> caller) noexcept {
+        context_ = caller.promise().context;
+        caller_ = caller;
+        context_->waiting = this;
+    }
+
+    void resume() {
+        context_->waiting = nullptr;
+        caller_.resume();
+    }
+
+    // To be called first in await_resume.
+    void check_stopped() const {
+        if (context_->stopping) throw Cancelled();
+    }
+
+    TaskContext* context_ = nullptr;
+
+   private:
+    std::coroutine_handle<> caller_;
+};
+
+}  // namespace korvel
