@@ -43,11 +43,17 @@ Worker::~Worker() {
     loop_->thread.join();
 }
 
-void Worker::post(Job job) { asio::post(loop_->io, JobHandler{std::move(job)}); }
+void Worker::post(Job job) {
+    asio::post(loop_->io, JobHandler{std::move(job)});
+}
 
-Worker* Worker::current() { return current_worker; }
+Worker* Worker::current() {
+    return current_worker;
+}
 
-boost::asio::io_context& Worker::io() { return loop_->io; }
+boost::asio::io_context& Worker::io() {
+    return loop_->io;
+}
 
 // ---- Started tasks
 
@@ -133,7 +139,9 @@ bool Running::ended() const {
     return state_->ended;
 }
 
-void Running::detach() { state_.reset(); }
+void Running::detach() {
+    state_.reset();
+}
 
 Runtime::Runtime(std::string name, unsigned workers) {
     for (unsigned i = 0; i < std::max(workers, 1u); ++i) {
@@ -148,7 +156,9 @@ Runtime& Runtime::shared() {
     return *runtime;
 }
 
-Worker& Runtime::next_worker() { return *workers_[next_++ % workers_.size()]; }
+Worker& Runtime::next_worker() {
+    return *workers_[next_++ % workers_.size()];
+}
 
 Running Runtime::start(Task<void> task) {
     auto state = std::make_shared<Running::State>(next_worker());
@@ -174,7 +184,9 @@ void sleep_for::begin() {
     timer_->timer.async_wait([this](const boost::system::error_code&) { resume(); });
 }
 
-void sleep_for::cancel() { timer_->timer.cancel(); }
+void sleep_for::cancel() {
+    timer_->timer.cancel();
+}
 
 // ---- Blocking work
 
@@ -182,7 +194,7 @@ namespace {
 
 // Threads for work that blocks. A thread that has been idle for a while ends.
 class BlockingPool {
-   public:
+ public:
     void run(Job job) {
         const std::scoped_lock lock(mutex_);
         jobs_.push_back(std::move(job));
@@ -194,7 +206,7 @@ class BlockingPool {
         }
     }
 
-   private:
+ private:
     static constexpr std::size_t most_threads = 256;
 
     void serve() {
@@ -261,7 +273,7 @@ void stop_all(Together::State& state) {
 }
 
 class AllEnded : public Wait {
-   public:
+ public:
     explicit AllEnded(Together::State& state) : state_(state) {}
     bool await_ready() const noexcept { return state_.running == 0; }
     template <class Promise>
@@ -273,7 +285,7 @@ class AllEnded : public Wait {
     void await_resume() const noexcept {}
     void cancel() override { stop_all(state_); }
 
-   private:
+ private:
     Together::State& state_;
 };
 
@@ -298,7 +310,9 @@ void Together::start(Task<void> task) {
     });
 }
 
-void Together::stop() { stop_all(*state_); }
+void Together::stop() {
+    stop_all(*state_);
+}
 
 Task<void> Together::finished() {
     co_await AllEnded(*state_);
@@ -342,7 +356,7 @@ struct Wakeup::State {
 namespace {
 
 class Ticket : public Wait {
-   public:
+ public:
     explicit Ticket(Wakeup::State& state) : state_(state) {}
 
     template <class Promise>
@@ -377,7 +391,7 @@ class Ticket : public Wait {
         context_->worker.post([this] { resume(); });
     }
 
-   private:
+ private:
     Wakeup::State& state_;
     bool granted_ = false;
 };
@@ -398,7 +412,9 @@ void Wakeup::State::release(bool for_good) {
 
 Wakeup::Wakeup() : state_(std::make_shared<State>(false)) {}
 
-void Wakeup::notify() { state_->release(); }
+void Wakeup::notify() {
+    state_->release();
+}
 
 Task<void> Wakeup::wait() {
     const auto state = state_;
@@ -407,7 +423,9 @@ Task<void> Wakeup::wait() {
 
 Signal::Signal() : state_(std::make_shared<Wakeup::State>(false)) {}
 
-void Signal::give() { state_->release(true); }
+void Signal::give() {
+    state_->release(true);
+}
 
 bool Signal::given() const {
     const std::scoped_lock lock(state_->mutex);

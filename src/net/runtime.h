@@ -19,7 +19,7 @@ using Job = std::move_only_function<void()>;
 
 // One thread with its event loop. Callable from any thread.
 class Worker {
-   public:
+ public:
     explicit Worker(const std::string& thread_name);
     ~Worker();
 
@@ -32,7 +32,7 @@ class Worker {
     // For src/net only.
     boost::asio::io_context& io();
 
-   private:
+ private:
     struct Loop;
     std::unique_ptr<Loop> loop_;
 };
@@ -40,7 +40,7 @@ class Worker {
 // A started task. Its owner keeps this and thereby decides how long the task lives: the destructor
 // stops it and waits until it has ended. Not to be destroyed on the task's own worker.
 class [[nodiscard]] Running {
-   public:
+ public:
     Running() = default;
     Running(Running&&) noexcept = default;
     Running& operator=(Running&& other) noexcept;
@@ -56,7 +56,7 @@ class [[nodiscard]] Running {
 
     struct State;
 
-   private:
+ private:
     friend class Runtime;
     explicit Running(std::shared_ptr<State> state) : state_(std::move(state)) {}
 
@@ -65,7 +65,7 @@ class [[nodiscard]] Running {
 
 // Worker threads that tasks are spread over. Callable from any thread.
 class Runtime {
-   public:
+ public:
     Runtime(std::string name, unsigned workers);
     ~Runtime();
 
@@ -73,8 +73,8 @@ class Runtime {
     // the process ends.
     static Runtime& shared();
 
-    // A Failure or other exception that leaves the task is printed: who cares for the outcome uses a
-    // task that hands it over.
+    // A Failure or other exception that leaves the task is printed: who cares for the outcome uses
+    // a task that hands it over.
     Running start(Task<void> task);
 
     // Runs the task and waits for its result. Not on a worker thread.
@@ -83,14 +83,14 @@ class Runtime {
 
     Worker& next_worker();
 
-   private:
+ private:
     std::vector<std::unique_ptr<Worker>> workers_;
     std::atomic<unsigned> next_ = 0;
 };
 
 // Waits without holding the thread.
 class sleep_for : public Wait {
-   public:
+ public:
     explicit sleep_for(std::chrono::nanoseconds duration) : duration_(duration) {}
     template <class Promise>
     bool await_suspend(std::coroutine_handle<Promise> caller) {
@@ -99,7 +99,7 @@ class sleep_for : public Wait {
     void await_resume() const { check_stopped(); }
     void cancel() override;
 
-   private:
+ private:
     void begin();
 
     struct Timer;
@@ -114,7 +114,7 @@ void run_blocking(Job job, Worker& worker, Job done);
 
 template <class F>
 class Blocking : public Wait {
-   public:
+ public:
     using Result = std::invoke_result_t<F>;
 
     explicit Blocking(F work) : work_(std::move(work)) {}
@@ -133,7 +133,7 @@ class Blocking : public Wait {
     // The work may use what the waiting coroutine owns, so the task waits for its end in any case.
     void cancel() override {}
 
-   private:
+ private:
     void work() noexcept {
         try {
             if constexpr (std::is_void_v<Result>) {
@@ -160,10 +160,10 @@ task_detail::Blocking<F> blocking(F work) {
     return task_detail::Blocking<F>(std::move(work));
 }
 
-// Tasks that run beside each other on the worker of the task that waits for them. The functions below
-// are the safe ways to use it.
+// Tasks that run beside each other on the worker of the task that waits for them. The functions
+// below are the safe ways to use it.
 class Together {
-   public:
+ public:
     explicit Together(TaskContext& parent);
     Together(const Together&) = delete;
     // Ends the process when a task still runs: it might use what is being destroyed.
@@ -178,7 +178,7 @@ class Together {
 
     struct State;
 
-   private:
+ private:
     std::shared_ptr<State> state_;
 };
 
@@ -191,8 +191,8 @@ auto first_of(Task<A> a, Task<B> b)
     -> Task<std::variant<std::conditional_t<std::is_void_v<A>, std::monostate, A>,
                          std::conditional_t<std::is_void_v<B>, std::monostate, B>>>;
 
-// The task's result, or nothing when it takes longer; then it is stopped. For a task without a result
-// true or false.
+// The task's result, or nothing when it takes longer; then it is stopped. For a task without a
+// result true or false.
 template <class T>
 auto within(std::chrono::nanoseconds limit, Task<T> task)
     -> Task<std::conditional_t<std::is_void_v<T>, bool, std::optional<T>>>;
@@ -200,39 +200,39 @@ auto within(std::chrono::nanoseconds limit, Task<T> task)
 // A one-slot wake-up: `notify` lets one waiting task go on, or the next one that waits. Several
 // notifications before that count as one. Callable from any thread.
 class Wakeup {
-   public:
+ public:
     Wakeup();
     void notify();
     Task<void> wait();
 
     struct State;
 
-   private:
+ private:
     std::shared_ptr<State> state_;
 };
 
 // A signal that is given once and stays: everybody who waits, now or later, goes on.
 class Signal {
-   public:
+ public:
     Signal();
     void give();
     bool given() const;
     Task<void> wait();
 
-   private:
+ private:
     std::shared_ptr<Wakeup::State> state_;
 };
 
 // A lock that may be held while its holder waits: `const auto held = co_await mutex.lock();`
 class TaskMutex {
-   public:
+ public:
     class Held {
-       public:
+     public:
         Held(Held&&) noexcept = default;
         Held& operator=(Held&&) = delete;
         ~Held();
 
-       private:
+     private:
         friend class TaskMutex;
         explicit Held(std::shared_ptr<Wakeup::State> mutex) : mutex_(std::move(mutex)) {}
         std::shared_ptr<Wakeup::State> mutex_;
@@ -241,7 +241,7 @@ class TaskMutex {
     TaskMutex();
     Task<Held> lock();
 
-   private:
+ private:
     std::shared_ptr<Wakeup::State> state_;
 };
 

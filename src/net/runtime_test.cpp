@@ -44,7 +44,9 @@ TEST_CASE("a task waits for time, blocking work and other tasks, and hands failu
 
 TEST_CASE("the owner of a task ends it by letting go") {
     bool ended = false;
-    { const auto running = runtime().start(for_ever(ended)); }
+    {
+        const auto running = runtime().start(for_ever(ended));
+    }
     // Stopped before it began or while it waited: either way nothing of it is left.
     auto running = runtime().start(for_ever(ended));
     std::this_thread::sleep_for(5ms);
@@ -57,7 +59,7 @@ TEST_CASE("the first of two tasks stops the other") {
     const auto race = []() -> Task<bool> {
         bool stopped = false;
         const auto first = co_await first_of(for_ever(stopped), later(1ms, 7));
-        co_return stopped && std::get<1>(first) == 7;
+        co_return stopped&& std::get<1>(first) == 7;
     };
     CHECK(runtime().run(race()));
 }

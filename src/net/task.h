@@ -13,24 +13,24 @@ namespace korvel {
 class Worker;
 
 // Thrown out of the `co_await` at which a stopped task waits, and out of every later one: the task
-// unwinds, and its destructors clean up. Not a std::exception, so that no handler for failures takes
-// it for one.
+// unwinds, and its destructors clean up. Not a std::exception, so that no handler for failures
+// takes it for one.
 struct Cancelled {};
 
 // Something outside that a task waits for. Touched only on the task's worker.
 class Waiting {
-   public:
+ public:
     // Ends the waiting soon: the task is resumed as if the thing had happened.
     virtual void cancel() = 0;
 
-   protected:
+ protected:
     ~Waiting() = default;
 };
 
 // What all coroutines of one running task share. A task never leaves its worker, so nothing in here
 // needs a lock.
 class TaskContext {
-   public:
+ public:
     explicit TaskContext(Worker& on) : worker(on) {}
     TaskContext(const TaskContext&) = delete;
 
@@ -94,19 +94,20 @@ struct Promise<void> : PromiseBase {
 
 }  // namespace task_detail
 
-// A coroutine that may wait: for the network, for time, for blocking work, for other tasks. It starts
-// when it is awaited (or handed to Runtime::start) and runs on one worker thread from start to end, so
-// coroutines of one task never run at the same time.
+// A coroutine that may wait: for the network, for time, for blocking work, for other tasks. It
+// starts when it is awaited (or handed to Runtime::start) and runs on one worker thread from start
+// to end, so coroutines of one task never run at the same time.
 //
 //     Task<Answer> ask(Question question) {
 //         const auto text = co_await blocking([&] { return read_file(question.path); });
 //         co_return co_await send(text);
 //     }
 //
-// Parameters that outlive the call are taken by value: the caller may be gone when the task resumes.
+// Parameters that outlive the call are taken by value: the caller may be gone when the task
+// resumes.
 template <class T>
 class [[nodiscard]] Task {
-   public:
+ public:
     using promise_type = task_detail::Promise<T>;
 
     Task(Task&& other) noexcept : coroutine_(std::exchange(other.coroutine_, nullptr)) {}
@@ -120,7 +121,7 @@ class [[nodiscard]] Task {
 
     auto operator co_await() && noexcept { return Awaiter{coroutine_}; }
 
-   private:
+ private:
     struct Awaiter {
         std::coroutine_handle<promise_type> coroutine;
 
@@ -162,13 +163,13 @@ struct this_task {
 };
 
 // Base of everything that a task can wait for. The derived awaiter starts the operation in
-// `begin(TaskContext&)`, ends it early in `cancel()`, and calls `resume()` exactly once on the task's
-// worker, never from within `begin`.
+// `begin(TaskContext&)`, ends it early in `cancel()`, and calls `resume()` exactly once on the
+// task's worker, never from within `begin`.
 class Wait : public Waiting {
-   public:
+ public:
     bool await_ready() noexcept { return false; }
 
-   protected:
+ protected:
     ~Wait() = default;
 
     // False when the task has been stopped: it does not even begin to wait.
@@ -199,7 +200,7 @@ class Wait : public Waiting {
 
     TaskContext* context_ = nullptr;
 
-   private:
+ private:
     std::coroutine_handle<> caller_;
 };
 

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace korvel::http {
+
+// Header lines in their order, names spelt and repeated as they came. Names are compared without
+// regard to case; values are bytes.
+class Headers {
+   public:
+    using Line = std::pair<std::string, std::string>;
+
+    Headers() = default;
+    Headers(std::initializer_list<Line> lines) : lines_(lines) {}
+
+    void add(std::string name, std::string value) {
+        lines_.emplace_back(std::move(name), std::move(value));
+    }
+    // Replaces the first line of that name and removes the others.
+    void set(std::string_view name, std::string value);
+    void remove(std::string_view name);
+
+    // The value of the first line of that name, or null.
+    const std::string* find(std::string_view name) const;
+    // The same, or an empty text.
+    std::string_view get(std::string_view name) const {
+        const auto* value = find(name);
+        return value ? std::string_view(*value) : std::string_view();
+    }
+
+    auto begin() const { return lines_.begin(); }
+    auto end() const { return lines_.end(); }
+    bool empty() const { return lines_.empty(); }
+    std::size_t size() const { return lines_.size(); }
+
+   private:
+    std::vector<Line> lines_;
+};
+
+// ASCII letters count as equal in both cases.
+bool same_name(std::string_view a, std::string_view b);
+
+// A body that is held once, however many use it.
+using Body = std::shared_ptr<const std::string>;
+
+inline Body body_of(std::string text) { return std::make_shared<const std::string>(std::move(text)); }
+
+}  // namespace korvel::http
