@@ -9,6 +9,14 @@ export let bridge: FakeBridge;
 window.matchMedia ??= (media) =>
   Object.assign(new EventTarget(), { media, matches: false, onchange: null }) as unknown as MediaQueryList;
 
+// jsdom knows the element but not its methods.
+HTMLDialogElement.prototype.showModal ??= function () {
+  this.open = true;
+};
+HTMLDialogElement.prototype.close ??= function () {
+  this.open = false;
+};
+
 beforeEach(() => {
   localStorage.clear();
   bridge = new FakeBridge();

@@ -35,3 +35,27 @@ export function Button({ look = "plain", icon, busy, disabled, className, childr
     </button>
   );
 }
+
+interface IconProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  /** What the button does: read aloud, and shown as its tip. */
+  label: string;
+  icon: ReactNode;
+}
+
+export function IconButton({ label, icon, className, ...rest }: IconProps) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      className={classes(
+        "grid size-8 shrink-0 place-items-center rounded-lg text-ink-faint transition-colors hover:bg-sunken hover:text-ink",
+        "disabled:pointer-events-none disabled:opacity-50",
+        className,
+      )}
+      {...rest}
+    >
+      {icon}
+    </button>
+  );
+}

@@ -32,7 +32,7 @@ export function SegmentedControl<Value extends string>({
           className={classes(
             "flex h-7 items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors",
             option.value === value
-              ? "bg-surface font-medium text-ink shadow-card"
+              ? "bg-surface font-medium text-ink shadow-card dark:bg-line-strong"
               : "text-ink-soft hover:text-ink",
           )}
         >

@@ -1,5 +1,7 @@
 /** The frame around all views, and what every view says. */
 export const app = {
+  "common.cancel": "取消",
+  "common.close": "关闭",
   "common.retry": "重试",
   "common.loading": "正在读取…",
 

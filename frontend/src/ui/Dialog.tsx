@@ -1,0 +1,75 @@
+import { X } from "lucide-react";
+import { type FormEvent, type ReactNode, useEffect, useId, useRef } from "react";
+import { t } from "../i18n";
+import { IconButton } from "./Button";
+import { classes } from "./classes";
+
+interface Props {
+  title: string;
+  /** The user wants out: by the cross or the Escape key. Leave it out where the dialog must be answered. */
+  onClose?: () => void;
+  /** Makes the dialog a form; its primary button then is of type "submit". */
+  onSubmit?: () => void;
+  /** The row of buttons, the main one last. */
+  actions?: ReactNode;
+  wide?: boolean;
+  children?: ReactNode;
+}
+
+/**
+ * Lies over the whole page for as long as it is rendered. The first field is ready for typing, or the
+ * element marked `data-first`.
+ */
+export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Props) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const titleId = useId();
+  useEffect(() => {
+    const element = dialog.current!;
+    element.showModal();
+    element.querySelector<HTMLElement>("[data-first], input, select, textarea")?.focus();
+    return () => element.close();
+  }, []);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onSubmit?.();
+  };
+  const Body = onSubmit ? "form" : "div";
+  return (
+    <dialog
+      ref={dialog}
+      aria-labelledby={titleId}
+      onCancel={(event) => {
+        event.preventDefault();
+        onClose?.();
+      }}
+      className={classes(
+        "m-auto w-full max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
+        "backdrop:bg-black/35 backdrop:backdrop-blur-[2px]",
+        wide ? "sm:w-160" : "sm:w-110",
+      )}
+    >
+      <Body onSubmit={onSubmit && submit} className="flex max-h-[calc(100vh-4rem)] flex-col">
+        <header className="flex items-start justify-between gap-4 px-6 pt-5">
+          <h2 id={titleId} className="text-lg">
+            {title}
+          </h2>
+          {onClose && (
+            <IconButton
+              label={t("common.close")}
+              icon={<X size={16} aria-hidden />}
+              className="-mt-1 -mr-2.5"
+              onClick={onClose}
+            />
+          )}
+        </header>
+        <div className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft text-pretty">{children}</div>
+        {actions && (
+          <footer className="flex flex-wrap justify-end gap-2 border-t border-line px-6 py-4">
+            {actions}
+          </footer>
+        )}
+      </Body>
+    </dialog>
+  );
+}

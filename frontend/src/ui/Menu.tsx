@@ -1,0 +1,78 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { classes } from "./classes";
+
+interface MenuProps {
+  /** Draws the button that opens the menu; `props` go onto it. */
+  trigger: (props: { onClick: () => void; "aria-expanded": boolean; "aria-haspopup": "menu" }) => ReactNode;
+  /** Where the menu opens from. */
+  side: "above" | "below";
+  children: ReactNode;
+}
+
+/** A list of actions that opens at a button and closes with the next click or the Escape key. */
+export function Menu({ trigger, side, children }: MenuProps) {
+  const [open, setOpen] = useState(false);
+  const root = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!open) return;
+    const onPointer = (event: PointerEvent) => {
+      if (!root.current?.contains(event.target as Node)) setOpen(false);
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key === "Escape") setOpen(false);
+    };
+    document.addEventListener("pointerdown", onPointer);
+    document.addEventListener("keydown", onKey);
+    return () => {
+      document.removeEventListener("pointerdown", onPointer);
+      document.removeEventListener("keydown", onKey);
+    };
+  }, [open]);
+  return (
+    <div ref={root} className="relative">
+      {trigger({ onClick: () => setOpen(!open), "aria-expanded": open, "aria-haspopup": "menu" })}
+      {open && (
+        <div
+          role="menu"
+          onClick={() => setOpen(false)}
+          className={classes(
+            "absolute left-0 z-20 min-w-56 rounded-xl border border-line bg-surface p-1.5 shadow-float",
+            side === "above" ? "bottom-full mb-1.5" : "top-full mt-1.5",
+          )}
+        >
+          {children}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface ItemProps {
+  icon?: ReactNode;
+  /** Set on items that stand for a choice: whether it is the chosen one. */
+  checked?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+}
+
+export function MenuItem({ icon, checked, onClick, children }: ItemProps) {
+  return (
+    <button
+      type="button"
+      role={checked === undefined ? "menuitem" : "menuitemradio"}
+      aria-checked={checked}
+      onClick={onClick}
+      className="flex h-8.5 w-full items-center gap-2.5 rounded-lg px-2.5 text-left hover:bg-sunken"
+    >
+      <span className="text-ink-faint">{icon}</span>
+      <span className="min-w-0 flex-1 truncate">{children}</span>
+      {checked && <span aria-hidden className="size-1.5 rounded-full bg-accent" />}
+    </button>
+  );
+}
+
+export function MenuLabel({ children }: { children: ReactNode }) {
+  return <div className="truncate px-2.5 pt-1.5 pb-1 text-xs text-ink-faint">{children}</div>;
+}
+
+export const MenuLine = () => <hr className="mx-2.5 my-1.5 border-line" />;

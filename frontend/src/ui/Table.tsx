@@ -1,0 +1,49 @@
+import type { ReactNode } from "react";
+import { classes } from "./classes";
+
+interface Column<Row> {
+  title: string;
+  cell: (row: Row) => ReactNode;
+  /** Numbers stand at the right, in figures of one width. */
+  number?: boolean;
+}
+
+interface Props<Row> {
+  label: string;
+  columns: Column<Row>[];
+  rows: readonly Row[];
+  rowKey: (row: Row) => string;
+}
+
+export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
+  const side = (column: Column<Row>) => (column.number ? "text-right tabular-nums" : "text-left");
+  return (
+    <div className="-mx-5 overflow-x-auto">
+      <table aria-label={label} className="w-full">
+        <thead>
+          <tr className="border-b border-line text-sm text-ink-faint">
+            {columns.map((column) => (
+              <th
+                key={column.title}
+                className={classes("px-5 py-2 font-normal whitespace-nowrap", side(column))}
+              >
+                {column.title}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row) => (
+            <tr key={rowKey(row)} className="border-b border-line last:border-0">
+              {columns.map((column) => (
+                <td key={column.title} className={classes("px-5 py-2.5", side(column))}>
+                  {column.cell(row)}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}

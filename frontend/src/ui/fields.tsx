@@ -1,0 +1,162 @@
+import { ChevronDown } from "lucide-react";
+import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from "react";
+import { classes } from "./classes";
+
+const box =
+  "h-9 w-full rounded-lg border bg-surface px-3 text-ink transition-colors placeholder:text-ink-faint " +
+  "focus:border-accent focus:outline-2 focus:outline-offset-0 focus:outline-accent/25 disabled:opacity-60";
+
+interface FieldProps {
+  label: string;
+  /** What is wrong with the value; it replaces the hint. */
+  problem?: string | null;
+  hint?: ReactNode;
+}
+
+interface TextFieldProps
+  extends FieldProps, Omit<InputHTMLAttributes<HTMLInputElement>, "onChange" | "value"> {
+  value: string;
+  onChange: (value: string) => void;
+  /** Stands at the field's right, inside the same line: a button, a unit. */
+  trailing?: ReactNode;
+  ref?: Ref<HTMLInputElement>;
+}
+
+export function TextField({
+  label,
+  problem,
+  hint,
+  value,
+  onChange,
+  trailing,
+  className,
+  ...rest
+}: TextFieldProps) {
+  const id = useId();
+  return (
+    <div className={className}>
+      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
+        {label}
+      </label>
+      <div className="flex gap-2">
+        <input
+          {...rest}
+          id={id}
+          value={value}
+          onChange={(event) => onChange(event.target.value)}
+          aria-invalid={problem ? true : undefined}
+          aria-describedby={problem || hint ? `${id}-note` : undefined}
+          className={classes(box, problem ? "border-danger" : "border-line-strong")}
+        />
+        {trailing}
+      </div>
+      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
+    </div>
+  );
+}
+
+function FieldNote({ id, problem, hint }: { id: string } & Omit<FieldProps, "label">) {
+  if (!problem && !hint) return null;
+  return (
+    <div
+      id={id}
+      role={problem ? "alert" : undefined}
+      className={classes("mt-1.5 text-sm text-pretty", problem ? "text-danger" : "text-ink-faint")}
+    >
+      {problem || hint}
+    </div>
+  );
+}
+
+interface SelectProps<Value extends string> extends FieldProps {
+  value: Value;
+  options: { value: Value; label: string }[];
+  onChange: (value: Value) => void;
+  disabled?: boolean;
+  className?: string;
+}
+
+export function Select<Value extends string>({
+  label,
+  problem,
+  hint,
+  options,
+  ...props
+}: SelectProps<Value>) {
+  const id = useId();
+  return (
+    <div className={props.className}>
+      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
+        {label}
+      </label>
+      <div className="relative">
+        <select
+          id={id}
+          value={props.value}
+          disabled={props.disabled}
+          onChange={(event) => props.onChange(event.target.value as Value)}
+          className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-line-strong")}
+        >
+          {options.map((option) => (
+            <option key={option.value} value={option.value}>
+              {option.label}
+            </option>
+          ))}
+        </select>
+        <ChevronDown
+          size={16}
+          aria-hidden
+          className="pointer-events-none absolute top-2.5 right-2.5 text-ink-faint"
+        />
+      </div>
+      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
+    </div>
+  );
+}
+
+interface SwitchProps {
+  label: string;
+  /** One quiet line below the label. */
+  hint?: ReactNode;
+  on: boolean;
+  onChange: (on: boolean) => void;
+  disabled?: boolean;
+  /** The label is there for screen readers only. */
+  bare?: boolean;
+}
+
+export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProps) {
+  const id = useId();
+  const control = (
+    <button
+      type="button"
+      role="switch"
+      id={id}
+      aria-checked={on}
+      aria-label={bare ? label : undefined}
+      disabled={disabled}
+      onClick={() => onChange(!on)}
+      className={classes(
+        "relative h-5.5 w-9.5 shrink-0 rounded-full transition-colors disabled:opacity-50",
+        on ? "bg-accent" : "bg-line-strong",
+      )}
+    >
+      <span
+        className={classes(
+          "absolute top-0.5 left-0.5 size-4.5 rounded-full shadow-card transition-transform",
+          on ? "translate-x-4 bg-on-accent" : "bg-surface",
+        )}
+      />
+    </button>
+  );
+  if (bare) return control;
+  return (
+    <div className="flex items-center justify-between gap-4 py-2">
+      <label htmlFor={id} className="min-w-0">
+        {label}
+        {hint && <span className="block text-sm text-ink-faint text-pretty">{hint}</span>}
+      </label>
+      {control}
+    </div>
+  );
+}

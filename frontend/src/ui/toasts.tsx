@@ -1,0 +1,74 @@
+import { X } from "lucide-react";
+import { useEffect, useRef, useSyncExternalStore } from "react";
+import { t } from "../i18n";
+import { IconButton } from "./Button";
+import { classes } from "./classes";
+import type { Tone } from "./Notice";
+
+interface Toast {
+  id: number;
+  text: string;
+  tone: Tone;
+}
+
+const shownForMs = 5000;
+const dots: Record<Tone, string> = {
+  neutral: "bg-ink-faint",
+  accent: "bg-accent",
+  warn: "bg-warn",
+  danger: "bg-danger",
+};
+
+let toasts: readonly Toast[] = [];
+let lastId = 0;
+const watchers = new Set<() => void>();
+const change = (next: readonly Toast[]) => {
+  toasts = next;
+  watchers.forEach((changed) => changed());
+};
+const remove = (id: number) => change(toasts.filter((toast) => toast.id !== id));
+
+/** Shows one line for a few seconds. The same line is not shown twice at once. */
+export function toast(text: string, tone: Tone = "neutral") {
+  const id = ++lastId;
+  change([...toasts.filter((toast) => toast.text !== text), { id, text, tone }].slice(-3));
+  setTimeout(() => remove(id), shownForMs);
+}
+
+/** Where the toasts appear. Stands once in the page. */
+export function Toasts() {
+  const shown = useSyncExternalStore(
+    (changed) => (watchers.add(changed), () => watchers.delete(changed)),
+    () => toasts,
+  );
+  // Opened anew for each toast, the region comes to lie over a dialog that was opened since.
+  const region = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    region.current?.hidePopover?.();
+    if (shown.length) region.current?.showPopover?.();
+  }, [shown]);
+  return (
+    <div
+      ref={region}
+      popover="manual"
+      role="status"
+      className="inset-x-0 top-auto bottom-6 m-auto w-fit bg-transparent p-2 text-ink"
+    >
+      {shown.map(({ id, text, tone }) => (
+        <div
+          key={id}
+          className="mt-2 flex max-w-md items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
+        >
+          <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[tone])} />
+          <span className="text-pretty">{text}</span>
+          <IconButton
+            label={t("common.close")}
+            icon={<X size={14} aria-hidden />}
+            className="size-6"
+            onClick={() => remove(id)}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}
