@@ -3,7 +3,9 @@
 namespace korvel::http {
 
 namespace {
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+char lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
 }  // namespace
 
 bool same_name(std::string_view a, std::string_view b) {
@@ -22,8 +24,8 @@ void Headers::remove(std::string_view name) {
 }
 
 void Headers::set(std::string_view name, std::string value) {
-    const auto first = std::ranges::find_if(
-        lines_, [&](const Line& line) { return same_name(line.first, name); });
+    const auto first =
+        std::ranges::find_if(lines_, [&](const Line& line) { return same_name(line.first, name); });
     if (first == lines_.end()) return add(std::string(name), std::move(value));
     first->second = std::move(value);
     lines_.erase(std::remove_if(first + 1, lines_.end(),

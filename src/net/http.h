@@ -13,7 +13,7 @@ namespace korvel::http {
 // Header lines in their order, names spelt and repeated as they came. Names are compared without
 // regard to case; values are bytes.
 class Headers {
-   public:
+ public:
     using Line = std::pair<std::string, std::string>;
 
     Headers() = default;
@@ -39,7 +39,7 @@ class Headers {
     bool empty() const { return lines_.empty(); }
     std::size_t size() const { return lines_.size(); }
 
-   private:
+ private:
     std::vector<Line> lines_;
 };
 
@@ -49,6 +49,8 @@ bool same_name(std::string_view a, std::string_view b);
 // A body that is held once, however many use it.
 using Body = std::shared_ptr<const std::string>;
 
-inline Body body_of(std::string text) { return std::make_shared<const std::string>(std::move(text)); }
+inline Body body_of(std::string text) {
+    return std::make_shared<const std::string>(std::move(text));
+}
 
 }  // namespace korvel::http

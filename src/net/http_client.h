@@ -9,10 +9,10 @@
 
 namespace korvel::http {
 
-// Why a request got no whole answer. The two flags are independent: a connection that was not made in
-// time sets both. `message` is the whole reason, `causes` its parts from the outermost inwards.
+// Why a request got no whole answer. The two flags are independent: a connection that was not made
+// in time sets both. `message` is the whole reason, `causes` its parts from the outermost inwards.
 class RequestError : public Failure {
-   public:
+ public:
     RequestError(std::vector<std::string> causes, bool timed_out, bool connecting);
 
     std::vector<std::string> causes;
@@ -33,7 +33,8 @@ struct Request {
     std::function<std::string()> body_pieces;
 
     std::chrono::milliseconds connect_limit{15'000};
-    std::optional<std::chrono::milliseconds> limit;  // For the whole exchange, answer's body included.
+    std::optional<std::chrono::milliseconds>
+        limit;  // For the whole exchange, answer's body included.
 };
 
 struct Answer {
@@ -45,10 +46,10 @@ struct Answer {
     bool ok() const { return status >= 200 && status < 300; }
 };
 
-// An answer whose body is still arriving. Reading slowly holds the server back. Destroying it ends the
-// request at once.
+// An answer whose body is still arriving. Reading slowly holds the server back. Destroying it ends
+// the request at once.
 class Stream {
-   public:
+ public:
     virtual ~Stream() = default;
 
     int status = 0;
@@ -74,10 +75,10 @@ struct ClientOptions {
     std::string ca_file;  // For tests with a certificate of their own.
 };
 
-// Makes requests and keeps connections for the next ones. HTTP/1.1, no redirects, nothing added to or
-// undone from bodies. Callable from any thread; tasks on any worker.
+// Makes requests and keeps connections for the next ones. HTTP/1.1, no redirects, nothing added to
+// or undone from bodies. Callable from any thread; tasks on any worker.
 class Client {
-   public:
+ public:
     explicit Client(ClientOptions options = {});
     ~Client();
 
@@ -90,7 +91,7 @@ class Client {
     // The same for callers that block. Not on a worker thread.
     Answer fetch_now(Request request, std::size_t size_limit = 64 << 20);
 
-   private:
+ private:
     struct Impl;
     std::shared_ptr<Impl> impl_;
 };

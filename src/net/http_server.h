@@ -17,10 +17,10 @@ struct ReceivedBody {
 
 // One request and its answer, as a handler sees them. Used by one task.
 //
-// Nothing of the body is read, and no "100 Continue" sent, before the handler asks for it. A handler
-// that answers first gives the client time to see the answer before the connection closes.
+// Nothing of the body is read, and no "100 Continue" sent, before the handler asks for it. A
+// handler that answers first gives the client time to see the answer before the connection closes.
 class Exchange {
-   public:
+ public:
     virtual ~Exchange() = default;
 
     virtual const std::string& method() const = 0;
@@ -31,14 +31,15 @@ class Exchange {
     virtual const Headers& headers() const = 0;
 
     virtual Task<ReceivedBody> read_body(std::size_t limit) = 0;
-    // The next piece of the body, or nothing at its end. Throws ClientGone when the client broke off.
+    // The next piece of the body, or nothing at its end. Throws ClientGone when the client broke
+    // off.
     virtual Task<std::optional<std::string>> read_piece() = 0;
 
     // The whole answer at once.
     virtual Task<void> answer(int status, Headers headers = {}, std::string body = {}) = 0;
 
-    // The answer in pieces, each sent at once; `write` returns when the socket has taken it. Without a
-    // length it is sent chunked.
+    // The answer in pieces, each sent at once; `write` returns when the socket has taken it.
+    // Without a length it is sent chunked.
     virtual Task<void> begin_answer(int status, Headers headers,
                                     std::optional<std::uint64_t> length = std::nullopt) = 0;
     virtual Task<void> write(std::string_view piece) = 0;
@@ -50,13 +51,13 @@ class Exchange {
 
 // Thrown by an exchange whose client has gone. Handlers let it pass.
 class ClientGone : public std::runtime_error {
-   public:
+ public:
     ClientGone() : std::runtime_error("the client has gone") {}
 };
 
-// Answers one request. Stopped when the client goes, wherever it waits: what must happen in any case
-// belongs into destructors. A handler that ends without an answer, or with an exception, cuts the
-// connection; an answer that was only begun is cut too.
+// Answers one request. Stopped when the client goes, wherever it waits: what must happen in any
+// case belongs into destructors. A handler that ends without an answer, or with an exception, cuts
+// the connection; an answer that was only begun is cut too.
 using Handler = std::function<Task<void>(Exchange&)>;
 
 struct ServerOptions {
@@ -68,7 +69,7 @@ struct ServerOptions {
 
 // An HTTP/1.1 server with threads of its own. Callable from any thread but its own workers.
 class Server {
-   public:
+ public:
     // Throws a Failure with the system's reason when the port can't be had.
     Server(const ServerOptions& options, Handler handler);
     // Cuts what still runs.
@@ -80,22 +81,23 @@ class Server {
     // rest. True when nothing had to be cut.
     bool stop(std::chrono::milliseconds limit);
 
-   private:
+ private:
     struct Impl;
     std::unique_ptr<Impl> impl_;
 };
 
 // Chooses a handler by method and path. A path may hold parameters: "/v1/transfers/{id}". HEAD goes
-// to GET's handler; an unknown path gets an empty 404, a known one with another method an empty 405.
+// to GET's handler; an unknown path gets an empty 404, a known one with another method an empty
+// 405.
 class Router {
-   public:
+ public:
     using Parameters = std::vector<std::string>;
     using Route = std::function<Task<void>(Exchange&, const Parameters&)>;
 
     void add(std::string method, std::string path, Route route);
     Task<void> operator()(Exchange& exchange) const;
 
-   private:
+ private:
     struct Entry {
         std::string method, path;
         Route route;

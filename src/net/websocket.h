@@ -12,7 +12,7 @@ namespace korvel::http {
 
 // One end of a WebSocket connection. Reading and writing may run beside each other in one task.
 class WebSocket {
-   public:
+ public:
     struct Message {
         std::string data;
         bool binary = false;

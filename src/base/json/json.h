@@ -1,0 +1,151 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/failure.h"
+
+namespace korvel::json {
+
+class Value;
+struct Member;
+
+using Array = std::vector<Value>;
+
+// Members in the order in which they were given. A text may hold a key more than once: all of them are
+// kept, and the last one counts.
+class Object {
+   public:
+    Object();
+    Object(std::initializer_list<Member> members);
+    Object(const Object&);
+    Object(Object&&) noexcept;
+    Object& operator=(const Object&);
+    Object& operator=(Object&&) noexcept;
+    ~Object();
+
+    const Value* find(std::string_view key) const;
+    Value* find(std::string_view key);
+
+    // Gives the key this value; a new key goes to the end.
+    Value& set(std::string_view key, Value value);
+    bool erase(std::string_view key);
+    // Appends without looking whether the key is there.
+    void add(std::string key, Value value);
+
+    // Pointers to the members in ascending byte order of their keys; repeated keys in their order.
+    std::vector<const Member*> sorted() const;
+
+    std::vector<Member>::const_iterator begin() const;
+    std::vector<Member>::const_iterator end() const;
+    std::vector<Member>::iterator begin();
+    std::vector<Member>::iterator end();
+    bool empty() const;
+    std::size_t size() const;
+
+    // The same keys with the same values, in whatever order.
+    bool operator==(const Object& other) const;
+
+   private:
+    std::vector<Member> members_;
+};
+
+// Any JSON value. Non-negative integers, negative integers and floating-point numbers are three kinds:
+// 1 and 1.0 differ, and integers keep all their digits.
+class Value {
+   public:
+    Value() = default;
+    Value(std::nullptr_t) {}
+    Value(std::same_as<bool> auto boolean) : data_(boolean) {}
+    template <std::integral T>
+        requires(!std::same_as<T, bool>)
+    Value(T number) {
+        if (std::signed_integral<T> && number < 0) {
+            data_ = static_cast<std::int64_t>(number);
+        } else {
+            data_ = static_cast<std::uint64_t>(number);
+        }
+    }
+    Value(double number) : data_(number) {}
+    Value(std::string text) : data_(std::move(text)) {}
+    Value(std::string_view text) : data_(std::string(text)) {}
+    Value(const char* text) : data_(std::string(text)) {}
+    Value(Array array) : data_(std::move(array)) {}
+    Value(Object object) : data_(std::move(object)) {}
+
+    bool is_null() const { return std::holds_alternative<std::monostate>(data_); }
+
+    // Nothing when the value is of another kind.
+    const std::string* string() const { return std::get_if<std::string>(&data_); }
+    const Array* array() const { return std::get_if<Array>(&data_); }
+    const Object* object() const { return std::get_if<Object>(&data_); }
+    std::string* string() { return std::get_if<std::string>(&data_); }
+    Array* array() { return std::get_if<Array>(&data_); }
+    Object* object() { return std::get_if<Object>(&data_); }
+    std::optional<bool> boolean() const;
+    // Integers of either kind that fit; never a floating-point number, not even 2.0.
+    std::optional<std::uint64_t> unsigned_integer() const;
+    std::optional<std::int64_t> integer() const;
+    // Every number, integers rounded to the nearest.
+    std::optional<double> number() const;
+
+    // The member of an object, or null when there is none or this is no object. A chain of these reads
+    // deep into foreign data: `answer["error"]["message"].string()`.
+    const Value& operator[](std::string_view key) const;
+
+    const auto& data() const { return data_; }
+
+    bool operator==(const Value&) const = default;
+
+   private:
+    std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>
+        data_;
+};
+
+struct Member {
+    std::string key;
+    Value value;
+};
+
+// Here, where a member is complete.
+inline Object::Object() = default;
+inline Object::Object(const Object&) = default;
+inline Object::Object(Object&&) noexcept = default;
+inline Object& Object::operator=(const Object&) = default;
+inline Object& Object::operator=(Object&&) noexcept = default;
+inline Object::~Object() = default;
+inline std::vector<Member>::const_iterator Object::begin() const { return members_.begin(); }
+inline std::vector<Member>::const_iterator Object::end() const { return members_.end(); }
+inline std::vector<Member>::iterator Object::begin() { return members_.begin(); }
+inline std::vector<Member>::iterator Object::end() { return members_.end(); }
+inline bool Object::empty() const { return members_.empty(); }
+inline std::size_t Object::size() const { return members_.size(); }
+
+// The text is no JSON. The message tells where and why, never what stands there.
+class ParseError : public Failure {
+   public:
+    using Failure::Failure;
+};
+
+// Deeper nesting is refused as invalid.
+inline constexpr std::size_t most_levels = 128;
+
+Value parse(std::string_view text);
+// Nothing when the text is no JSON.
+std::optional<Value> try_parse(std::string_view text);
+
+enum class Keys { as_given, sorted };  // Sorted: ascending byte order at every level.
+enum class Layout { compact, indented };
+
+// Never fails: bytes that are no UTF-8 stand in the text as they are.
+std::string write(const Value& value, Keys keys = Keys::as_given, Layout layout = Layout::compact);
+
+// The text as a JSON string, quotes included.
+std::string quoted(std::string_view text);
+
+}  // namespace korvel::json

@@ -1,0 +1,152 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/json.h"
+
+// The window shell: everything that the application sees of the desktop it runs on. `gtk/` shows real
+// windows, `headless/` has the same windows in memory only.
+namespace korvel::shell {
+
+struct Size {
+    double width = 0, height = 0;
+    bool operator==(const Size&) const = default;
+};
+struct Position {
+    std::int32_t x = 0, y = 0;
+    bool operator==(const Position&) const = default;
+};
+
+struct WindowOptions {
+    std::string label;  // "main"
+    std::string title;
+    std::string page = "index.html";  // With its query: "index.html?window=pet".
+    Size size;                        // Logical pixels, like all sizes here.
+    std::optional<double> minimum_height;
+    bool visible = true;
+    bool focusable = true;
+    bool decorated = true;
+    bool resizable = true;
+    bool transparent = false;
+    bool always_on_top = false;
+    bool in_taskbar = true;
+    std::optional<Position> position;  // Else centred.
+};
+
+// One window. On the main thread only.
+class Window {
+   public:
+    virtual ~Window() = default;
+
+    virtual void show() = 0;
+    virtual void hide() = 0;
+    virtual void unminimise() = 0;
+    virtual void focus() = 0;
+    virtual void center() = 0;
+    virtual void set_size(Size size) = 0;
+    virtual void set_position(Position position) = 0;  // Physical pixels.
+    virtual void set_title(const std::string& title) = 0;
+    virtual void start_dragging() = 0;
+
+    virtual bool visible() const = 0;
+    virtual bool focused() const = 0;
+    virtual std::string title() const = 0;
+    virtual Position position() const = 0;  // Of the frame, physical pixels.
+    virtual Size size() const = 0;          // Of the frame, physical pixels.
+    virtual double scale_factor() const = 0;
+};
+
+struct MenuItem {
+    enum class Kind { action, check, submenu, separator };
+    Kind kind = Kind::action;
+    std::string id;
+    std::string label;
+    bool enabled = true;
+    bool checked = false;
+    std::vector<MenuItem> items;  // Of a submenu.
+};
+
+struct Tray {
+    std::string id;
+    std::string icon;  // The name of an embedded picture: "tray-active".
+    std::string tooltip;
+    std::vector<MenuItem> menu;
+};
+
+// A page's call of a command, and its one answer.
+struct Call {
+    std::string window;
+    std::string name;
+    // The arguments by name. Nothing when the call carried raw bytes instead of JSON.
+    std::optional<json::Value> arguments;
+    // Answers with a JSON text, or with the value that rejects the page's call. Exactly once, from any
+    // thread.
+    std::function<void(std::string json_text)> resolve;
+    std::function<void(const json::Value& reason)> reject;
+};
+
+// What the application does when something happens. All are called on the main thread.
+struct Handlers {
+    // The event loop runs and "main" exists; no call of a page has been served. A Failure ends the
+    // program.
+    std::function<void()> set_up;
+    // One of the application's own commands. False when there is none of that name.
+    std::function<bool(Call)> command;
+    std::function<void(const std::string& window)> close_requested;
+    std::function<void(const std::string& window, Position)> moved;
+    std::function<void(const std::string& item)> tray_item_chosen;
+    // The user started the program once more.
+    std::function<void()> started_again;
+    // The event loop has ended; the process ends when this returns.
+    std::function<void()> exiting;
+};
+
+struct Question {
+    std::string title;
+    std::string text;
+    std::vector<std::string> buttons;  // The first is the one that does it.
+};
+
+// Callable from any thread where nothing else is said.
+class Shell {
+   public:
+    virtual ~Shell() = default;
+
+    // Runs the event loop on the calling thread, the main thread from then on. Gives the exit status
+    // that was asked for.
+    virtual int run(Handlers handlers) = 0;
+    virtual void exit(int status) = 0;
+    // Ends as `exit(0)` does and starts the program anew.
+    virtual void restart() = 0;
+
+    // Runs the job on the main thread, later.
+    virtual void post(std::move_only_function<void()> job) = 0;
+    virtual bool on_main_thread() const = 0;
+
+    // Sends an event to the page of one window or of all. Never waits.
+    virtual void emit(std::string_view event, std::string json_payload,
+                      std::optional<std::string> window = std::nullopt) = 0;
+
+    // On the main thread. Null when there is no such window.
+    virtual Window* window(std::string_view label) = 0;
+    virtual Window& create_window(const WindowOptions& options) = 0;
+
+    // On the main thread. Shows the tray, or changes the one with the same id.
+    virtual void set_tray(const Tray& tray) = 0;
+
+    // Asks the user; the answer is the index of a button, nothing when the question was closed.
+    virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
+};
+
+// The real windows. The page comes from the files embedded into the program.
+std::unique_ptr<Shell> make_gtk_shell();
+// No windows at all: calls are made through `call`, events go to `on_event`.
+class HeadlessShell;
+
+}  // namespace korvel::shell
