@@ -1,0 +1,201 @@
+#include "base/toml/writer.h"
+
+#include "base/toml/syntax.h"
+
+namespace korvel::toml {
+namespace {
+
+// Whether a header or key, as it was written once, still names this path. Items may have moved.
+bool names(std::string_view written, const std::vector<std::string_view>& path) {
+    Lexer lexer(written);
+    lexer.skip_gap();
+    while (lexer.take('[')) {
+    }
+    std::vector<std::string> keys;
+    lexer.read_keys(keys);
+    return std::ranges::equal(keys, path);
+}
+
+bool is_open_comment(std::string_view trail) {
+    const auto comment = trail.rfind('#');
+    return comment != trail.npos && !trail.substr(comment).contains('\n');
+}
+
+}  // namespace
+
+void Writer::write(const Item& root) {
+    std::vector<Piece> sections;
+    Path path;
+    collect_sections(root, path, sections);
+    sort(sections);
+
+    for (const auto& section : sections) {
+        start_line();
+        if (section.comment) {
+            out_ += *section.comment;
+        } else {
+            if (section.item != &root) write_header(*section.item, section.path);
+            write_lines(*section.item);
+        }
+    }
+}
+
+// In the order of the tree, so that new tables come behind what was there before them.
+void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& sections) {
+    for (const auto& comment : item.comments_)
+        if (comment.between_tables) sections.push_back({comment.order, nullptr, &comment.text, {}});
+    if (item.is_value()) return;
+
+    const bool implicit = item.form_ == Item::Form::implicit;
+    if (item.is_table() && item.form_ != Item::Form::dotted && (!implicit || has_lines(item)))
+        sections.push_back({item.order_, &item, nullptr, path});
+    for (const auto& child : item.children_) {
+        const bool named = item.is_table();
+        if (named) path.push_back(child.key_);
+        collect_sections(child, path, sections);
+        if (named) path.pop_back();
+    }
+}
+
+// By their places in the file. New pieces share one with what they come behind, so the order in the
+// tree counts too.
+void Writer::sort(std::vector<Piece>& pieces) {
+    if (std::ranges::is_sorted(pieces, {}, &Piece::order)) return;
+    for (std::size_t i = 0; i < pieces.size(); ++i) pieces[i].rank = i;
+    std::ranges::sort(pieces, {},
+                      [](const Piece& piece) { return std::pair(piece.order, piece.rank); });
+}
+
+bool Writer::has_lines(const Item& table) {
+    return std::ranges::any_of(table.children_, [](const Item& child) {
+        return child.is_value() || (!child.is_section() && has_lines(child));
+    });
+}
+
+void Writer::collect_lines(const Item& table, Path& path, std::vector<Piece>& lines) {
+    const auto add_comments = [&](const Item& item) {
+        for (const auto& comment : item.comments_)
+            if (!comment.between_tables)
+                lines.push_back({comment.order, nullptr, &comment.text, {}});
+    };
+    const bool inside_value = table.kind_ == Kind::inline_table;
+    add_comments(table);
+    for (const auto& child : table.children_) {
+        path.push_back(child.key_);
+        if (child.is_table_or_inline() && child.form_ == Item::Form::dotted) {
+            collect_lines(child, path, lines);
+        } else if (child.is_value() || inside_value) {
+            add_comments(child);
+            lines.push_back({child.order_, &child, nullptr, path.size() > 1 ? path : Path()});
+        }
+        path.pop_back();
+    }
+}
+
+std::vector<Writer::Piece> Writer::lines_of(const Item& table) {
+    std::vector<Piece> lines;
+    Path path;
+    collect_lines(table, path, lines);
+    sort(lines);
+    return lines;
+}
+
+void Writer::start_line() {
+    if (!out_.empty() && !out_.ends_with('\n')) out_ += line_end_;
+}
+
+void Writer::start_paragraph() {
+    start_line();
+    if (!out_.empty() && !out_.ends_with("\n\n") && !out_.ends_with("\n\r\n")) out_ += line_end_;
+}
+
+void Writer::write_header(const Item& table, const Path& path) {
+    const bool stands_apart = table.above_.starts_with('\n') || table.above_.starts_with("\r\n");
+    if ((table.lead_.empty() || new_root_keys_) && !stands_apart) start_paragraph();
+    new_root_keys_ = false;
+
+    out_ += table.above_;
+    const bool element = table.form_ == Item::Form::element;
+    if (!table.lead_.empty() && names(table.lead_, path)) {
+        out_ += table.lead_;
+    } else {
+        out_ += element ? "[[" : "[";
+        out_ += written_keys(path);
+        out_ += element ? "]]" : "]";
+    }
+    out_ += table.trail_;
+}
+
+void Writer::write_lines(const Item& table) {
+    const auto lines = lines_of(table);
+    for (const auto& line : lines) {
+        start_line();
+        if (line.comment) {
+            out_ += *line.comment;
+            continue;
+        }
+        out_ += line.item->above_;
+        write_key(*line.item, line.path);
+        write_value(*line.item);
+        out_ += line.item->trail_;
+    }
+    new_root_keys_ = table.form_ == Item::Form::root && !lines.empty() && lines.back().item &&
+                     lines.back().item->lead_.empty();
+}
+
+void Writer::write_key(const Item& item, const Path& path) {
+    if (!item.lead_.empty() && (path.empty() || names(item.lead_, path)))
+        out_ += item.lead_;
+    else
+        out_ += written_keys(path.empty() ? Path{item.key_} : path) + " = ";
+}
+
+void Writer::write_value(const Item& value) {
+    if (value.kind_ == Kind::array || value.kind_ == Kind::inline_table)
+        write_container(value);
+    else if (value.is_value())
+        out_ += value.text_;
+    else
+        write_inline(value);
+}
+
+void Writer::write_container(const Item& container) {
+    const bool is_array = container.kind_ == Kind::array;
+    out_ += is_array ? '[' : '{';
+    bool first = true;
+    const auto write_item = [&](const Item& item, const Path& path) {
+        if (!std::exchange(first, false)) out_ += ',';
+        // What was a table elsewhere brings its header along, which has no place here.
+        const bool new_key = item.lead_.empty() || !item.is_value();
+        if (!is_array && new_key)
+            out_ += ' ' + written_keys(path.empty() ? Path{item.key_} : path) + " = ";
+        else if (!is_array)
+            write_key(item, path);
+        else if (item.is_value())
+            out_ += item.lead_;
+        write_value(item);
+        if (!item.is_value()) return;
+        out_ += item.trail_;
+        if (is_open_comment(item.trail_)) out_ += line_end_;
+    };
+    if (is_array)
+        for (const auto& element : container.children_) write_item(element, {});
+    else
+        for (const auto& line : lines_of(container)) write_item(*line.item, line.path);
+    out_ += container.text_;
+    out_ += is_array ? ']' : '}';
+}
+
+// A table that now stands where only a value can.
+void Writer::write_inline(const Item& table) {
+    const bool is_array = table.kind_ == Kind::array_of_tables;
+    out_ += is_array ? "[" : "{ ";
+    for (const auto& child : table.children_) {
+        if (&child != &table.children_.front()) out_ += ", ";
+        if (!is_array) out_ += written_keys({child.key_}) + " = ";
+        write_value(child);
+    }
+    out_ += is_array ? "]" : " }";
+}
+
+}  // namespace korvel::toml
