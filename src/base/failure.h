@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <system_error>
 
 namespace korvel {
 
@@ -12,6 +13,16 @@ class Failure : public std::runtime_error {
     explicit Failure(const std::string& message) : std::runtime_error(message) {}
 
     std::string message() const { return what(); }
+};
+
+// A refusal of the operating system. Its text is the system's own reason ("No space left on
+// device"): callers put their sentence around it.
+class SystemFailure : public Failure {
+ public:
+    explicit SystemFailure(int error_number);
+    explicit SystemFailure(std::errc reason) : SystemFailure(static_cast<int>(reason)) {}
+
+    const std::errc reason;
 };
 
 }  // namespace korvel

@@ -1,0 +1,304 @@
+#include "base/files.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+
+#include "base/paths.h"
+
+namespace korvel::files {
+
+namespace {
+
+constexpr mode_t private_file = 0600, private_folder = 0700;
+
+[[noreturn]] void fail() {
+    throw SystemFailure(errno);
+}
+
+void check(const std::error_code& error) {
+    if (error) throw SystemFailure(error.value());
+}
+
+// Repeats what a signal has interrupted.
+template <class F>
+auto retry(F call) {
+    for (;;) {
+        const auto result = call();
+        if (result >= 0 || errno != EINTR) return result;
+    }
+}
+
+Descriptor open(const Path& path, int flags, Links links = Links::follow) {
+    if (links == Links::refuse) flags |= O_NOFOLLOW;
+    return Descriptor(retry([&] { return ::open(path.c_str(), flags | O_CLOEXEC, private_file); }));
+}
+
+Descriptor open_or_fail(const Path& path, int flags, Links links = Links::follow) {
+    auto file = open(path, flags, links);
+    if (!file) fail();
+    return file;
+}
+
+void write_all(const Descriptor& file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const auto count =
+            retry([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
+        if (count < 0) fail();
+        bytes.remove_prefix(count);
+    }
+}
+
+// The size is only a hint: a file may grow while it is read, and some of the system's own files
+// claim to be empty.
+std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t limit) {
+    constexpr std::size_t step = 64 * 1024;
+    std::string content;
+    std::size_t used = 0;
+    content.resize(std::min(size_hint, limit) + 1);
+    for (;;) {
+        const auto count = retry(
+            [&] { return ::read(file.number(), content.data() + used, content.size() - used); });
+        if (count < 0) fail();
+        if (count == 0) break;
+        used += count;
+        if (used > limit) throw SystemFailure(std::errc::file_too_large);
+        if (used == content.size()) content.resize(content.size() + std::max(step, used / 2));
+    }
+    content.resize(used);
+    return content;
+}
+
+std::string read_open_file(const Descriptor& file, std::size_t limit) {
+    struct stat status{};
+    if (fstat(file.number(), &status) != 0) fail();
+    if (S_ISDIR(status.st_mode)) throw SystemFailure(std::errc::is_a_directory);
+    if (!S_ISREG(status.st_mode)) throw SystemFailure(std::errc::invalid_argument);
+    const auto size = static_cast<std::size_t>(status.st_size);
+    if (size > limit) throw SystemFailure(std::errc::file_too_large);
+    try {
+        return read_all(file, size, limit);
+    } catch (const std::bad_alloc&) {
+        throw SystemFailure(std::errc::not_enough_memory);
+    } catch (const std::length_error&) {
+        throw SystemFailure(std::errc::not_enough_memory);
+    }
+}
+
+std::filesystem::file_type type_of(mode_t mode) {
+    using enum std::filesystem::file_type;
+    if (S_ISREG(mode)) return regular;
+    if (S_ISDIR(mode)) return directory;
+    if (S_ISLNK(mode)) return symlink;
+    if (S_ISFIFO(mode)) return fifo;
+    if (S_ISSOCK(mode)) return socket;
+    return S_ISBLK(mode) ? block : character;
+}
+
+Path system_temporary_folder() {
+    std::error_code error;
+    auto folder = std::filesystem::temp_directory_path(error);
+    check(error);
+    return folder;
+}
+
+std::string random_name() {
+    constexpr std::string_view letters =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    std::array<unsigned char, 6> random;
+    if (getrandom(random.data(), random.size(), 0) < 0) fail();
+    std::string name = ".tmp";
+    for (const auto byte : random) name += letters[byte % letters.size()];
+    return name;
+}
+
+Path folder_of(const Path& target) {
+    const auto parent = paths::parent_of(target);
+    return parent ? *parent : Path();
+}
+
+// Other programs know these names: clean-up tools and tests look for them.
+std::string atomic_name(const Path& target) {
+    static std::atomic<std::uint64_t> sequence = 0;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
+    return fmt::format(".{}.korvel-tmp-{}-{}-{}",
+                       paths::text_of(paths::name_of(target).value_or("file")), getpid(),
+                       std::max<std::int64_t>(ns, 0), sequence++);
+}
+
+}  // namespace
+
+// ---- Reading
+
+std::optional<std::string> read_if_exists(const Path& path, std::size_t limit, Links links) {
+    // Without O_NONBLOCK a named pipe would hold us until somebody writes into it.
+    const auto file = open(path, O_RDONLY | O_NONBLOCK, links);
+    if (!file && errno == ENOENT) return {};
+    if (!file) fail();
+    return read_open_file(file, limit);
+}
+
+std::string read(const Path& path, std::size_t limit, Links links) {
+    auto content = read_if_exists(path, limit, links);
+    if (!content) throw SystemFailure(std::errc::no_such_file_or_directory);
+    return std::move(*content);
+}
+
+std::optional<Info> info(const Path& path, Links links) {
+    struct stat status{};
+    const auto result =
+        links == Links::follow ? stat(path.c_str(), &status) : lstat(path.c_str(), &status);
+    if (result != 0 && (errno == ENOENT || errno == ENOTDIR)) return {};
+    if (result != 0) fail();
+    return Info{type_of(status.st_mode), static_cast<std::uint64_t>(status.st_size),
+                status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
+bool is_file(const Path& path) {
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(path, ignored);
+}
+
+bool is_folder(const Path& path) {
+    std::error_code ignored;
+    return std::filesystem::is_directory(path, ignored);
+}
+
+std::vector<Path> entries(const Path& folder) {
+    std::vector<Path> result;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(folder, error), end;
+    for (; !error && entry != end; entry.increment(error)) result.push_back(entry->path());
+    check(error);
+    return result;
+}
+
+// ---- Writing
+
+void write_atomic(const Path& path, std::string_view bytes) {
+    if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");
+
+    std::optional<Replacement> replacement;
+    try {
+        replacement.emplace(path, atomic_name(path));
+        replacement->write(bytes);
+        replacement->flush();
+    } catch (const SystemFailure& failure) {
+        throw Failure(fmt::format("写入临时文件失败: {}", failure.message()));
+    }
+    try {
+        replacement->take_place();
+    } catch (const SystemFailure& failure) {
+        throw Failure(fmt::format("替换文件失败: {}", failure.message()));
+    }
+}
+
+Replacement::Replacement(Path target) : target_(std::move(target)) {
+    do {
+        temporary_ = folder_of(target_) / random_name();
+        file_ = open(temporary_, O_WRONLY | O_CREAT | O_EXCL);
+    } while (!file_ && errno == EEXIST);
+    if (!file_) fail();
+}
+
+Replacement::Replacement(Path target, const std::string& temporary_name)
+    : target_(std::move(target)),
+      temporary_(folder_of(target_) / temporary_name),
+      file_(open_or_fail(temporary_, O_WRONLY | O_CREAT | O_EXCL)) {}
+
+Replacement::~Replacement() {
+    if (file_) unlink(temporary_.c_str());
+}
+
+void Replacement::write(std::string_view bytes) {
+    flushed_ = false;
+    write_all(file_, bytes);
+}
+
+void Replacement::flush() {
+    if (fdatasync(file_.number()) != 0) fail();
+    flushed_ = true;
+}
+
+void Replacement::take_place() {
+    if (!flushed_) flush();
+    files::rename(temporary_, target_);
+    file_.close();
+}
+
+void append(const Path& path, std::string_view bytes) {
+    write_all(open_or_fail(path, O_WRONLY | O_CREAT | O_APPEND), bytes);
+}
+
+// ---- Folders, moving and deleting
+
+void make_folders(const Path& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    check(error);
+}
+
+void make_private_folder(const Path& folder) {
+    if (const auto parent = paths::parent_of(folder); parent && !parent->empty()) {
+        make_folders(*parent);
+    }
+    if (mkdir(folder.c_str(), private_folder) == 0) return;
+    if (errno != EEXIST || !is_folder(folder)) fail();
+    chmod(folder.c_str(), private_folder);
+}
+
+void make_private(const Path& path) {
+    chmod(path.c_str(), is_folder(path) ? private_folder : private_file);
+}
+
+void rename(const Path& from, const Path& to) {
+    if (::rename(from.c_str(), to.c_str()) != 0) fail();
+}
+
+bool remove_file(const Path& path) {
+    if (unlink(path.c_str()) == 0) return true;
+    if (errno != ENOENT) fail();
+    return false;
+}
+
+void remove_tree(const Path& path) {
+    std::error_code error;
+    std::filesystem::remove_all(path, error);
+    check(error);
+}
+
+TemporaryFolder::TemporaryFolder(const std::string& name_start)
+    : TemporaryFolder(system_temporary_folder(), name_start) {}
+
+TemporaryFolder::TemporaryFolder(const Path& parent, const std::string& name_start) {
+    auto name = (parent / (name_start + "XXXXXX")).native();
+    if (!mkdtemp(name.data())) fail();
+    path_ = name;
+}
+
+TemporaryFolder::~TemporaryFolder() {
+    // Nobody can be told any more.
+    std::error_code ignored;
+    if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
+}
+
+// ---- Locks
+
+std::optional<Lock> Lock::take(const Path& path, std::chrono::milliseconds patience, Links links) {
+    constexpr std::chrono::milliseconds pause(20);
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+
+    auto file = is_folder(path) ? open(path, O_RDONLY | O_DIRECTORY, links)
+                                : open(path, O_RDWR | O_CREAT, links);
+    if (!file) fail();
+    while (flock(file.number(), LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK && errno != EINTR) fail();
+        if (std::chrono::steady_clock::now() >= deadline) return {};
+        std::this_thread::sleep_for(pause);
+    }
+    return Lock(std::move(file));
+}
+
+}  // namespace korvel::files

@@ -1,0 +1,136 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/descriptor.h"
+#include "base/failure.h"
+
+// Reading, replacing, locking and deleting files. Everything here blocks, and fails with a
+// SystemFailure where nothing else is said.
+namespace korvel::files {
+
+using Path = std::filesystem::path;
+
+enum class Links { follow, refuse };
+
+// ---- Reading
+
+inline constexpr std::size_t any_size = -1;
+
+// The whole file. Only regular files count; one above the limit fails with "File too large".
+std::string read(const Path& path, std::size_t limit = any_size, Links links = Links::follow);
+// The same, or nothing when there is no such file.
+std::optional<std::string> read_if_exists(const Path& path, std::size_t limit = any_size,
+                                          Links links = Links::follow);
+
+struct Info {
+    std::filesystem::file_type type;
+    std::uint64_t size;
+    std::int64_t modified_ns;  // since 1970
+
+    bool is_file() const { return type == std::filesystem::file_type::regular; }
+    bool is_folder() const { return type == std::filesystem::file_type::directory; }
+};
+// Nothing when the path doesn't exist. With Links::refuse a link is described itself.
+std::optional<Info> info(const Path& path, Links links = Links::follow);
+
+// These never fail: what can't be looked at is neither. Links are followed.
+bool is_file(const Path& path);
+bool is_folder(const Path& path);
+
+// The paths of what lies in the folder, in no order.
+std::vector<Path> entries(const Path& folder);
+
+// ---- Writing
+
+// Replaces the file as a whole: readers see the old content or the new one, also after a crash.
+// The file ends up readable for its owner only. Fails in full sentences, ready for the user.
+void write_atomic(const Path& path, std::string_view bytes);
+
+// What write_atomic does, step by step: for content that arrives in pieces and for owners with
+// words of their own. A new private file that takes the target's place at the end; without that it
+// vanishes with this object.
+class Replacement {
+ public:
+    // Creates the file beside the target, named ".tmp" and six letters or digits.
+    explicit Replacement(Path target);
+    Replacement(Path target, const std::string& temporary_name);
+    Replacement(const Replacement&) = delete;
+    ~Replacement();
+
+    void write(std::string_view bytes);
+    // Waits until the content has reached the disk. take_place does it too; this tells a full disk
+    // from a target that can't be replaced.
+    void flush();
+    void take_place();
+
+    const Path& temporary_path() const { return temporary_; }
+
+ private:
+    Path target_, temporary_;
+    Descriptor file_;
+    bool flushed_ = false;
+};
+
+// Adds to the end of a private file, creating it when missing.
+void append(const Path& path, std::string_view bytes);
+
+// ---- Folders, moving and deleting
+
+// With all missing parents.
+void make_folders(const Path& folder);
+// The same, and nobody but the owner may enter the last one.
+void make_private_folder(const Path& folder);
+
+// Takes other users' rights away; ignored where the file system can't.
+void make_private(const Path& path);
+
+// Replaces a file of the new name. Folders keep what they hold.
+void rename(const Path& from, const Path& to);
+// False when there was none. Of a link, the link itself.
+bool remove_file(const Path& path);
+// A file, or a folder with everything in it. Never follows links. Fine when there is none.
+void remove_tree(const Path& path);
+
+// An empty private folder that is deleted together with this object.
+class TemporaryFolder {
+ public:
+    // In the system's folder for temporary files, or in the one given.
+    explicit TemporaryFolder(const std::string& name_start = "korvel-");
+    TemporaryFolder(const Path& parent, const std::string& name_start);
+    TemporaryFolder(TemporaryFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+    TemporaryFolder& operator=(TemporaryFolder&& other) noexcept {
+        std::swap(path_, other.path_);
+        return *this;
+    }
+    ~TemporaryFolder();
+
+    const Path& path() const { return path_; }
+
+ private:
+    Path path_;
+};
+
+// ---- Locks
+
+// Keeps other processes, and other holders in this one, away from what a file or folder stands for.
+// It ends with this object or with the process; no child process inherits it.
+class Lock {
+ public:
+    // Waits at most so long; nothing when somebody else still holds it then. A missing file is
+    // created, private and empty.
+    static std::optional<Lock> take(const Path& path, std::chrono::milliseconds patience,
+                                    Links links = Links::follow);
+
+ private:
+    explicit Lock(Descriptor file) : file_(std::move(file)) {}
+    Descriptor file_;
+};
+
+}  // namespace korvel::files

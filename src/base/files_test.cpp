@@ -1,0 +1,150 @@
+#include "base/files.h"
+
+#include <doctest/doctest.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include "support/test_home.h"
+
+using namespace korvel;
+using namespace std::chrono_literals;
+
+namespace {
+
+unsigned mode_of(const files::Path& path) {
+    return static_cast<unsigned>(std::filesystem::status(path).permissions());
+}
+
+// While it lives, no file can grow beyond the size: as on a full disk.
+class FullDisk {
+ public:
+    explicit FullDisk(rlim_t size) {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before_);
+        const rlimit limit{size, before_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
+
+ private:
+    rlimit before_{};
+};
+
+}  // namespace
+
+TEST_CASE("an atomic write replaces the file whole and makes it private") {
+    const TestHome home;
+    home.write("config.toml", "old");
+    chmod((home / "config.toml").c_str(), 0644);
+
+    files::write_atomic(home / "config.toml", "new");
+
+    CHECK(home.read("config.toml") == "new");
+    CHECK(mode_of(home / "config.toml") == 0600);
+    CHECK(files::entries(home.path()).size() == 1);
+}
+
+TEST_CASE("a failed atomic write leaves the old file and nothing else") {
+    const TestHome home;
+    home.write("config.toml", "old");
+    home.write("folder/file", "");
+    struct Case {
+        files::Path path;
+        std::string message;
+    };
+    const Case cases[] = {
+        {home / "config.toml", "写入临时文件失败: File too large"},
+        {home / "missing/config.toml", "写入临时文件失败: No such file or directory"},
+        {home / "folder", "替换文件失败: Is a directory"},
+        {"/", "目标路径缺少父目录"},
+    };
+    for (const auto& [path, message] : cases) {
+        const FullDisk full(path.filename() == "config.toml" ? 10'000 : RLIM_INFINITY);
+        CHECK_THROWS_WITH(files::write_atomic(path, std::string(20'000, 'x')), message.c_str());
+    }
+    CHECK(home.read("config.toml") == "old");
+    CHECK(files::entries(home.path()).size() == 2);
+}
+
+TEST_CASE("a writer killed in the middle leaves the old file") {
+    const TestHome home;
+    home.write("state.json", "old");
+    const auto writer = fork();
+    if (writer == 0) {
+        files::Replacement replacement(home / "state.json");
+        replacement.write("half of the n");
+        raise(SIGKILL);
+    }
+    waitpid(writer, nullptr, 0);
+    CHECK(home.read("state.json") == "old");
+}
+
+TEST_CASE("reading takes regular files within the limit, whatever size they claim") {
+    const TestHome home;
+    home.write("file", "12345");
+    std::filesystem::create_symlink("file", home / "link");
+    mkfifo((home / "pipe").c_str(), 0600);
+
+    CHECK(files::read(home / "file", 5) == "12345");
+    CHECK_THROWS_WITH(files::read(home / "file", 4), "File too large");
+    CHECK(files::read(home / "link") == "12345");
+    CHECK_THROWS_AS(files::read(home / "link", 5, files::Links::refuse), SystemFailure);
+    CHECK_THROWS_AS(files::read(home / "pipe"), SystemFailure);
+    CHECK_THROWS_WITH(files::read(home.path()), "Is a directory");
+    CHECK_FALSE(files::read_if_exists(home / "missing").has_value());
+
+    // The kernel's files say that they are empty.
+    CHECK(files::read("/proc/self/status").contains("Name:"));
+    CHECK_THROWS_WITH(files::read("/proc/self/status", 10), "File too large");
+}
+
+TEST_CASE("deleting a tree leaves what its links point to") {
+    const TestHome home;
+    home.write("kept/file", "");
+    home.write("tree/below/file", "");
+    std::filesystem::create_directory_symlink(home / "kept", home / "tree/below/link");
+    std::filesystem::create_directory_symlink(home / "kept", home / "link");
+
+    files::remove_tree(home / "tree");
+    files::remove_tree(home / "link");
+    files::remove_tree(home / "missing");
+
+    CHECK(files::entries(home.path()) == std::vector{home / "kept"});
+    CHECK(files::is_file(home / "kept/file"));
+}
+
+TEST_CASE("folders and appended files are private") {
+    const TestHome home;
+    mkdir((home / "open").c_str(), 0755);
+    files::make_private_folder(home / "open");
+    files::make_private_folder(home / "a/b");
+    files::append(home / "a/b/log", "1\n");
+    files::append(home / "a/b/log", "2\n");
+
+    CHECK(mode_of(home / "open") == 0700);
+    CHECK(mode_of(home / "a/b") == 0700);
+    CHECK(mode_of(home / "a/b/log") == 0600);
+    CHECK(home.read("a/b/log") == "1\n2\n");
+}
+
+TEST_CASE("a lock keeps others out until it is given back, even when a child lives on") {
+    const TestHome home;
+    for (const auto& path : {home / "file.lock", home.path()}) {
+        auto held = files::Lock::take(path, 0ms);
+        REQUIRE(held);
+        CHECK_FALSE(files::Lock::take(path, 30ms));
+
+        const auto child = fork();
+        if (child == 0) execlp("sleep", "sleep", "60", nullptr);
+        std::jthread release([&] {
+            std::this_thread::sleep_for(30ms);
+            held.reset();
+        });
+        CHECK(files::Lock::take(path, 5s));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+    }
+}

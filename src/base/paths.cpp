@@ -1,0 +1,100 @@
+#include "base/paths.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace korvel::paths {
+
+namespace {
+
+constexpr auto identifier = "com.brellan.desktop";
+
+Path home_folder_or_failure() {
+    if (auto home = home_folder()) return *home;
+    throw Failure("无法定位用户主目录");
+}
+
+}  // namespace
+
+std::vector<std::string> components(const Path& path) {
+    const std::string_view text = path.native();
+    std::vector<std::string> result;
+    if (text.starts_with('/')) result.push_back("/");
+    for (std::size_t start = 0; start < text.size();) {
+        const auto end = std::min(text.find('/', start), text.size());
+        const auto name = text.substr(start, end - start);
+        start = end + 1;
+        if (name.empty() || (name == "." && !result.empty())) continue;
+        result.emplace_back(name);
+    }
+    return result;
+}
+
+bool same(const Path& a, const Path& b) {
+    return components(a) == components(b);
+}
+
+bool is_inside(const Path& path, const Path& folder) {
+    const auto inner = components(path), outer = components(folder);
+    return !outer.empty() && outer.size() <= inner.size() &&
+           std::equal(outer.begin(), outer.end(), inner.begin());
+}
+
+std::optional<std::string> name_of(const Path& path) {
+    const auto parts = components(path);
+    if (parts.empty()) return {};
+    const auto& last = parts.back();
+    if (last == "/" || last == "." || last == "..") return {};
+    return last;
+}
+
+std::optional<Path> parent_of(const Path& path) {
+    auto parts = components(path);
+    if (parts.empty() || parts.back() == "/") return {};
+    parts.pop_back();
+    Path parent;
+    for (const auto& part : parts) parent /= part;
+    return parent;
+}
+
+std::string text_of(const Path& path) {
+    return text::to_valid_utf8(path.native());
+}
+
+Path canonical(const Path& path) {
+    std::error_code error;
+    auto result = std::filesystem::canonical(path, error);
+    if (error) throw SystemFailure(error.value());
+    return result;
+}
+
+bool leads_inside(const Path& path, const Path& folder) {
+    std::error_code path_error, folder_error;
+    const auto real_path = std::filesystem::canonical(path, path_error);
+    const auto real_folder = std::filesystem::canonical(folder, folder_error);
+    return !path_error && !folder_error && is_inside(real_path, real_folder);
+}
+
+std::optional<Path> home_folder() {
+    if (const auto* home = std::getenv("HOME"); home && *home) return home;
+    std::vector<char> buffer(16384);
+    passwd entry{}, *found = nullptr;
+    getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found || !*found->pw_dir) return {};
+    return found->pw_dir;
+}
+
+Path data_folder() {
+    return home_folder_or_failure() / "Library/Application Support" / identifier;
+}
+Path cache_folder() {
+    return home_folder_or_failure() / "Library/Caches" / identifier;
+}
+Path log_folder() {
+    return home_folder_or_failure() / "Library/Logs" / identifier;
+}
+
+}  // namespace korvel::paths

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Texts are UTF-8. A "character" here is a Unicode scalar value.
+namespace korvel::text {
+
+// Bytes from outside (paths, output of programs) as text: what is no UTF-8 becomes U+FFFD.
+std::string to_valid_utf8(std::string_view bytes);
+bool is_valid_utf8(std::string_view bytes);
+
+// Without Unicode white space at the ends: U+0085, U+00A0 and U+3000 count too.
+std::string_view trim(std::string_view text);
+
+std::size_t length(std::string_view text);
+// As JavaScript counts.
+std::size_t utf16_length(std::string_view text);
+
+std::string_view first_characters(std::string_view text, std::size_t count);
+// The same, with "…" behind a text that was cut.
+std::string clamp_text(std::string_view text, std::size_t count);
+
+std::u32string characters(std::string_view text);
+std::string to_utf8(char32_t character);
+
+// Whole texts and single characters can differ: a sigma looks different at the end of a word.
+std::string lower(std::string_view text);
+// Changes A to Z only.
+std::string lower_ascii(std::string_view text);
+
+bool is_white_space(char32_t character);
+bool is_alphabetic(char32_t character);
+// Digits, letter-like numbers and others such as "½".
+bool is_numeric(char32_t character);
+bool is_control(char32_t character);
+
+}  // namespace korvel::text
