@@ -2,9 +2,9 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 
+#include "base/crypto.h"
 #include "base/paths.h"
 
 namespace korvel::files {
@@ -106,10 +106,8 @@ Path system_temporary_folder() {
 std::string random_name() {
     constexpr std::string_view letters =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
-    std::array<unsigned char, 6> random;
-    if (getrandom(random.data(), random.size(), 0) < 0) fail();
     std::string name = ".tmp";
-    for (const auto byte : random) name += letters[byte % letters.size()];
+    for (const unsigned char byte : crypto::random_bytes(6)) name += letters[byte % letters.size()];
     return name;
 }
 
