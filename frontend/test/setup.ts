@@ -2,9 +2,12 @@ import { cleanup } from "@testing-library/react";
 import { afterEach, beforeEach, expect } from "vitest";
 import { zh } from "../src/i18n/zh";
 import { FakeBridge } from "./fakeBridge";
+import { FakeService } from "./fakeService";
 
 /** The running test's stand-in for the native side. */
 export let bridge: FakeBridge;
+/** The account service behind it. */
+export let service: FakeService;
 
 window.matchMedia ??= (media) =>
   Object.assign(new EventTarget(), { media, matches: false, onchange: null }) as unknown as MediaQueryList;
@@ -20,6 +23,7 @@ HTMLDialogElement.prototype.close ??= function () {
 beforeEach(() => {
   localStorage.clear();
   bridge = new FakeBridge();
+  service = new FakeService(bridge);
 });
 
 const topics = new Set(Object.keys(zh).map((key) => key.split(".")[0]!));
@@ -27,7 +31,7 @@ const topics = new Set(Object.keys(zh).map((key) => key.split(".")[0]!));
 afterEach(() => {
   const shown = document.body.textContent.match(/[a-zA-Z]+(\.[a-zA-Z]\w*)+/g) ?? [];
   cleanup();
-  expect(bridge.faults).toEqual([]);
+  expect([...bridge.faults, ...service.faults]).toEqual([]);
   expect(
     shown.filter((word) => topics.has(word.split(".")[0]!)),
     "texts that look like keys",

@@ -13,7 +13,11 @@ export type Json = null | boolean | number | string | Json[] | { [key: string]: 
 /** One file of the settings store. With `autoSave` every change is written by itself. */
 export function settingsFile(file: string, { autoSave }: { autoSave: boolean }) {
   let loading: Promise<null> | undefined;
-  const loaded = () => (loading ??= run<null>("store|load", { file, autoSave }));
+  const loaded = () =>
+    (loading ??= run<null>("store|load", { file, autoSave }).catch((failure) => {
+      loading = undefined;
+      throw failure;
+    }));
   return {
     get: async (key: string): Promise<Json> => (await loaded(), run<Json>("store|get", { file, key })),
     set: async (key: string, value: Json) => (await loaded(), run<null>("store|set", { file, key, value })),

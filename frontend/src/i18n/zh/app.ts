@@ -5,6 +5,13 @@ export const app = {
   "common.retry": "重试",
   "common.loading": "正在读取…",
 
+  "error.network": "连不上 Korvel 服务，请检查网络后重试",
+  "error.server": "服务暂时不可用，请稍后再试",
+  "error.unexpected": "出了点问题,请稍后再试",
+  "error.boundary.title": "页面出了点问题",
+  "error.boundary.desc": "这个问题已经上报。重新加载页面即可继续使用，后台的服务不受影响。",
+  "error.boundary.reload": "重新加载",
+
   "nav.main": "主导航",
   "nav.overview": "概览",
 

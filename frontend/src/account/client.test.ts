@@ -1,0 +1,86 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { refusal } from "../../test/fakeService";
+import { bridge, service } from "../../test/setup";
+import { session } from "../session/session";
+import { request } from "./client";
+import { report, withoutSecrets } from "./reporter";
+
+const user = { id: "u1", phone: "13800138000" };
+const backup = {
+  origin: "https://relay-2.korvel.example",
+  origins: [],
+  preferences: null,
+  catalog: null,
+  manualId: null,
+};
+let revision = 10;
+
+beforeEach(() => {
+  session.set({ phase: "signedIn", current: { token: "now", user } });
+  bridge.answer("workbuddy_session", () => null);
+  bridge.answer("stop_codex_proxy_cmd", () => null);
+  bridge.answer("clear_relay_config", () => null);
+});
+
+test.each([
+  { method: "GET", cause: "timeout", other: true, sent: 2, answered: true },
+  { method: "POST", cause: "timeout", other: true, sent: 1, answered: false },
+  { method: "POST", cause: "connect", other: true, sent: 2, answered: true },
+  { method: "GET", cause: "connect", other: false, sent: 1, answered: false },
+])("a $method that fails by $cause is sent $sent times", async ({ method, cause, other, sent, answered }) => {
+  const route = { origin: "https://relay.korvel.example", revision: 3 };
+  const origins: string[] = [];
+  bridge.answer("desktop_route_fetch", ({ url }) => {
+    if (url.endsWith("/api/log/client")) return { status: 204, headers: {}, body: "" };
+    origins.push(new URL(url).origin);
+    if (origins.length === 1) throw JSON.stringify({ cause, route });
+    return { status: 200, headers: {}, body: `{"ok":true}` };
+  });
+  bridge.answer("failover_network_route", () => (other ? { ...backup, revision: ++revision } : null));
+
+  const answer = request(method, "/api/status");
+  if (answered) expect(await answer).toEqual({ ok: true });
+  else await expect(answer).rejects.toThrow("连不上 Korvel 服务");
+  expect(origins).toHaveLength(sent);
+  if (sent === 2) expect(origins[1]).toBe(backup.origin);
+  expect(bridge.callsOf("failover_network_route")).toEqual([{ failed: route }]);
+});
+
+test.each([
+  { status: 401, code: "unauthorized", token: "now", out: true },
+  { status: 401, code: "session_superseded", token: "now", out: true },
+  { status: 401, code: "session_superseded", token: "older", out: false },
+  { status: 401, code: "wrong_password", token: "now", out: false },
+  { status: 403, code: "device_mismatch", token: "now", out: true },
+  { status: 403, code: "unauthorized", token: "now", out: false },
+])("$status $code to the token '$token' signs the user out: $out", async ({ status, code, token, out }) => {
+  service.answer("GET /api/announcements", refusal(status, code, "请重新登录"));
+  await expect(request("GET", "/api/announcements", { as: { token } })).rejects.toMatchObject({
+    name: "ApiError",
+    message: "请重新登录",
+    ...{ kind: "business", code, status },
+  });
+  await vi.waitFor(() => expect(session.get().phase).toBe(out ? "expired" : "signedIn"));
+  expect(service.requests[0]!.headers).toMatchObject({
+    authorization: `Bearer ${token}`,
+    "x-workspace-id": "personal",
+  });
+});
+
+test("a failure of the service itself shows no text of its own", async () => {
+  service.answer("GET /api/status", refusal(502, "upstream", "nginx: bad gateway"));
+  await expect(request("GET", "/api/status", { as: "nobody" })).rejects.toThrow("服务暂时不可用，请稍后再试");
+  expect(service.requests[0]!.headers).not.toHaveProperty("authorization");
+});
+
+test("reports hold no secrets, and equal ones go out once", async () => {
+  expect(
+    withoutSecrets(
+      `qoz-a1_b sk-live-9 {"token":"t\\"x","name":"n","api_key": "k"} Authorization: Bearer ey.J9`,
+    ),
+  ).toBe(`qoz-*** sk-*** {"token":"***","name":"n","api_key": "***"} Authorization: Bearer ***`);
+  report({ kind: "runtime", message: "读取失败" });
+  report({ kind: "runtime", message: "读取失败" });
+  report({ kind: "runtime", message: "写入失败" });
+  expect(service.reports.map(({ message }) => message)).toEqual(["读取失败", "写入失败"]);
+});

@@ -1,0 +1,146 @@
+import { t } from "../i18n";
+import { call } from "../native";
+import { expireSession } from "../session/lifecycle";
+import { session, workspaceId } from "../session/session";
+import { Problem } from "./problem";
+import { report } from "./reporter";
+import { routes } from "./routes/client";
+import { clientHeaders, type Incoming, type Outgoing, RouteFailure, send } from "./transport";
+
+interface Details {
+  kind: "business" | "http" | "parse";
+  code: string;
+  status: number;
+  detail: string;
+  path: string;
+  method: string;
+}
+
+/** The service answered, but not with what was asked for. */
+export class ApiError extends Problem {
+  override name = "ApiError";
+  readonly kind: Details["kind"];
+  readonly code: string;
+  readonly status: number;
+  readonly detail: string;
+  readonly path: string;
+  readonly method: string;
+
+  constructor(message: string, details: Details) {
+    super(message);
+    this.kind = details.kind;
+    this.code = details.code;
+    this.status = details.status;
+    this.detail = details.detail;
+    this.path = details.path;
+    this.method = details.method;
+  }
+}
+
+/** The service can't be reached on any route. */
+export class RelayOfflineError extends Problem {
+  override name = "RelayOfflineError";
+  constructor() {
+    super(t("error.network"));
+  }
+}
+
+interface Options {
+  /** Sent as JSON. */
+  body?: object;
+  /** Whose request it is: the signed-in user's, nobody's, or that of the given token. */
+  as?: "user" | "nobody" | { token: string };
+  timeoutMs?: number;
+}
+
+/** Asks the vendor's account service; the path is relative to the route in use. */
+export async function request<Answer = unknown>(
+  method: string,
+  path: string,
+  options: Options = {},
+): Promise<Answer> {
+  const { as = "user", body, timeoutMs } = options;
+  const token = as === "user" ? session.get().current?.token : as === "nobody" ? undefined : as.token;
+  await routes.ready();
+  const answer = await sendOnWorkingRoute(path, {
+    method,
+    headers: {
+      "content-type": "application/json",
+      ...clientHeaders(),
+      ...(token && { authorization: `Bearer ${token}`, "x-workspace-id": workspaceId.get() }),
+    },
+    body: body && JSON.stringify(body),
+    timeoutMs,
+  });
+  return read(answer, method, path, token);
+}
+
+async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> & { method: string }) {
+  const attempt = (origin: string): Promise<Incoming | RouteFailure> =>
+    send({ ...outgoing, url: origin + path }).catch((error) => {
+      if (error instanceof RouteFailure) return error;
+      throw error;
+    });
+
+  const first = await attempt(routes.origin());
+  if (!(first instanceof RouteFailure)) return first;
+  const movedOn = await leaveRoute(first);
+  // A request that may have arrived is repeated only where twice is the same as once.
+  const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(outgoing.method);
+  const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
+  if (!(last instanceof RouteFailure)) return last;
+
+  const message = last.reason === "timeout" ? "请求中转站超时" : "无法连接中转站";
+  report({ kind: "network", message, path, method: outgoing.method });
+  throw new RelayOfflineError();
+}
+
+/** Whether another route is in use now. */
+async function leaveRoute({ route }: RouteFailure): Promise<boolean> {
+  // The request has failed already; a failed search for another route adds nothing to that.
+  const state = route && (await call("failover_network_route", { failed: route }).catch(() => null));
+  if (state) routes.accept(state, "failover");
+  return Boolean(state);
+}
+
+const endedSession: Record<number, string[]> = {
+  401: ["unauthorized", "session_superseded", "device_session_required"],
+  403: ["device_mismatch"],
+};
+
+function read<Answer>({ status, ok, body }: Incoming, method: string, path: string, token?: string): Answer {
+  const parsed = parse(body);
+  if (ok) {
+    if (parsed !== undefined || !body) return parsed as Answer;
+    report({ kind: "parse", message: `响应不是合法 JSON ${method} ${path}`, status, path, method });
+    const detail = body.slice(0, 500);
+    throw new ApiError(t("error.unexpected"), {
+      kind: "parse",
+      code: "parse_error",
+      status,
+      detail,
+      path,
+      method,
+    });
+  }
+
+  const { code = `http_${status}`, message } = parsed?.error ?? {};
+  if (token && token === session.get().current?.token && endedSession[status]?.includes(code)) {
+    report({ kind: "auth", message: `会话失效,自动登出(${code})`, code, status, path, method });
+    void expireSession();
+  }
+  const business = status >= 400 && status < 500 && message;
+  throw new ApiError(business || t(status >= 500 ? "error.server" : "error.unexpected"), {
+    kind: business ? "business" : "http",
+    detail: message ?? body.slice(0, 500),
+    ...{ code, status, path, method },
+  });
+}
+
+function parse(text: string) {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,64 @@
+import { session } from "../session/session";
+import { routes } from "./routes/client";
+import { appVersion, clientHeaders, send } from "./transport";
+
+export interface Report {
+  kind: "render" | "runtime" | "unhandled" | "network" | "api" | "parse" | "auth";
+  message: string;
+  detail?: string;
+  code?: string;
+  status?: number;
+  path?: string;
+  method?: string;
+}
+
+const quietMs = 30_000;
+const recent = new Map<string, number>();
+
+/** Tells the vendor's service of a failure, once in a while for equal ones. Never fails itself. */
+export function report({ message, detail, ...entry }: Report) {
+  const key = JSON.stringify([entry.kind, entry.code, entry.status, message.slice(0, 200)]);
+  const now = Date.now();
+  if (now - (recent.get(key) ?? -quietMs) < quietMs) return;
+  if (recent.size > 200) for (const [old, at] of recent) if (now - at >= quietMs) recent.delete(old);
+  recent.set(key, now);
+
+  const token = session.get().current?.token;
+  const record = {
+    ...entry,
+    message: withoutSecrets(message),
+    detail: detail && withoutSecrets(detail),
+    appVersion,
+    platform: navigator.platform,
+  };
+  send({
+    url: `${routes.origin()}/api/log/client`,
+    method: "POST",
+    headers: {
+      "content-type": "application/json",
+      ...clientHeaders(),
+      ...(token && { authorization: `Bearer ${token}` }),
+    },
+    body: JSON.stringify(record),
+  }).catch(() => {
+    // There is nobody left to tell.
+  });
+}
+
+export function withoutSecrets(text: string) {
+  return text
+    .replace(/\b(qoz|sk)-[\w-]+/g, "$1-***")
+    .replace(/("(?:api_?key|openai_api_key|authorization|token)"\s*:\s*")(?:\\.|[^"\\])*/gi, "$1***")
+    .replace(/\b(bearer)\s+[^\s"',;]+/gi, "$1 ***");
+}
+
+/** Reports what no code caught. */
+export function watchForFailures() {
+  window.addEventListener("error", ({ message, error }) => {
+    report({ kind: "unhandled", message, detail: error?.stack });
+  });
+  window.addEventListener("unhandledrejection", ({ reason }) => {
+    if (reason?.name === "ApiError" || reason?.name === "Cancelled") return;
+    report({ kind: "unhandled", message: String(reason?.message ?? reason), detail: reason?.stack });
+  });
+}

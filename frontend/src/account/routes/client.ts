@@ -1,0 +1,231 @@
+import { call, on } from "../../native";
+import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/planned";
+import { Watched } from "../../watched";
+import { Problem } from "../problem";
+import { report } from "../reporter";
+import { clientHeaders, send } from "../transport";
+import * as rules from "./rules";
+
+export interface Measurement {
+  /** Null when the route did not answer; `failure` then says why. */
+  ms: number | null;
+  failure?: string;
+  from: "probe" | "heartbeat";
+  atMs: number;
+}
+
+interface View {
+  development: boolean;
+  /** Null until the native side told its own. */
+  state: RouteState | null;
+  /** By origin. */
+  measurements: Record<string, Measurement>;
+}
+
+/** Detail of the window event "korvel:api-endpoint-changed". */
+export interface EndpointChange {
+  kind: "primary" | "backup";
+  origin: string;
+  reason: string;
+  originChanged: boolean;
+}
+
+const probes = 3;
+const startAttempts = 4;
+
+/** Keeps the native route state supplied with a catalog, the user's routes and fresh latencies. */
+class RouteClient {
+  readonly view = new Watched<View>({ development: false, state: null, measurements: {} });
+  private started: Promise<void> = Promise.resolve();
+  private lastAction: Promise<unknown> = Promise.resolve();
+  private stopListening = () => {};
+
+  /** Begins anew. A failure leaves the page on the route that is known, or on the built-in one. */
+  start(): Promise<void> {
+    this.stopListening();
+    this.view.set({ development: false, state: null, measurements: {} });
+    this.started = this.load();
+    return this.started;
+  }
+
+  /** Resolves as soon as requests can be sent. */
+  async ready() {
+    let unwatch = () => {};
+    const known = new Promise<void>((resolve) => {
+      const look = () => this.view.get().state?.origin && resolve();
+      unwatch = this.view.watch(look);
+      look();
+    });
+    await Promise.race([known, this.started.catch(() => {})]).finally(unwatch);
+  }
+
+  /** The route in use: scheme, host and port. */
+  origin(): string {
+    const { state, development } = this.view.get();
+    return state?.origin ?? rules.originOf(rules.builtInCatalog(development).routes[0]!);
+  }
+
+  /** Takes a state that the native side gave, unless a later one is known. */
+  accept(next: RouteState, reason: string) {
+    const view = this.view.get();
+    const last = view.state;
+    if (last && next.revision <= last.revision) return;
+    this.view.set({ ...view, state: next });
+    if (!next.origin) return;
+    const primary = next.catalog?.routes.find((route) => route.primary);
+    const detail: EndpointChange = {
+      kind: !primary || rules.originOf(primary) === next.origin ? "primary" : "backup",
+      origin: next.origin,
+      reason,
+      originChanged: Boolean(last?.origin) && last?.origin !== next.origin,
+    };
+    window.dispatchEvent(new CustomEvent("korvel:api-endpoint-changed", { detail }));
+  }
+
+  /** Goes by one route from now on; without an id, by the fastest again. */
+  choose(id: string | null) {
+    return this.act(async (preferences) => {
+      const route = rules.routesOf(preferences).find((route) => route.id === id);
+      if (id && !route) throw new Problem("线路已不在清单中，请更新清单后重试。");
+      const origin = route ? rules.originOf(route) : await this.fastest(null);
+      return [origin, { ...preferences, manualId: id }];
+    });
+  }
+
+  addCustom(name: string, address: string) {
+    return this.act(async (preferences) => {
+      const id = rules.customPrefix + crypto.randomUUID();
+      const next = rules.withCustomRoute(preferences, { name, address, id }, this.view.get().development);
+      return [rules.originOf(next.custom.at(-1)!), next];
+    });
+  }
+
+  removeCustom(id: string) {
+    return this.act(async (preferences, state) => {
+      const next = rules.withoutCustomRoute(preferences, id);
+      return [rules.originToKeep(next, state, next.manualId), next];
+    });
+  }
+
+  /** Measures every route and goes on with the best. */
+  async measure() {
+    const { state } = this.view.get();
+    if (!state?.preferences) return;
+    const found = await Promise.all(
+      state.origins.map(async (origin) => [origin, await probe(origin)] as const),
+    );
+    if (this.view.get().state?.revision !== state.revision) return;
+    this.view.set({ ...this.view.get(), measurements: Object.fromEntries(found) });
+    await this.commit(
+      await this.fastest(state.preferences.manualId ?? null),
+      state.preferences,
+      state,
+      "measured",
+    );
+  }
+
+  private async load() {
+    const development = await call("network_route_is_dev");
+    this.view.set({ ...this.view.get(), development });
+    const undo = [
+      on("desktop-network-route-changed", (state) => this.accept(state, "native")),
+      on("presence-heartbeat", ({ origin, latencyMs, atMs }) => {
+        if (latencyMs !== null) this.note(origin, { ms: latencyMs, from: "heartbeat", atMs });
+      }),
+    ];
+    this.stopListening = () => undo.forEach((stop) => stop());
+    this.accept(await call("network_route_snapshot"), "start");
+
+    const catalog = await readCatalog(development);
+    for (let attempt = 0; attempt < startAttempts; attempt++) {
+      const state = this.view.get().state!;
+      const older = state.preferences ? null : rules.olderChoices(localStorage, development);
+      const { custom, manualId = null } = state.preferences ?? older!;
+      const preferences = { catalog, custom, manualId };
+      const origin = rules.originToKeep(preferences, state, manualId, older?.selectedId ?? null);
+      if (await this.commit(origin, preferences, state, "start")) return;
+    }
+    report({ kind: "network", message: "线路清单未能提交，本次运行使用内置兜底线路" });
+    throw new Error("线路清单提交持续被并发切线顶掉");
+  }
+
+  /** Runs one of the user's changes after all earlier ones. */
+  private act(
+    change: (preferences: RoutePreferences, state: RouteState) => Promise<[string, RoutePreferences]>,
+  ) {
+    const run = async () => {
+      const { state } = this.view.get();
+      if (!state?.preferences) throw new Problem("线路尚未初始化");
+      const [origin, preferences] = await change(state.preferences, state);
+      if (!(await this.commit(origin, preferences, state, "user")))
+        throw new Problem("线路状态已更新，请重试此次操作。");
+    };
+    const done = this.lastAction.then(run, run);
+    this.lastAction = done.catch(() => {});
+    return done;
+  }
+
+  /** False when another change came first; then nothing was changed. */
+  private async commit(origin: string, preferences: RoutePreferences, basis: RouteState, reason: string) {
+    const answer = await call("configure_network_route", {
+      origin,
+      preferences,
+      expectedRevision: basis.revision,
+    });
+    this.accept(answer.state, reason);
+    return answer.status === "applied";
+  }
+
+  private async fastest(manualId: string | null) {
+    const samples = Object.entries(this.view.get().measurements).flatMap(([origin, { ms }]) =>
+      ms === null ? [] : [{ origin, ms }],
+    );
+    return (await call("choose_network_route", { samples, manualId })).origin;
+  }
+
+  private note(origin: string, measurement: Measurement) {
+    const view = this.view.get();
+    if (measurement.atMs < (view.measurements[origin]?.atMs ?? 0)) return;
+    this.view.set({ ...view, measurements: { ...view.measurements, [origin]: measurement } });
+  }
+}
+
+async function readCatalog(development: boolean): Promise<RouteCatalog> {
+  for (const source of development ? ["oss"] : ["oss", "site"]) {
+    try {
+      return rules.checkedCatalog(await call("fetch_relay_route_catalog", { source }), development);
+    } catch (error) {
+      report({ kind: "network", message: "线路清单来源读取失败", detail: `${source}: ${error}` });
+    }
+  }
+  return rules.builtInCatalog(development);
+}
+
+async function probe(origin: string): Promise<Measurement> {
+  const once = async () => {
+    const startedAt = performance.now();
+    const answer = await send({
+      url: `${origin}/api/health?routeProbe=${Date.now()}-${Math.random().toString(36).slice(2)}`,
+      headers: { ...clientHeaders(), "cache-control": "no-cache" },
+      timeoutMs: 10_000,
+      useActiveRoute: false,
+    });
+    if (!answer.ok) throw new Error(`线路返回 ${answer.status}`);
+    if (JSON.parse(answer.body)?.ok !== true) throw new Error("线路返回的不是中转站响应");
+    return performance.now() - startedAt;
+  };
+  const answers = await Promise.allSettled(Array.from({ length: probes }, once));
+  const times = answers.flatMap((answer) =>
+    answer.status === "fulfilled" ? [Math.round(answer.value)] : [],
+  );
+  const failed = answers.find((answer) => answer.status === "rejected");
+  const ms = rules.median(times);
+  return {
+    ms,
+    from: "probe",
+    atMs: Date.now(),
+    failure: ms === null ? String(failed?.reason.message) : undefined,
+  };
+}
+
+export const routes = new RouteClient();

@@ -1,0 +1,168 @@
+import { deployment } from "../../deployment";
+import type { RouteCatalog, RouteEntry, RoutePreferences, RouteState } from "../../native/planned";
+import { Problem } from "../problem";
+
+export const customPrefix = "custom:";
+const maxCustomRoutes = 20;
+
+export const originOf = (route: Pick<RouteEntry, "baseUrl">) => new URL(route.baseUrl).origin;
+export const routesOf = ({ catalog, custom }: Pick<RoutePreferences, "catalog" | "custom">) => [
+  ...catalog.routes,
+  ...custom,
+];
+
+/** The catalog that every installation carries, for when no published one can be read. */
+export function builtInCatalog(development: boolean): RouteCatalog {
+  const [primary, backup] = deployment.relays;
+  const entry = (id: string, name: string, origin: string) => ({
+    id,
+    name,
+    baseUrl: `${origin}/v1`,
+    primary: id === "primary",
+  });
+  const routes = development
+    ? [entry("primary", "线路一", deployment.developmentRelay)]
+    : [entry("primary", "线路一", primary), entry("builtin-r2", "线路二", backup)];
+  return { schemaVersion: 1, version: "builtin", routes };
+}
+
+/** Gives the catalog back when everything in it may be used, and throws otherwise. */
+export function checkedCatalog(value: unknown, development: boolean): RouteCatalog {
+  const catalog = value as RouteCatalog;
+  const { schemaVersion, version, routes } = Object(value) as Partial<RouteCatalog>;
+  const valid = schemaVersion === 1 && typeof version === "string" && version !== "" && Array.isArray(routes);
+  if (!valid || routes.length < 1 || routes.length > 100) throw new Error("Invalid route catalog");
+
+  const ids = new Set<string>();
+  const addresses = new Set<string>();
+  for (const { id, name, baseUrl, primary } of routes) {
+    if (!isText(id, 128) || !isText(name, 40) || typeof baseUrl !== "string" || typeof primary !== "boolean")
+      throw new Error("Invalid route entry");
+    checkAddress(baseUrl, development);
+    ids.add(id);
+    addresses.add(baseUrl.replace(/\/+$/, ""));
+  }
+  if (ids.size < routes.length || addresses.size < routes.length) throw new Error("Duplicate route");
+  if (routes.filter((route) => route.primary).length !== 1) throw new Error("Invalid primary route");
+  return catalog;
+}
+
+const isText = (value: unknown, longest: number) =>
+  typeof value === "string" && value !== "" && [...value].length <= longest;
+
+function checkAddress(baseUrl: string, development: boolean) {
+  const url = parseUrl(baseUrl);
+  if (!url || !isBare(url) || !/^\/v1\/?$/.test(url.pathname)) throw new Error("Invalid route address");
+  if (development) {
+    if (!isDevelopmentAddress(url))
+      throw new Error("Development catalog must contain development routes only");
+  } else if (url.protocol !== "https:" || !(isServiceHost(url.hostname) || isPublicIpv4(url.hostname)))
+    throw new Error("Invalid route address");
+}
+
+const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null);
+
+const isBare = (url: URL) => !url.username && !url.password && !url.search && !url.hash;
+
+const isDevelopmentAddress = ({ protocol, hostname }: URL) =>
+  /^https?:$/.test(protocol) && (deployment.developmentHosts as readonly string[]).includes(hostname);
+
+const isServiceHost = (host: string) =>
+  deployment.serviceDomains.some((domain) => host === domain || host.endsWith(`.${domain}`));
+
+export function isPublicIpv4(host: string) {
+  const parts = /^(\d+)\.(\d+)\.(\d+)\.\d+$/.exec(host)?.slice(1).map(Number);
+  if (!parts) return false;
+  const [a, b, c] = parts as [number, number, number];
+  const reserved =
+    [0, 10, 127].includes(a) ||
+    a >= 224 ||
+    (a === 100 && b >= 64 && b < 128) ||
+    (a === 169 && b === 254) ||
+    (a === 172 && b >= 16 && b < 32) ||
+    (a === 192 && (b === 168 || (b === 0 && (c === 0 || c === 2)))) ||
+    (a === 198 && (b === 18 || b === 19 || (b === 51 && c === 100))) ||
+    (a === 203 && b === 0 && c === 113);
+  return !reserved;
+}
+
+/** The preferences with one more route of the user's own, which becomes the manual choice. */
+export function withCustomRoute(
+  preferences: RoutePreferences,
+  { name, address, id }: { name: string; address: string; id: string },
+  development: boolean,
+): RoutePreferences {
+  const trimmed = name.trim();
+  if (!isText(trimmed, 40)) throw new Problem("请输入不超过 40 字的线路名称");
+  if (preferences.custom.length >= maxCustomRoutes) throw new Problem("最多可添加 20 条自定义线路");
+  const url = parseUrl(address.trim());
+  const allowed = url && isBare(url) && (development ? isDevelopmentAddress(url) : url.protocol === "https:");
+  if (!allowed || !/^\/(v1\/?)?$/.test(url.pathname)) throw new Problem("请输入完整的 HTTPS 线路地址");
+  if (routesOf(preferences).some((route) => originOf(route) === url.origin))
+    throw new Problem("此线路地址已在清单中");
+  const route = { id, name: trimmed, baseUrl: `${url.origin}/v1`, primary: false };
+  return { ...preferences, custom: [...preferences.custom, route], manualId: id };
+}
+
+export function withoutCustomRoute(preferences: RoutePreferences, id: string): RoutePreferences {
+  if (!preferences.custom.some((route) => route.id === id)) throw new Problem("此自定义线路已不存在。");
+  return {
+    ...preferences,
+    custom: preferences.custom.filter((route) => route.id !== id),
+    manualId: preferences.manualId === id ? null : preferences.manualId,
+  };
+}
+
+/** Which of the preferences' routes to go on with: the one in use, else the wanted ones in turn, else the primary. */
+export function originToKeep(
+  preferences: RoutePreferences,
+  state: RouteState,
+  ...wanted: (string | null)[]
+): string {
+  const routes = routesOf(preferences);
+  const current = routes.find((route) => originOf(route) === state.origin);
+  const chosen = wanted.map((id) => routes.find((route) => route.id === id)).find(Boolean);
+  return originOf(current ?? chosen ?? routes.find((route) => route.primary)!);
+}
+
+export interface OlderChoices {
+  custom: RouteEntry[];
+  manualId: string | null;
+  selectedId: string | null;
+}
+
+/** What versions before the native route state kept in the page's own storage. */
+export function olderChoices(storage: Pick<Storage, "getItem">, development: boolean): OlderChoices {
+  const stored = storage.getItem(`korvel.networkRoutes.custom${development ? ".dev" : ""}`);
+  return {
+    custom: usableCustomRoutes(stored, development),
+    manualId: storage.getItem("korvel.relayRouteManual"),
+    selectedId: storage.getItem("korvel.selectedRelayRoute"),
+  };
+}
+
+function usableCustomRoutes(stored: string | null, development: boolean): RouteEntry[] {
+  try {
+    const start: RoutePreferences = {
+      catalog: { schemaVersion: 1, version: "", routes: [] },
+      custom: [],
+      manualId: null,
+    };
+    const entries: RouteEntry[] = JSON.parse(stored ?? "[]");
+    return entries.slice(0, maxCustomRoutes).reduce((kept, { id, name, baseUrl }) => {
+      if (typeof id !== "string" || !id.startsWith(customPrefix)) return kept;
+      try {
+        return withCustomRoute(kept, { id, name, address: baseUrl }, development);
+      } catch {
+        return kept;
+      }
+    }, start).custom;
+  } catch {
+    return [];
+  }
+}
+
+/** The middle of the values, the upper one of the two middles for an even number; null without any. */
+export function median(values: number[]): number | null {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? null;
+}

@@ -1,0 +1,76 @@
+import { call } from "../native";
+import type { RouteToken } from "../native/planned";
+
+export const appVersion = "0.41.50";
+
+export interface Outgoing {
+  url: string;
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | null;
+  timeoutMs?: number;
+  /** Lets the native side put the route in use in place of the address's own origin. */
+  useActiveRoute?: boolean;
+}
+
+export interface Incoming {
+  status: number;
+  ok: boolean;
+  headers: Record<string, string>;
+  body: string;
+}
+
+/** No answer came. Only a request that never left for certain (`name` "RouteConnectError") may be repeated blindly. */
+export class RouteFailure extends Error {
+  constructor(
+    readonly reason: "connect" | "timeout" | "request" | "other",
+    readonly route: RouteToken | null,
+  ) {
+    super("线路请求失败");
+    this.name = reason === "connect" ? "RouteConnectError" : "AbortError";
+  }
+}
+
+export const clientHeaders = () => ({
+  "x-korvel-client": "desktop",
+  "x-korvel-client-version": appVersion,
+  "x-korvel-client-channel": "web",
+  "x-korvel-client-platform": platformOf(navigator.userAgent),
+});
+
+export function platformOf(userAgent: string) {
+  if (/windows/i.test(userAgent)) return "windows";
+  if (/mac os|macintosh/i.test(userAgent)) return "macos";
+  return /linux|x11/i.test(userAgent) ? "linux" : "unknown";
+}
+
+/** Sends one request through the native side, which knows the routes and the proxy. */
+export async function send(request: Outgoing): Promise<Incoming> {
+  const {
+    url,
+    method = "GET",
+    headers = {},
+    body = null,
+    timeoutMs = 20_000,
+    useActiveRoute = true,
+  } = request;
+  try {
+    const answer = await call("desktop_route_fetch", {
+      url,
+      method,
+      headers,
+      body,
+      timeoutMs,
+      useActiveRoute,
+    });
+    return { ...answer, ok: answer.status >= 200 && answer.status < 300 };
+  } catch (error) {
+    throw routeFailure(error) ?? error;
+  }
+}
+
+function routeFailure(error: unknown): RouteFailure | null {
+  if (typeof error !== "string" || !error.startsWith("{")) return null;
+  const { cause, route } = JSON.parse(error);
+  return new RouteFailure(cause, route);
+}

@@ -1,0 +1,83 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { queries } from "../app/queries";
+import { call } from "../native";
+import { deviceId } from "./device";
+import { serviceGate } from "./gate";
+import { type Session, session, storedSession, storeSession, workspaceId } from "./session";
+
+const revokeLimitMs = 8_000;
+
+/** Takes up the last run's session, if there is one. */
+export async function restoreSession() {
+  const stored = await storedSession();
+  if (stored) enter(stored);
+  else session.set({ phase: "signedOut", current: null });
+}
+
+export function signIn(next: Session) {
+  void storeSession(next);
+  queries.clear();
+  workspaceId.set("personal");
+  enter(next);
+}
+
+function enter(next: Session) {
+  serviceGate.open();
+  session.set({ phase: "signedIn", current: next });
+  const { token, user } = next;
+  void attempt("workbuddy.restore", () =>
+    call("workbuddy_session", { ownerUserId: user.id, sessionToken: token }),
+  );
+}
+
+let leaving = false;
+
+/** The user leaves: the service forgets this computer's key, and Codex goes back to its own sign-in. */
+export async function signOut() {
+  leaving = true;
+  serviceGate.close();
+  await attempt("signOut.workbuddy", () => call("workbuddy_session", {}));
+  await attempt("signOut.revoke", async () => {
+    const revoked = request("POST", "/api/relay/revoke", { body: { deviceId: await deviceId() } });
+    await Promise.race([revoked, rejectAfter(revokeLimitMs)]);
+  });
+  await stopService("signOut");
+  await leave("signedOut");
+  leaving = false;
+}
+
+const rejectAfter = (ms: number) =>
+  new Promise<never>((_, reject) => setTimeout(() => reject(new Error(`no answer in ${ms} ms`)), ms));
+
+/** The account service no longer takes the session. */
+export async function expireSession() {
+  if (leaving || session.get().phase !== "signedIn") return;
+  serviceGate.close();
+  const left = leave("expired");
+  await attempt("expired.workbuddy", () => call("workbuddy_session", {}));
+  await stopService("expired");
+  await left;
+}
+
+async function leave(phase: "signedOut" | "expired") {
+  session.set({ phase, current: null });
+  queries.clear();
+  await storeSession(null);
+}
+
+async function stopService(during: string) {
+  await serviceGate.writeAnyway(async () => {
+    await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
+    await attempt(`${during}.clearRelayConfig`, () => call("clear_relay_config", {}));
+  });
+}
+
+/** Signing in and out goes on whatever a single step does. */
+async function attempt(path: string, step: () => Promise<unknown>) {
+  try {
+    await step();
+  } catch (error) {
+    report({ kind: "runtime", message: String(error), path });
+  }
+}

@@ -1,0 +1,57 @@
+import { settingsFile } from "../shell";
+import { StoredText, Watched } from "../watched";
+
+export interface User {
+  id: string;
+  phone: string;
+}
+
+export interface Session {
+  /** Proves to the account service who asks. */
+  token: string;
+  user: User;
+}
+
+interface State {
+  phase: "restoring" | "signedOut" | "expired" | "signedIn";
+  current: Session | null;
+}
+
+export const session = new Watched<State>({ phase: "restoring", current: null });
+
+/** The team that the user works in, or "personal". */
+export const workspaceId = new StoredText("selected-workspace-id", "personal");
+
+const file = settingsFile("session.json", { autoSave: false });
+const olderKey = "korvel.session";
+let lastWrite: Promise<unknown> = Promise.resolve();
+
+const isSession = (value: unknown): value is Session => {
+  const { token, user } = Object(value) as Partial<Session>;
+  return typeof token === "string" && token !== "" && typeof user?.id === "string";
+};
+
+/** The session of the last run. One that can't be read counts as none. */
+export async function storedSession(): Promise<Session | null> {
+  try {
+    const stored: unknown = await file.get("session");
+    if (isSession(stored)) return stored;
+    const older: unknown = JSON.parse(localStorage.getItem(olderKey) ?? "null");
+    if (!isSession(older)) return null;
+    await storeSession(older);
+    localStorage.removeItem(olderKey);
+    return older;
+  } catch {
+    return null;
+  }
+}
+
+/** Writes stand in line. A failed one is let go: the session then lasts for this run only. */
+export function storeSession(value: Session | null): Promise<unknown> {
+  const write = async () => {
+    if (value) await file.set("session", { token: value.token, user: { ...value.user } });
+    else await file.delete("session");
+    await file.save();
+  };
+  return (lastWrite = lastWrite.then(write).catch(() => {}));
+}

@@ -1,0 +1,48 @@
+import { useSyncExternalStore } from "react";
+
+export interface Watchable<Value> {
+  get(): Value;
+  /** Calls `changed` after every change, until the returned function is called. */
+  watch(changed: () => void): () => void;
+}
+
+/** A value outside React that views can watch. Replaced whole, never changed in place. */
+export class Watched<Value> implements Watchable<Value> {
+  private readonly watchers = new Set<() => void>();
+
+  constructor(private value: Value) {}
+
+  get = () => this.value;
+
+  set = (value: Value) => {
+    this.value = value;
+    this.watchers.forEach((changed) => changed());
+  };
+
+  watch = (changed: () => void) => {
+    this.watchers.add(changed);
+    return () => void this.watchers.delete(changed);
+  };
+}
+
+/** One text of the page's local storage, with what holds while there is none. */
+export class StoredText implements Watchable<string> {
+  private readonly changes = new Watched(0);
+
+  constructor(
+    private readonly key: string,
+    private readonly fallback: string,
+  ) {}
+
+  get = () => localStorage.getItem(this.key) ?? this.fallback;
+
+  set = (value: string) => {
+    localStorage.setItem(this.key, value);
+    this.changes.set(this.changes.get() + 1);
+  };
+
+  watch = this.changes.watch;
+}
+
+export const useWatched = <Value>(watched: Watchable<Value>) =>
+  useSyncExternalStore(watched.watch, watched.get);
