@@ -3,7 +3,7 @@
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS
     ${PROJECT_SOURCE_DIR}/src/*_test.cpp ${PROJECT_SOURCE_DIR}/packages/*_test.cpp)
 add_executable(unit-tests tests/support/main.cpp ${test_sources})
-target_link_libraries(unit-tests PRIVATE net)
+target_link_libraries(unit-tests PRIVATE net shell)
 target_include_directories(unit-tests PRIVATE tests)
 add_dependencies(unit-tests precompiled)
 

@@ -10,8 +10,8 @@
 
 #include "base/json/json.h"
 
-// The window shell: everything that the application sees of the desktop it runs on. `gtk/` shows real
-// windows, `headless/` has the same windows in memory only.
+// The window shell: everything that the application sees of the desktop it runs on. `gtk/` shows
+// real windows, `headless/` has the same windows in memory only.
 namespace korvel::shell {
 
 struct Size {
@@ -39,9 +39,22 @@ struct WindowOptions {
     std::optional<Position> position;  // Else centred.
 };
 
+// In physical pixels of the screen that all monitors form; y grows downwards.
+struct Rectangle {
+    std::int32_t x = 0, y = 0;
+    std::uint32_t width = 0, height = 0;
+    bool operator==(const Rectangle&) const = default;
+};
+struct Monitor {
+    Rectangle bounds;
+    Rectangle work_area;  // Without panels and docks.
+    double scale_factor = 1;
+    bool operator==(const Monitor&) const = default;
+};
+
 // One window. On the main thread only.
 class Window {
-   public:
+ public:
     virtual ~Window() = default;
 
     virtual void show() = 0;
@@ -60,6 +73,7 @@ class Window {
     virtual Position position() const = 0;  // Of the frame, physical pixels.
     virtual Size size() const = 0;          // Of the frame, physical pixels.
     virtual double scale_factor() const = 0;
+    virtual std::optional<Monitor> monitor() const = 0;  // On which most of it lies.
 };
 
 struct MenuItem {
@@ -85,8 +99,8 @@ struct Call {
     std::string name;
     // The arguments by name. Nothing when the call carried raw bytes instead of JSON.
     std::optional<json::Value> arguments;
-    // Answers with a JSON text, or with the value that rejects the page's call. Exactly once, from any
-    // thread.
+    // Answers with a JSON text, or with the value that rejects the page's call. Exactly once, from
+    // any thread.
     std::function<void(std::string json_text)> resolve;
     std::function<void(const json::Value& reason)> reject;
 };
@@ -98,6 +112,8 @@ struct Handlers {
     std::function<void()> set_up;
     // One of the application's own commands. False when there is none of that name.
     std::function<bool(Call)> command;
+    // A page emitted an event. The pages get it too.
+    std::function<void(const std::string& event, const json::Value& payload)> page_event;
     std::function<void(const std::string& window)> close_requested;
     std::function<void(const std::string& window, Position)> moved;
     std::function<void(const std::string& item)> tray_item_chosen;
@@ -115,11 +131,11 @@ struct Question {
 
 // Callable from any thread where nothing else is said.
 class Shell {
-   public:
+ public:
     virtual ~Shell() = default;
 
-    // Runs the event loop on the calling thread, the main thread from then on. Gives the exit status
-    // that was asked for.
+    // Runs the event loop on the calling thread, the main thread from then on. Gives the exit
+    // status that was asked for. What `set_up` throws comes out here.
     virtual int run(Handlers handlers) = 0;
     virtual void exit(int status) = 0;
     // Ends as `exit(0)` does and starts the program anew.
@@ -137,6 +153,11 @@ class Shell {
     virtual Window* window(std::string_view label) = 0;
     virtual Window& create_window(const WindowOptions& options) = 0;
 
+    // On the main thread. The primary monitor comes first.
+    virtual std::vector<Monitor> monitors() const = 0;
+    virtual Position cursor() const = 0;
+    virtual bool mouse_button_pressed() const = 0;  // The left one.
+
     // On the main thread. Shows the tray, or changes the one with the same id.
     virtual void set_tray(const Tray& tray) = 0;
 
@@ -144,9 +165,7 @@ class Shell {
     virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
 };
 
-// The real windows. The page comes from the files embedded into the program.
-std::unique_ptr<Shell> make_gtk_shell();
-// No windows at all: calls are made through `call`, events go to `on_event`.
-class HeadlessShell;
+// The window that exists from the start.
+WindowOptions main_window();
 
 }  // namespace korvel::shell

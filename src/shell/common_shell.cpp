@@ -1,0 +1,50 @@
+#include "shell/common_shell.h"
+
+namespace korvel::shell {
+
+WindowOptions main_window() {
+    return {
+        .label = "main",
+        .title = "Korvel",
+        .size = {760, 720},
+        .minimum_height = 640,
+    };
+}
+
+int CommonShell::run(Handlers handlers) {
+    handlers_ = std::move(handlers);
+    create_window(main_window());
+    if (handlers_.set_up) handlers_.set_up();
+    loop_.run();
+    if (handlers_.exiting) handlers_.exiting();
+    return exit_status_.value_or(0);
+}
+
+void CommonShell::exit(int status) {
+    post([this, status] {
+        if (!exit_status_) exit_status_ = status;
+        loop_.quit();
+    });
+}
+
+void CommonShell::restart() {
+    post([this] { restarting_ = true; });
+    exit(0);
+}
+
+void CommonShell::post(std::move_only_function<void()> job) {
+    loop_.post(std::move(job));
+}
+
+bool CommonShell::on_main_thread() const {
+    return loop_.on_this_thread();
+}
+
+void CommonShell::serve(Call call) {
+    const auto name = call.name;
+    const auto reject = call.reject;
+    if (handlers_.command && handlers_.command(std::move(call))) return;
+    reject(fmt::format("Command {} not found", name));
+}
+
+}  // namespace korvel::shell

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "shell/event_loop.h"
+#include "shell/shell.h"
+
+namespace korvel::shell {
+
+// What the shells with and without windows have in common: the life of the program and the calls of
+// its pages.
+class CommonShell : public Shell {
+ public:
+    int run(Handlers handlers) final;
+    void exit(int status) final;
+    void restart() final;
+
+    void post(std::move_only_function<void()> job) final;
+    bool on_main_thread() const final;
+
+ protected:
+    explicit CommonShell(EventLoop::Context context) : loop_(context) {}
+
+    // On the main thread: answers a page's call, now or later.
+    void serve(Call call);
+
+    const Handlers& handlers() const { return handlers_; }
+    // Whether the program is to start anew once `run` has returned.
+    bool restarting() const { return restarting_; }
+
+ private:
+    EventLoop loop_;
+    Handlers handlers_;
+    std::optional<int> exit_status_;
+    bool restarting_ = false;
+};
+
+}  // namespace korvel::shell

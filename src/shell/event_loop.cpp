@@ -1,0 +1,59 @@
+#include "shell/event_loop.h"
+
+#include <glib.h>
+
+namespace korvel::shell {
+
+namespace {
+
+using Job = std::move_only_function<void()>;
+
+gboolean run_job(gpointer job) {
+    // Nothing may be thrown through GLib. What fails here has nobody left to tell.
+    try {
+        (*static_cast<Job*>(job))();
+    } catch (const std::exception& error) {
+        fmt::print(stderr, "[shell] a job on the main thread failed: {}\n", error.what());
+    }
+    return G_SOURCE_REMOVE;
+}
+
+}  // namespace
+
+EventLoop::EventLoop(Context context)
+    : context_(context == Context::own ? g_main_context_new()
+                                       : g_main_context_ref(g_main_context_default())),
+      loop_(g_main_loop_new(context_, false)),
+      thread_(std::this_thread::get_id()) {}
+
+EventLoop::~EventLoop() {
+    g_main_loop_unref(loop_);
+    g_main_context_unref(context_);
+}
+
+void EventLoop::run() {
+    thread_ = std::this_thread::get_id();
+    g_main_context_push_thread_default(context_);
+    g_main_loop_run(loop_);
+    g_main_context_pop_thread_default(context_);
+}
+
+void EventLoop::quit() {
+    // As a job: ending a loop that does not run yet would be forgotten.
+    post([this] { g_main_loop_quit(loop_); });
+}
+
+void EventLoop::post(Job job) {
+    auto* source = g_idle_source_new();
+    g_source_set_priority(source, G_PRIORITY_DEFAULT);
+    g_source_set_callback(source, run_job, new Job(std::move(job)),
+                          [](gpointer data) { delete static_cast<Job*>(data); });
+    g_source_attach(source, context_);
+    g_source_unref(source);
+}
+
+bool EventLoop::on_this_thread() const {
+    return thread_ == std::this_thread::get_id();
+}
+
+}  // namespace korvel::shell

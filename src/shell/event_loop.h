@@ -1,0 +1,39 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
+typedef struct _GMainContext GMainContext;
+typedef struct _GMainLoop GMainLoop;
+
+namespace korvel::shell {
+
+// The main thread's loop. It also serves GLib, so that D-Bus and GTK answer on the main thread.
+class EventLoop {
+ public:
+    // GTK works with GLib's common context; a loop without windows has one of its own.
+    enum class Context { own, common };
+
+    explicit EventLoop(Context context);
+    EventLoop(const EventLoop&) = delete;
+    ~EventLoop();
+
+    // Runs on the calling thread until `quit`.
+    void run();
+    // From any thread. The jobs posted before still run.
+    void quit();
+
+    // From any thread: runs the job on the loop's thread, later and in order. A job that is still
+    // waiting when the loop ends never runs.
+    void post(std::move_only_function<void()> job);
+
+    bool on_this_thread() const;
+
+ private:
+    GMainContext* context_;
+    GMainLoop* loop_;
+    std::atomic<std::thread::id> thread_;
+};
+
+}  // namespace korvel::shell

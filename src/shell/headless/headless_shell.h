@@ -1,0 +1,49 @@
+#pragma once
+
+#include "shell/common_shell.h"
+
+namespace korvel::shell {
+
+// The shell without a screen, for the command runner and for tests. Its windows exist in memory
+// only, and whoever holds it plays the pages and the user.
+class HeadlessShell final : public CommonShell {
+ public:
+    // Called at once on the thread that emits, so from several at a time. No window: for all pages.
+    using EventHandler = std::function<void(std::string_view event, const std::string& json_payload,
+                                            const std::optional<std::string>& window)>;
+
+    explicit HeadlessShell(EventHandler on_event);
+    ~HeadlessShell() override;
+
+    // From any thread: a page calls a command. Served on the main thread in the order of the calls,
+    // the first one after the setup step.
+    void call(Call call);
+
+    // The user's part, on the main thread.
+    void close_window(const std::string& label);
+    void move_window(const std::string& label, Position position);
+    void choose_tray_item(const std::string& item);
+    void start_again();
+    // Answers the questions from now on. Without it every question is closed at once.
+    void on_question(std::function<std::optional<std::size_t>(const Question&)> answer);
+
+    const std::vector<Tray>& trays() const { return trays_; }
+
+    void emit(std::string_view event, std::string json_payload,
+              std::optional<std::string> window = std::nullopt) override;
+    Window* window(std::string_view label) override;
+    Window& create_window(const WindowOptions& options) override;
+    std::vector<Monitor> monitors() const override;
+    Position cursor() const override;
+    bool mouse_button_pressed() const override;
+    void set_tray(const Tray& tray) override;
+    void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) override;
+
+ private:
+    EventHandler on_event_;
+    std::function<std::optional<std::size_t>(const Question&)> on_question_;
+    std::map<std::string, std::unique_ptr<Window>, std::less<>> windows_;
+    std::vector<Tray> trays_;
+};
+
+}  // namespace korvel::shell

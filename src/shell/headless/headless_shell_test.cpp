@@ -1,0 +1,50 @@
+#include "shell/headless/headless_shell.h"
+
+#include <doctest/doctest.h>
+
+using namespace korvel;
+using shell::Call;
+
+TEST_CASE("calls are served in order after the setup step, events go out, exit gives the status") {
+    std::vector<std::string> seen;
+    const auto call = [&](std::string name) {
+        return Call{
+            .window = "main",
+            .name = name,
+            .arguments = json::Object{},
+            .resolve = [&](std::string result) { seen.push_back(result); },
+            .reject = [&](const json::Value& reason) { seen.push_back(*reason.string()); },
+        };
+    };
+    shell::HeadlessShell shell(
+        [&](std::string_view event, const std::string& payload, const auto&) {
+            seen.push_back(fmt::format("{} {}", event, payload));
+        });
+    std::jthread page([&] {
+        shell.call(call("first"));
+        shell.call(call("unknown"));
+        shell.call(call("last"));
+    });
+
+    const auto status = shell.run({
+        .set_up =
+            [&] {
+                page.join();
+                seen.push_back(shell.window("main")->title());
+            },
+        .command =
+            [&](Call call) {
+                if (call.name == "unknown") return false;
+                shell.emit("served", json::quoted(call.name));
+                call.resolve("null");
+                if (call.name == "last") shell.exit(3);
+                return true;
+            },
+        .exiting = [&] { seen.push_back("exiting"); },
+    });
+
+    CHECK(status == 3);
+    CHECK(seen == std::vector<std::string>{"Korvel", "served \"first\"", "null",
+                                           "Command unknown not found", "served \"last\"", "null",
+                                           "exiting"});
+}
