@@ -86,9 +86,10 @@ class Server {
     std::unique_ptr<Impl> impl_;
 };
 
-// Chooses a handler by method and path. A path may hold parameters: "/v1/transfers/{id}". HEAD goes
-// to GET's handler; an unknown path gets an empty 404, a known one with another method an empty
-// 405.
+// Chooses a handler by method and path; "*" stands for any method. A path may hold parameters,
+// which are given as they were sent: "/v1/transfers/{id}" takes one segment, "/v1/{*rest}" all that
+// follow. Where several match, the first added counts. HEAD goes to GET's handler; an unknown path
+// gets an empty 404, a known one with another method an empty 405.
 class Router {
  public:
     using Parameters = std::vector<std::string>;

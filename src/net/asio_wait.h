@@ -1,0 +1,59 @@
+#pragma once
+// For .cpp files of src/net only: everybody else does without Asio.
+
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/cancellation_signal.hpp>
+#include <boost/system/error_code.hpp>
+
+#include "net/task.h"
+
+namespace korvel {
+
+namespace task_detail {
+
+template <class Start, class... Results>
+class AsioWait : public Wait {
+ public:
+    explicit AsioWait(Start start) : start_(std::move(start)) {}
+
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> caller) {
+        if (!suspend(caller)) return false;
+        start_(boost::asio::bind_cancellation_slot(
+            stop_.slot(), [this](boost::system::error_code error, Results... results) {
+                outcome_ = {error, std::move(results)...};
+                resume();
+            }));
+        return true;
+    }
+    auto await_resume() {
+        check_stopped();
+        if constexpr (sizeof...(Results) == 0) {
+            return std::get<0>(outcome_);
+        } else {
+            return std::move(outcome_);
+        }
+    }
+    void cancel() override { stop_.emit(boost::asio::cancellation_type::all); }
+
+ private:
+    Start start_;
+    boost::asio::cancellation_signal stop_;
+    std::tuple<boost::system::error_code, Results...> outcome_;
+};
+
+}  // namespace task_detail
+
+// Lets a task wait for an Asio operation of its worker's loop; no thread is changed, and nothing is
+// allocated but the operation itself. Gives the error, and with it what else the operation tells:
+//
+//     const auto [error, size] = co_await asio_wait<std::size_t>(
+//         [&](auto done) { socket.async_read_some(buffer, std::move(done)); });
+//
+// A stopped task ends only this operation, not others on the same socket.
+template <class... Results, class Start>
+auto asio_wait(Start start) {
+    return task_detail::AsioWait<Start, Results...>(std::move(start));
+}
+
+}  // namespace korvel

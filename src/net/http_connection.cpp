@@ -1,0 +1,475 @@
+#include "net/http_connection.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include "net/asio_wait.h"
+
+namespace korvel::http {
+
+namespace asio = boost::asio;
+using namespace std::chrono_literals;
+using boost::asio::ip::tcp;
+
+namespace {
+
+constexpr std::size_t most_head = 256 << 10;
+constexpr std::size_t piece_size = 64 << 10;
+
+// Room for what a receive brings before it is known where it belongs.
+std::span<char> scratch() {
+    thread_local std::array<char, 16 << 10> space;
+    return space;
+}
+
+void print_failure(const std::string& method, std::string_view reason) {
+    fmt::print(stderr, "[http-server] a {} request was cut: {}\n", method, reason);
+}
+
+}  // namespace
+
+// Waits until there may be input; whoever waits looks for itself.
+class Connection::Arrival : public Wait {
+ public:
+    explicit Arrival(Connection& connection) : connection_(connection) {}
+
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> caller) {
+        if (!suspend(caller)) return false;
+        connection_.reader_ = this;
+        connection_.watch();
+        return true;
+    }
+    void await_resume() const { check_stopped(); }
+    // Wakes a writer too, which then waits again.
+    void cancel() override {
+        boost::system::error_code ignored;
+        connection_.socket_.cancel(ignored);
+    }
+    void notice() { resume(); }
+
+ private:
+    Connection& connection_;
+};
+
+// Texts that leave one after the other in as few system calls as possible.
+class Connection::Pieces {
+ public:
+    Pieces(std::initializer_list<std::string_view> texts) {
+        for (const auto text : texts) {
+            if (text.empty()) continue;
+            parts_[count_++] = {const_cast<char*>(text.data()), text.size()};
+        }
+    }
+    msghdr message() { return {.msg_iov = parts_.data() + first_, .msg_iovlen = count_ - first_}; }
+    bool empty() const { return first_ == count_; }
+    void sent(std::size_t size) {
+        while (first_ < count_ && size >= parts_[first_].iov_len) size -= parts_[first_++].iov_len;
+        if (size == 0) return;
+        parts_[first_].iov_base = static_cast<char*>(parts_[first_].iov_base) + size;
+        parts_[first_].iov_len -= size;
+    }
+
+ private:
+    std::array<iovec, 4> parts_;
+    std::size_t first_ = 0, count_ = 0;
+};
+
+Connection::Connection(Worker& worker, int accepted_socket, ConnectionGroup& group)
+    : socket_(worker.io(), tcp::v4(), accepted_socket), look_again_(worker.io()), group_(group) {}
+
+// ---- From request to request
+
+Task<void> serve(std::shared_ptr<Connection> connection) {
+    struct Open {
+        explicit Open(Connection& connection) : connection(connection) {
+            connection.group_.open.insert(&connection);
+        }
+        ~Open() {
+            connection.group_.open.erase(&connection);
+            connection.close();
+            connection.context_ = nullptr;
+        }
+        Connection& connection;
+    } const open(*connection);
+    connection->context_ = &co_await this_task();
+    co_await connection->serve_requests();
+}
+
+Task<void> Connection::serve_requests() {
+    while (!group_.closing && co_await read_head()) {
+        busy_ = true;
+        co_await handle();
+        if (answer_ == Answer::cut) break;
+        if (!keep_) {
+            co_await let_client_read();
+            break;
+        }
+        consume(length_left_);
+        busy_ = false;
+    }
+}
+
+void Connection::end_if_idle() {
+    if (!busy_) context_->stop();
+}
+
+Task<bool> Connection::read_head() {
+    std::size_t searched = 0;
+    while (true) {
+        while (buffered().starts_with("\r\n")) consume(2);
+        const auto text = buffered();
+        const auto end = text.find("\r\n\r\n", searched < 3 ? 0 : searched - 3);
+        if (end > most_head && text.size() > most_head) co_return co_await refuse(431);
+        // Another protocol would never send what ends a head.
+        if (!text.empty() && text.front() < ' ' && text.front() != '\r') {
+            co_return co_await refuse(400);
+        }
+        if (end != text.npos) {
+            auto head = parse_head(text.substr(0, end + 4));
+            if (!head) co_return co_await refuse(400);
+            head_ = std::move(*head);
+            consume(end + 4);
+            length_left_ = head_.length;
+            chunks_ = {};
+            invites_body_ = same_name(head_.headers.get("expect"), "100-continue");
+            answer_ = Answer::none;
+            co_return true;
+        }
+        searched = text.size();
+        // While a notice is still to come there is nothing to receive.
+        const auto received = watching_ ? std::nullopt : receive_more();
+        if (received == 0) co_return false;
+        if (!received) co_await Arrival(*this);
+    }
+}
+
+Task<bool> Connection::refuse(int status) {
+    malformed_ = true;
+    head_ = {};
+    answer_ = Answer::none;
+    co_await answer(status, {}, {});
+    co_await let_client_read();
+    co_return false;
+}
+
+Task<void> Connection::handle() {
+    watch();
+    try {
+        co_await group_.handler(*this);
+        if (answer_ != Answer::complete && answer_ != Answer::cut) {
+            print_failure(head_.method, "its handler gave no whole answer");
+        }
+    } catch (const ClientGone&) {
+    } catch (const std::exception& error) {
+        print_failure(head_.method, error.what());
+    } catch (const Cancelled&) {
+        if (!input_ended_ && answer_ != Answer::complete) ++group_.cut;
+        throw;
+    }
+    if (malformed_ && answer_ == Answer::none) co_await answer(400, {}, {});
+    if (answer_ != Answer::complete) cut();
+}
+
+// Closing while the client still sends would reset the connection, and the answer with it.
+Task<void> Connection::let_client_read() {
+    if (body_ended() && !malformed_) co_return;
+    ::shutdown(socket_.native_handle(), SHUT_WR);
+    co_await within(10s, discard_input());
+}
+
+Task<void> Connection::discard_input() {
+    while (true) {
+        const auto received = receive(scratch().data(), scratch().size());
+        if (received == 0) co_return;
+        if (!received) co_await Arrival(*this);
+    }
+}
+
+// ---- Input
+
+void Connection::consume(std::size_t size) {
+    input_start_ += size;
+    if (input_start_ < input_.size()) return;
+    input_start_ = 0;
+    input_.clear();
+    if (input_.capacity() > 4096) input_.shrink_to_fit();
+}
+
+// How much came: 0 at the end, nothing when none is there yet.
+std::optional<std::size_t> Connection::receive(char* into, std::size_t size) {
+    if (input_ended_) return 0;
+    const auto received = ::recv(socket_.native_handle(), into, size, MSG_DONTWAIT);
+    if (received > 0) return received;
+    if (received < 0 && (errno == EAGAIN || errno == EINTR)) return std::nullopt;
+    input_ended_ = true;
+    return 0;
+}
+
+std::optional<std::size_t> Connection::receive_more() {
+    const auto received = receive(scratch().data(), scratch().size());
+    if (received) input_.append(scratch().data(), *received);
+    return received;
+}
+
+void Connection::watch() {
+    if (watching_ || input_ended_ || !socket_.is_open()) return;
+    watching_ = true;
+    socket_.async_wait(tcp::socket::wait_read, [self = shared_from_this()](const auto&) {
+        self->watching_ = false;
+        self->input_arrived();
+    });
+}
+
+void Connection::input_arrived() {
+    if (reader_) return std::exchange(reader_, nullptr)->notice();
+    // Whether the client stays is of interest while a handler owes it an answer.
+    if (!context_ || !busy_ || answer_ == Answer::complete || !socket_.is_open()) return;
+
+    char next;
+    const auto received = ::recv(socket_.native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT);
+    if (received < 0 && errno == EAGAIN) return watch();
+    pollfd state{.fd = socket_.native_handle(), .events = POLLRDHUP};
+    if (received <= 0 || ::poll(&state, 1, 0) > 0) return client_left();
+
+    // Input that nobody reads yet hides the end behind it from `watch`.
+    look_again_.expires_after(100ms);
+    look_again_.async_wait([self = shared_from_this()](const auto& error) {
+        if (!error && !self->reader_) self->input_arrived();
+    });
+}
+
+void Connection::client_left() {
+    input_ended_ = true;
+    context_->stop();
+}
+
+void Connection::close() {
+    boost::system::error_code ignored;
+    socket_.close(ignored);
+    look_again_.cancel();
+}
+
+// ---- The body
+
+bool Connection::body_ended() const {
+    return head_.chunked ? chunks_.ended() : length_left_ == 0;
+}
+
+std::uint64_t Connection::body_data_left() const {
+    return head_.chunked ? chunks_.data_left() : length_left_;
+}
+
+// Moves what has come of the body to `into`: 0 at its end, nothing when none is there yet.
+std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
+    while (!body_ended()) {
+        if (const auto left = body_data_left(); left > 0) {
+            size = std::min<std::uint64_t>(size, left);
+            if (!buffered().empty()) {
+                size = buffered().copy(into, size);
+                consume(size);
+            } else {
+                const auto received = receive(into, size);
+                if (!received) return std::nullopt;
+                if (received == 0) throw ClientGone();
+                size = *received;
+            }
+            head_.chunked ? chunks_.data_taken(size) : void(length_left_ -= size);
+            return size;
+        }
+        if (buffered().empty()) {
+            const auto received = receive_more();
+            if (!received) return std::nullopt;
+            if (received == 0) throw ClientGone();
+        }
+        auto text = buffered();
+        if (!chunks_.skip_framing(text)) {
+            malformed_ = true;
+            throw ClientGone();
+        }
+        consume(buffered().size() - text.size());
+    }
+    return 0;
+}
+
+Task<void> Connection::invite_body() {
+    invites_body_ = false;
+    // A client that sends already need not be asked, nor one that has its answer.
+    if (!buffered().empty() || answer_ != Answer::none) co_return;
+    co_await send_all({"HTTP/1.1 100 Continue\r\n\r\n"});
+}
+
+Task<ReceivedBody> Connection::read_body(std::size_t limit) {
+    using enum ReceivedBody::End;
+    if (!head_.chunked && length_left_ > limit) co_return {too_large, {}};
+    std::string data;
+    std::size_t size = 0;
+    try {
+        if (invites_body_) co_await invite_body();
+        while (!body_ended()) {
+            if (size > limit) co_return {too_large, {}};
+            // A known length is taken at once: memory that stays untouched costs nothing.
+            if (size == data.size()) {
+                const auto more = head_.chunked ? std::max(piece_size, size) : length_left_;
+                data.resize_and_overwrite(size + more, [](char*, std::size_t all) { return all; });
+            }
+            const auto taken = take_body(data.data() + size, data.size() - size);
+            if (taken) {
+                size += *taken;
+            } else {
+                co_await Arrival(*this);
+            }
+        }
+    } catch (const ClientGone&) {
+        co_return {client_gone, {}};
+    }
+    watch();
+    if (size > limit) co_return {too_large, {}};
+    data.resize(size);
+    co_return {complete, body_of(std::move(data))};
+}
+
+Task<std::optional<std::string>> Connection::read_piece() {
+    if (invites_body_) co_await invite_body();
+    std::string piece;
+    while (!body_ended()) {
+        const auto size =
+            head_.chunked ? piece_size : std::min<std::uint64_t>(piece_size, length_left_);
+        std::optional<std::size_t> taken;
+        piece.resize_and_overwrite(size, [&](char* into, std::size_t) {
+            taken = take_body(into, size);
+            return taken.value_or(0);
+        });
+        if (taken > 0) co_return piece;
+        if (!taken) co_await Arrival(*this);
+    }
+    watch();
+    co_return std::nullopt;
+}
+
+// ---- The answer
+
+std::string Connection::start_answer(int status, const Headers& headers,
+                                     std::optional<std::uint64_t> length) {
+    if (answer_ == Answer::cut) throw ClientGone();
+    if (answer_ != Answer::none) throw std::logic_error("a request was answered twice");
+    answer_ = Answer::begun;
+    keep_ = head_.keep_alive && !group_.closing && !input_ended_ &&
+            !same_name(headers.get("connection"), "close") &&
+            (body_ended() || (!head_.chunked && length_left_ <= buffered().size()));
+
+    auto text = answer_head(status, headers);
+    answer_left_ = length.value_or(0);
+    if (status == 204 || status == 304 || head_.method == "HEAD") {
+        framing_ = Framing::no_body;
+    } else if (length) {
+        framing_ = Framing::length;
+    } else if (!head_.old_client) {
+        framing_ = Framing::chunked;
+        text += "transfer-encoding: chunked\r\n";
+    } else {
+        framing_ = Framing::until_close;
+        keep_ = false;
+    }
+    if (length && status != 204 && status != 304) {
+        fmt::format_to(std::back_inserter(text), "content-length: {}\r\n", *length);
+    }
+    if (!keep_) {
+        text += "connection: close\r\n";
+    } else if (head_.old_client) {
+        text += "connection: keep-alive\r\n";
+    }
+    text += "\r\n";
+    return text;
+}
+
+// False when the socket is full.
+bool Connection::send(Pieces& pieces) {
+    while (!pieces.empty()) {
+        const auto message = pieces.message();
+        const auto sent = ::sendmsg(socket_.native_handle(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (sent < 0 && errno == EINTR) continue;
+        if (sent < 0 && errno == EAGAIN) return false;
+        if (sent < 0) throw ClientGone();
+        pieces.sent(sent);
+    }
+    return true;
+}
+
+Task<void> Connection::send_all(Pieces pieces) {
+    while (!send(pieces)) {
+        co_await asio_wait(
+            [&](auto done) { socket_.async_wait(tcp::socket::wait_write, std::move(done)); });
+    }
+}
+
+Task<void> Connection::answer(int status, Headers headers, std::string body) {
+    const auto head = start_answer(status, headers, body.size());
+    co_await send_all({head, framing_ == Framing::no_body ? std::string_view() : body});
+    answer_ = Answer::complete;
+}
+
+Task<void> Connection::begin_answer(int status, Headers headers,
+                                    std::optional<std::uint64_t> length) {
+    waiting_head_ = start_answer(status, headers, length);
+    context_->worker.post([self = shared_from_this()] { self->send_waiting_head(); });
+    co_return;
+}
+
+// What the socket doesn't take at once leaves with the next piece.
+void Connection::send_waiting_head() {
+    if (waiting_head_.empty() || !socket_.is_open()) return;
+    const auto sent = ::send(socket_.native_handle(), waiting_head_.data(), waiting_head_.size(),
+                             MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (sent > 0) waiting_head_.erase(0, sent);
+}
+
+Task<void> Connection::write(std::string_view piece) {
+    if (answer_ == Answer::cut) throw ClientGone();
+    if (answer_ != Answer::begun) throw std::logic_error("a piece outside an answer");
+    // An empty chunk would be the end.
+    if (piece.empty()) co_return;
+    const auto head = std::exchange(waiting_head_, {});
+    switch (framing_) {
+        case Framing::length:
+            if (piece.size() > answer_left_) throw std::logic_error("an answer over its length");
+            answer_left_ -= piece.size();
+            [[fallthrough]];
+        case Framing::until_close:
+            co_await send_all({head, piece});
+            break;
+        case Framing::chunked: {
+            std::array<char, 24> size;
+            const auto end = fmt::format_to(size.data(), "{:x}\r\n", piece.size());
+            co_await send_all({head, {size.data(), end}, piece, "\r\n"});
+            break;
+        }
+        case Framing::no_body:
+            co_await send_all({head});
+            break;
+    }
+}
+
+Task<void> Connection::finish() {
+    if (answer_ == Answer::cut) throw ClientGone();
+    if (answer_ != Answer::begun) throw std::logic_error("the end of no answer");
+    if (framing_ == Framing::length && answer_left_ > 0) {
+        throw std::logic_error("an answer below its length");
+    }
+    const auto head = std::exchange(waiting_head_, {});
+    co_await send_all({head, framing_ == Framing::chunked ? "0\r\n\r\n" : ""});
+    answer_ = Answer::complete;
+}
+
+void Connection::cut() {
+    if (answer_ == Answer::cut) return;
+    // Where the end of the connection is the end of the answer, only a reset tells the difference.
+    if (answer_ == Answer::begun && framing_ == Framing::until_close) {
+        const linger reset{.l_onoff = 1, .l_linger = 0};
+        ::setsockopt(socket_.native_handle(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    }
+    answer_ = Answer::cut;
+    close();
+}
+
+}  // namespace korvel::http
