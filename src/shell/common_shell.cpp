@@ -2,18 +2,9 @@
 
 namespace korvel::shell {
 
-WindowOptions main_window() {
-    return {
-        .label = "main",
-        .title = "Korvel",
-        .size = {760, 720},
-        .minimum_height = 640,
-    };
-}
-
 int CommonShell::run(Handlers handlers) {
     handlers_ = std::move(handlers);
-    create_window(main_window());
+    create_window(application_.main_window);
     if (handlers_.set_up) handlers_.set_up();
     loop_.run();
     if (handlers_.exiting) handlers_.exiting();

@@ -17,16 +17,19 @@ class CommonShell : public Shell {
     bool on_main_thread() const final;
 
  protected:
-    explicit CommonShell(EventLoop::Context context) : loop_(context) {}
+    CommonShell(Application application, EventLoop::Context context)
+        : application_(std::move(application)), loop_(context) {}
 
     // On the main thread: answers a page's call, now or later.
     void serve(Call call);
 
+    const Application& application() const { return application_; }
     const Handlers& handlers() const { return handlers_; }
     // Whether the program is to start anew once `run` has returned.
     bool restarting() const { return restarting_; }
 
  private:
+    const Application application_;
     EventLoop loop_;
     Handlers handlers_;
     std::optional<int> exit_status_;

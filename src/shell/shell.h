@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -50,6 +51,17 @@ struct Monitor {
     Rectangle work_area;  // Without panels and docks.
     double scale_factor = 1;
     bool operator==(const Monitor&) const = default;
+};
+
+// What a shell is made from.
+struct Application {
+    std::string name;        // "Korvel"
+    std::string version;     // "0.41.50"
+    std::string identifier;  // "com.brellan.desktop"
+    std::filesystem::path data_folder;
+    // The Content-Security-Policy of every page; the shell adds the hashes of the embedded scripts.
+    std::string content_policy;
+    WindowOptions main_window;
 };
 
 // One window. On the main thread only.
@@ -134,8 +146,8 @@ class Shell {
  public:
     virtual ~Shell() = default;
 
-    // Runs the event loop on the calling thread, the main thread from then on. Gives the exit
-    // status that was asked for. What `set_up` throws comes out here.
+    // Creates the main window and runs the event loop on the calling thread, the main thread from then
+    // on. Gives the exit status that was asked for. What `set_up` throws comes out here.
     virtual int run(Handlers handlers) = 0;
     virtual void exit(int status) = 0;
     // Ends as `exit(0)` does and starts the program anew.
@@ -165,7 +177,8 @@ class Shell {
     virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
 };
 
-// The window that exists from the start.
-WindowOptions main_window();
+// The real windows. The page comes from the files embedded into the program. Nothing when the program
+// runs already: that one has been told to come forward.
+std::unique_ptr<Shell> make_gtk_shell(const Application& application);
 
 }  // namespace korvel::shell

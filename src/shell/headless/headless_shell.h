@@ -12,7 +12,7 @@ class HeadlessShell final : public CommonShell {
     using EventHandler = std::function<void(std::string_view event, const std::string& json_payload,
                                             const std::optional<std::string>& window)>;
 
-    explicit HeadlessShell(EventHandler on_event);
+    HeadlessShell(Application application, EventHandler on_event);
     ~HeadlessShell() override;
 
     // From any thread: a page calls a command. Served on the main thread in the order of the calls,

@@ -17,6 +17,7 @@ TEST_CASE("calls are served in order after the setup step, events go out, exit g
         };
     };
     shell::HeadlessShell shell(
+        {.main_window = {.label = "main", .title = "Korvel"}},
         [&](std::string_view event, const std::string& payload, const auto&) {
             seen.push_back(fmt::format("{} {}", event, payload));
         });
