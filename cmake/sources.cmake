@@ -44,3 +44,9 @@ korvel_library(base FOLDERS src/base
     USES PkgConfig::SQLITE PkgConfig::SODIUM PkgConfig::OPENSSL PkgConfig::ZSTD ICU::uc ICU::i18n)
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO)
+korvel_library(app FOLDERS src/lib src/commands USES net shell)
+target_sources(app PRIVATE src/deployment.cpp)
+
+# Prints the page's typed list of commands: ./dev contract
+add_executable(korvel-contract cmake/contract.cpp)
+target_link_libraries(korvel-contract PRIVATE app)

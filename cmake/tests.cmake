@@ -3,7 +3,7 @@
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS
     ${PROJECT_SOURCE_DIR}/src/*_test.cpp ${PROJECT_SOURCE_DIR}/packages/*_test.cpp)
 add_executable(unit-tests tests/support/main.cpp ${test_sources})
-target_link_libraries(unit-tests PRIVATE net shell)
+target_link_libraries(unit-tests PRIVATE app)
 target_include_directories(unit-tests PRIVATE tests)
 add_dependencies(unit-tests precompiled)
 
@@ -17,3 +17,10 @@ endforeach()
 
 add_test(NAME page COMMAND npm test --silent WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}/frontend)
 set_tests_properties(page PROPERTIES TIMEOUT 300)
+
+add_test(NAME contract COMMAND sh -c
+    "$<TARGET_FILE:korvel-contract> | diff - ${PROJECT_SOURCE_DIR}/frontend/src/native/contract.ts || { echo 'The page has an old list of commands: run ./dev contract'; exit 1; }")
+
+# The application without a window, for tests that drive it from outside.
+add_executable(korvel-commands tests/runner/main.cpp)
+target_link_libraries(korvel-commands PRIVATE app)

@@ -146,8 +146,8 @@ class Shell {
  public:
     virtual ~Shell() = default;
 
-    // Creates the main window and runs the event loop on the calling thread, the main thread from then
-    // on. Gives the exit status that was asked for. What `set_up` throws comes out here.
+    // Creates the main window and runs the event loop on the calling thread, the main thread from
+    // then on. Gives the exit status that was asked for. What `set_up` throws comes out here.
     virtual int run(Handlers handlers) = 0;
     virtual void exit(int status) = 0;
     // Ends as `exit(0)` does and starts the program anew.
@@ -177,8 +177,8 @@ class Shell {
     virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
 };
 
-// The real windows. The page comes from the files embedded into the program. Nothing when the program
-// runs already: that one has been told to come forward.
+// The real windows. The page comes from the files embedded into the program. Nothing when the
+// program runs already: that one has been told to come forward.
 std::unique_ptr<Shell> make_gtk_shell(const Application& application);
 
 }  // namespace korvel::shell

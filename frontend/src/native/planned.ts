@@ -48,6 +48,7 @@ export interface PresenceEvent {
 type None = Record<never, never>;
 
 export interface PlannedCommands {
+  network_route_is_dev: { arguments: None; result: boolean };
   network_route_snapshot: { arguments: None; result: RouteState };
   configure_network_route: {
     arguments: { origin: string; preferences: RoutePreferences; expectedRevision: number };
@@ -84,6 +85,7 @@ export interface PlannedEvents {
 }
 
 export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly string[] } = {
+  network_route_is_dev: [],
   network_route_snapshot: [],
   configure_network_route: ["origin", "preferences", "expectedRevision"],
   choose_network_route: ["samples", "manualId"],

@@ -47,10 +47,9 @@ bool Object::operator==(const Object& other) const {
         for (const auto& [key, value] : object) members[key] = &value;
         return members;
     };
-    return std::ranges::equal(last_of_each(*this), last_of_each(other),
-                              [](const auto& a, const auto& b) {
-                                  return a.first == b.first && *a.second == *b.second;
-                              });
+    return std::ranges::equal(
+        last_of_each(*this), last_of_each(other),
+        [](const auto& a, const auto& b) { return a.first == b.first && *a.second == *b.second; });
 }
 
 std::optional<bool> Value::boolean() const {
@@ -97,29 +96,45 @@ void write_string(std::string& out, std::string_view text) {
         out.append(text, written, i - written);
         written = i + 1;
         switch (c) {
-            case '"': out += "\\\""; break;
-            case '\\': out += "\\\\"; break;
-            case '\b': out += "\\b"; break;
-            case '\f': out += "\\f"; break;
-            case '\n': out += "\\n"; break;
-            case '\r': out += "\\r"; break;
-            case '\t': out += "\\t"; break;
-            default: fmt::format_to(std::back_inserter(out), "\\u{:04x}", c);
+            case '"':
+                out += "\\\"";
+                break;
+            case '\\':
+                out += "\\\\";
+                break;
+            case '\b':
+                out += "\\b";
+                break;
+            case '\f':
+                out += "\\f";
+                break;
+            case '\n':
+                out += "\\n";
+                break;
+            case '\r':
+                out += "\\r";
+                break;
+            case '\t':
+                out += "\\t";
+                break;
+            default:
+                fmt::format_to(std::back_inserter(out), "\\u{:04x}", c);
         }
     }
     out.append(text, written);
     out += '"';
 }
 
-// The shortest digits that read back as the same number: positional between 1e-5 and 1e16, else with an
-// exponent. Whole values keep ".0", so that they are read as floating-point numbers again.
+// The shortest digits that read back as the same number: positional between 1e-5 and 1e16, else
+// with an exponent. Whole values keep ".0", so that they are read as floating-point numbers again.
 void write_double(std::string& out, double number) {
     if (!std::isfinite(number)) {
         out += "null";
         return;
     }
     char buffer[32];
-    const auto end = std::to_chars(buffer, buffer + sizeof buffer, number, std::chars_format::scientific);
+    const auto end =
+        std::to_chars(buffer, buffer + sizeof buffer, number, std::chars_format::scientific);
     std::string_view text(buffer, end.ptr);
     if (text.starts_with('-')) {
         out += '-';
@@ -147,7 +162,7 @@ void write_double(std::string& out, double number) {
 }
 
 class Writer {
-   public:
+ public:
     Writer(std::string& out, Keys keys, Layout layout) : out_(out), keys_(keys), layout_(layout) {}
 
     void operator()(std::monostate) { out_ += "null"; }
@@ -164,11 +179,12 @@ class Writer {
         if (keys_ == Keys::as_given) {
             write_items('{', '}', object, [&](const Member& member) { write_member(member); });
         } else {
-            write_items('{', '}', object.sorted(), [&](const Member* member) { write_member(*member); });
+            write_items('{', '}', object.sorted(),
+                        [&](const Member* member) { write_member(*member); });
         }
     }
 
-   private:
+ private:
     void write_integer(auto value) {
         char buffer[24];
         out_.append(buffer, std::to_chars(buffer, buffer + sizeof buffer, value).ptr);

@@ -17,10 +17,10 @@ struct Member;
 
 using Array = std::vector<Value>;
 
-// Members in the order in which they were given. A text may hold a key more than once: all of them are
-// kept, and the last one counts.
+// Members in the order in which they were given. A text may hold a key more than once: all of them
+// are kept, and the last one counts.
 class Object {
-   public:
+ public:
     Object();
     Object(std::initializer_list<Member> members);
     Object(const Object&);
@@ -51,14 +51,14 @@ class Object {
     // The same keys with the same values, in whatever order.
     bool operator==(const Object& other) const;
 
-   private:
+ private:
     std::vector<Member> members_;
 };
 
-// Any JSON value. Non-negative integers, negative integers and floating-point numbers are three kinds:
-// 1 and 1.0 differ, and integers keep all their digits.
+// Any JSON value. Non-negative integers, negative integers and floating-point numbers are three
+// kinds: 1 and 1.0 differ, and integers keep all their digits.
 class Value {
-   public:
+ public:
     Value() = default;
     Value(std::nullptr_t) {}
     Value(std::same_as<bool> auto boolean) : data_(boolean) {}
@@ -94,16 +94,17 @@ class Value {
     // Every number, integers rounded to the nearest.
     std::optional<double> number() const;
 
-    // The member of an object, or null when there is none or this is no object. A chain of these reads
-    // deep into foreign data: `answer["error"]["message"].string()`.
+    // The member of an object, or null when there is none or this is no object. A chain of these
+    // reads deep into foreign data: `answer["error"]["message"].string()`.
     const Value& operator[](std::string_view key) const;
 
     const auto& data() const { return data_; }
 
     bool operator==(const Value&) const = default;
 
-   private:
-    std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array, Object>
+ private:
+    std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array,
+                 Object>
         data_;
 };
 
@@ -119,16 +120,28 @@ inline Object::Object(Object&&) noexcept = default;
 inline Object& Object::operator=(const Object&) = default;
 inline Object& Object::operator=(Object&&) noexcept = default;
 inline Object::~Object() = default;
-inline std::vector<Member>::const_iterator Object::begin() const { return members_.begin(); }
-inline std::vector<Member>::const_iterator Object::end() const { return members_.end(); }
-inline std::vector<Member>::iterator Object::begin() { return members_.begin(); }
-inline std::vector<Member>::iterator Object::end() { return members_.end(); }
-inline bool Object::empty() const { return members_.empty(); }
-inline std::size_t Object::size() const { return members_.size(); }
+inline std::vector<Member>::const_iterator Object::begin() const {
+    return members_.begin();
+}
+inline std::vector<Member>::const_iterator Object::end() const {
+    return members_.end();
+}
+inline std::vector<Member>::iterator Object::begin() {
+    return members_.begin();
+}
+inline std::vector<Member>::iterator Object::end() {
+    return members_.end();
+}
+inline bool Object::empty() const {
+    return members_.empty();
+}
+inline std::size_t Object::size() const {
+    return members_.size();
+}
 
 // The text is no JSON. The message tells where and why, never what stands there.
 class ParseError : public Failure {
-   public:
+ public:
     using Failure::Failure;
 };
 

@@ -36,8 +36,9 @@ TEST_CASE("doubles survive exactly") {
 TEST_CASE("what is no JSON is refused") {
     const std::string deep = std::string(100'000, '[');
     const std::string_view texts[] = {
-        "", " ", "{", "[1,]", "{\"a\":1,}", "01", "1 2", "nul", "\"\x01\"", "\"\xff\"", "\"\\ud800\"",
-        "\xef\xbb\xbf{}", "1e999", "-1e999", "'a'", "NaN", deep,
+        "",      " ",      "{",        "[1,]",     "{\"a\":1,}",  "01",
+        "1 2",   "nul",    "\"\x01\"", "\"\xff\"", "\"\\ud800\"", "\xef\xbb\xbf{}",
+        "1e999", "-1e999", "'a'",      "NaN",      deep,
     };
     for (const auto text : texts) {
         CAPTURE(text.substr(0, 20));

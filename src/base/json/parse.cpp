@@ -14,7 +14,7 @@ using boost::json::string_view;
 // Builds a value from the parser's events. Numbers are read from their text, since the parser's own
 // doubles are not exact.
 class Builder {
-   public:
+ public:
     static constexpr std::size_t max_object_size = -1;
     static constexpr std::size_t max_array_size = -1;
     static constexpr std::size_t max_key_size = -1;
@@ -76,7 +76,7 @@ class Builder {
 
     Value result;
 
-   private:
+ private:
     struct Level {
         Value container;
         std::string key;

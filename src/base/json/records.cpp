@@ -63,8 +63,8 @@ void read_by_position(const Array& array, std::string_view record,
         if (i < array.size()) {
             fields[i].read(array[i]);
         } else if (fields[i].presence != Presence::defaulted) {
-            throw DecodeError(fmt::format("invalid length {}, expected struct {} with {} elements", i,
-                                          record, fields.size()));
+            throw DecodeError(fmt::format("invalid length {}, expected struct {} with {} elements",
+                                          i, record, fields.size()));
         }
     }
     if (array.size() > fields.size()) {
@@ -117,8 +117,8 @@ std::size_t decode_name(const Value& value, std::span<const std::string_view> na
     wrong_type(value, "string or map");
 }
 
-void RecordReader::read(const Value& value, std::string_view record, std::span<const FieldInfo> fields,
-                        Repeated repeated, bool refuse_unknown) {
+void RecordReader::read(const Value& value, std::string_view record,
+                        std::span<const FieldInfo> fields, Repeated repeated, bool refuse_unknown) {
     if (const auto* object = value.object()) {
         read_by_keys(*object, fields, repeated, refuse_unknown);
     } else if (const auto* array = value.array()) {

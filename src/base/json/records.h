@@ -7,8 +7,8 @@
 
 #include "base/json/json.h"
 
-// Records and enumerations that travel as JSON. A record lists its fields once, in the order in which
-// they are written:
+// Records and enumerations that travel as JSON. A record lists its fields once, in the order in
+// which they are written:
 //
 //     struct Service {
 //         std::string id;
@@ -24,11 +24,12 @@
 //
 //     enum class Mode { direct, system };
 //     constexpr auto json_names(Mode) {
-//         return std::array{json::named("direct", Mode::direct), json::named("system", Mode::system)};
+//         return std::array{json::named("direct", Mode::direct), json::named("system",
+//         Mode::system)};
 //     }
 //
-// Numbers, texts, truth values, std::optional, std::vector, std::map with text keys, json::Value and
-// other records may be members. A type with `static T from_json(const json::Value&)` and
+// Numbers, texts, truth values, std::optional, std::vector, std::map with text keys, json::Value
+// and other records may be members. A type with `static T from_json(const json::Value&)` and
 // `json::Value to_json() const` reads and writes itself.
 namespace korvel::json {
 
@@ -78,7 +79,7 @@ constexpr Named<E> named(std::string_view name, E value) {
 // A value does not have the form of the type asked for. The message says what is wrong and names a
 // field where one is missing.
 class DecodeError : public Failure {
-   public:
+ public:
     using Failure::Failure;
 };
 
@@ -109,7 +110,8 @@ inline constexpr bool is_map = false;
 template <class T, class... Rest>
 inline constexpr bool is_map<std::map<std::string, T, Rest...>> = true;
 
-// The name of a type without its namespaces: the record's name in messages and in the page's contract.
+// The name of a type without its namespaces: the record's name in messages and in the page's
+// contract.
 template <class T>
 constexpr std::string_view type_name() {
     std::string_view name = __PRETTY_FUNCTION__;
@@ -136,7 +138,7 @@ constexpr std::string_view integer_name() {
 
 // Gives the members of a record their values, by keys or by position.
 class RecordReader {
-   public:
+ public:
     struct FieldInfo {
         std::string_view key;
         Presence presence;
@@ -161,12 +163,13 @@ T decode(const Value& value, Repeated repeated = Repeated::refused) {
                 return std::array{detail::RecordReader::FieldInfo{
                     field.key, field.presence, [&record, &field, repeated](const Value& member) {
                         record.*field.member =
-                            decode<std::remove_cvref_t<decltype(record.*field.member)>>(member, repeated);
+                            decode<std::remove_cvref_t<decltype(record.*field.member)>>(member,
+                                                                                        repeated);
                     }}...};
             },
             T::fields);
-        detail::RecordReader::read(value, detail::type_name<T>(), fields, repeated,
-                                   requires { T::refuses_unknown_keys; });
+        detail::RecordReader::read(
+            value, detail::type_name<T>(), fields, repeated, requires { T::refuses_unknown_keys; });
         return record;
     } else if constexpr (IsNamed<T>) {
         constexpr auto all = json_names(T{});
@@ -250,8 +253,8 @@ Value encode(const T& data) {
     }
 }
 
-// The record that a JSON text holds, and the text that holds a record. Nothing is ignored silently: a
-// text that has not the record's form is a Failure.
+// The record that a JSON text holds, and the text that holds a record. Nothing is ignored silently:
+// a text that has not the record's form is a Failure.
 template <class T>
 T read(std::string_view text, Repeated repeated = Repeated::refused) {
     return decode<T>(parse(text), repeated);

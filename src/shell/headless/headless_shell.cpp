@@ -52,7 +52,8 @@ class HeadlessWindow final : public Window {
 }  // namespace
 
 HeadlessShell::HeadlessShell(Application application, EventHandler on_event)
-    : CommonShell(std::move(application), EventLoop::Context::own), on_event_(std::move(on_event)) {}
+    : CommonShell(std::move(application), EventLoop::Context::own),
+      on_event_(std::move(on_event)) {}
 
 HeadlessShell::~HeadlessShell() = default;
 

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+
+// Every address outside this machine, and the keys that belong to them. The hosts are the maker's
+// to choose: the build may override each with -D.
+namespace desktop_lib::deployment {
+
+#ifndef KORVEL_PRODUCT_DOMAIN
+#define KORVEL_PRODUCT_DOMAIN "korvel.example"
+#endif
+#ifndef KORVEL_SERVICE_DOMAIN
+#define KORVEL_SERVICE_DOMAIN "korvel-service.example"
+#endif
+
+inline constexpr auto product_name = "Korvel";
+inline constexpr auto version = "0.41.50";
+inline constexpr auto identifier = "com.brellan.desktop";
+
+// The product's web service, and the maker's domain whose hosts serve relay, gateway and updates.
+inline constexpr auto product_domain = KORVEL_PRODUCT_DOMAIN;
+inline constexpr auto service_domain = KORVEL_SERVICE_DOMAIN;
+
+// Where pages may take pictures from: the image cache, the skill marketplace's storage, and the raw
+// files of the public code host.
+inline constexpr auto image_cache_host = "images." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto skill_storage_host = "skills-storage." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto raw_files_host = "raw.githubusercontent.com";
+
+// The development mode: KORVEL_ROUTE_STATE_DEV is exactly "1".
+bool development();
+
+// Only in development mode: KORVEL_DEV_SERVICE, a loopback address at which one program stands in
+// for all outside services. Empty when there is none.
+const std::string& stand_in();
+
+// The address of an outside service: `address` itself, or in development mode the same path and
+// query at the stand-in. Every outside request takes its address through here.
+std::string outside(const std::string& address);
+
+}  // namespace desktop_lib::deployment

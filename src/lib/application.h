@@ -1,0 +1,17 @@
+#pragma once
+
+#include "lib/app.h"
+#include "shell/shell.h"
+
+namespace desktop_lib {
+
+// Who the application is, its main window and what its pages may load.
+shell::Application application_context(const Folders& folders);
+
+// What the application does from its start to its end, the same with windows and without.
+shell::Handlers application_handlers(App& app);
+
+// The application with its windows, on the main thread. Gives the exit status.
+int run();
+
+}  // namespace desktop_lib

@@ -1,0 +1,14 @@
+#include "lib/commands.h"
+
+namespace desktop_lib {
+
+// One line for each feature, in alphabetical order.
+const Commands& all_commands() {
+    static const Commands commands = [] {
+        Commands all;
+        return all;
+    }();
+    return commands;
+}
+
+}  // namespace desktop_lib

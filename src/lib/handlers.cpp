@@ -1,0 +1,48 @@
+#include "lib/application.h"
+#include "lib/commands.h"
+
+namespace desktop_lib {
+
+namespace {
+
+void show_main_window(App& app) {
+    auto* main = app.shell().window("main");
+    if (!main) return;
+    main->show();
+    main->unminimise();
+    main->focus();
+}
+
+// Starts the background services, each after the one before. Only the tray's failure ends the
+// program.
+void set_up(App&) {
+    // Network route, proxy preference, provider accounts, notifications, the two clean-ups, tray,
+    // command-line bridge, presence, announcements, rollout watcher and pet start here, in this
+    // order.
+}
+
+// Stops what must not outlive the program, strictly in this order, each whatever the others did.
+void shut_down(App&) {
+    // Command-line bridge, forward proxy, Codex app-server, runners, model proxy, prevention of
+    // sleep and chat transfer stop here, in this order.
+}
+
+void close_window(App& app, const std::string& label) {
+    if (auto* window = app.shell().window(label)) window->hide();
+}
+
+}  // namespace
+
+shell::Handlers application_handlers(App& app) {
+    return {
+        .set_up = [&app] { set_up(app); },
+        .command = [&app](shell::Call call) { return all_commands().call(app, std::move(call)); },
+        .close_requested = [&app](const std::string& window) { close_window(app, window); },
+        .moved = [](const std::string&, shell::Position) {},
+        .tray_item_chosen = [](const std::string&) {},
+        .started_again = [&app] { show_main_window(app); },
+        .exiting = [&app] { shut_down(app); },
+    };
+}
+
+}  // namespace desktop_lib

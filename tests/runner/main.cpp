@@ -1,0 +1,81 @@
+// The whole application without a window, driven by JSON lines on standard input and output:
+//
+//     → {"id":1,"command":"network_route_snapshot","args":{},"window":"main"}
+//     ← {"id":1,"result":{…}}    or    {"id":1,"error":"…"}
+//     ← {"event":"network-proxy-changed","payload":{…},"window":null}
+//
+// The end of the input ends the application as quitting does, once every call has its answer.
+#include <unistd.h>
+
+#include <iostream>
+
+#include "lib/application.h"
+#include "shell/headless/headless_shell.h"
+
+using namespace desktop_lib;
+
+namespace {
+
+// One whole line at a time, whichever thread answers.
+void print_line(const json::Object& line) {
+    static std::mutex mutex;
+    const std::scoped_lock lock(mutex);
+    const auto text = json::write(line) + "\n";
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fflush(stdout);
+}
+
+void print_event(std::string_view event, const std::string& payload,
+                 const std::optional<std::string>& window) {
+    print_line({{"event", event}, {"payload", json::parse(payload)}, {"window", json::encode(window)}});
+}
+
+// How many calls wait for their answer.
+std::atomic<int> unanswered = 0;
+
+void print_answer(json::Object line) {
+    print_line(std::move(line));
+    --unanswered;
+    unanswered.notify_all();
+}
+
+shell::Call read_call(const json::Value& line) {
+    const auto id = line["id"];
+    const auto* window = line["window"].string();
+    const auto* name = line["command"].string();
+    const auto& arguments = line["args"];
+    return {
+        .window = window ? *window : "main",
+        .name = name ? *name : "",
+        .arguments = arguments.is_null() ? json::Value(json::Object()) : arguments,
+        .resolve = [id](std::string text) { print_answer({{"id", id}, {"result", json::parse(text)}}); },
+        .reject = [id](const json::Value& why) { print_answer({{"id", id}, {"error", why}}); },
+    };
+}
+
+void read_calls(shell::HeadlessShell& shell) {
+    std::string line;
+    while (std::getline(std::cin, line)) {
+        if (const auto call = json::try_parse(line)) {
+            ++unanswered;
+            shell.call(read_call(*call));
+        } else {
+            print_line({{"error", "this line is no JSON"}});
+        }
+    }
+    while (const int waiting = unanswered) unanswered.wait(waiting);
+    shell.exit(0);
+}
+
+}  // namespace
+
+int main() {
+    const auto folders = application_folders();
+    shell::HeadlessShell shell(application_context(folders), print_event);
+    App app(shell, folders);
+    std::thread(read_calls, std::ref(shell)).detach();
+    const auto status = shell.run(application_handlers(app));
+    // Background tasks end with the process; nothing is destroyed under them.
+    std::cout.flush();
+    _exit(status);
+}
