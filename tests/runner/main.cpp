@@ -27,7 +27,8 @@ void print_line(const json::Object& line) {
 
 void print_event(std::string_view event, const std::string& payload,
                  const std::optional<std::string>& window) {
-    print_line({{"event", event}, {"payload", json::parse(payload)}, {"window", json::encode(window)}});
+    print_line(
+        {{"event", event}, {"payload", json::parse(payload)}, {"window", json::encode(window)}});
 }
 
 // How many calls wait for their answer.
@@ -48,7 +49,8 @@ shell::Call read_call(const json::Value& line) {
         .window = window ? *window : "main",
         .name = name ? *name : "",
         .arguments = arguments.is_null() ? json::Value(json::Object()) : arguments,
-        .resolve = [id](std::string text) { print_answer({{"id", id}, {"result", json::parse(text)}}); },
+        .resolve =
+            [id](std::string text) { print_answer({{"id", id}, {"result", json::parse(text)}}); },
         .reject = [id](const json::Value& why) { print_answer({{"id", id}, {"error", why}}); },
     };
 }
