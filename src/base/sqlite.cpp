@@ -1,0 +1,213 @@
+#include "base/sqlite.h"
+
+#include <sqlite3.h>
+
+#include "base/files.h"
+#include "base/text.h"
+
+namespace korvel::sqlite {
+
+namespace {
+
+using Step = Error::Step;
+
+[[noreturn]] void fail(Step step, sqlite3* connection) {
+    throw Error(step, sqlite3_errcode(connection) & 0xFF, sqlite3_errmsg(connection));
+}
+
+[[noreturn]] void fail(Step step, sqlite3_stmt* statement) {
+    fail(step, sqlite3_db_handle(statement));
+}
+
+// SQLite reads names that begin with "file:" as addresses in any case, so every name is made one.
+std::string address_of(const std::filesystem::path& path) {
+    std::string address = "file://";
+    for (const char c : std::filesystem::absolute(path).native()) {
+        if (std::string_view("%?#").contains(c)) {
+            address += fmt::format("%{:02X}", static_cast<unsigned>(c));
+        } else {
+            address += c;
+        }
+    }
+    return address;
+}
+
+std::string_view type_name(int type) {
+    switch (type) {
+        case SQLITE_INTEGER:
+            return "integer";
+        case SQLITE_FLOAT:
+            return "real";
+        case SQLITE_TEXT:
+            return "text";
+        case SQLITE_BLOB:
+            return "blob";
+        default:
+            return "null";
+    }
+}
+
+}  // namespace
+
+// ---- Rows
+
+bool Row::is_null(int column) const {
+    return sqlite3_column_type(statement_, column) == SQLITE_NULL;
+}
+
+void Row::require(int column, int type) const {
+    const auto stored = sqlite3_column_type(statement_, column);
+    if (stored == type) return;
+    const auto* name = sqlite3_column_name(statement_, column);
+    throw Error(Step::read, SQLITE_MISMATCH,
+                fmt::format("column {} holds {} instead of {}", name ? name : "?",
+                            type_name(stored), type_name(type)));
+}
+
+void Row::read(int column, std::string& value) const {
+    require(column, SQLITE_TEXT);
+    const auto* bytes = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+    if (!bytes) fail(Step::read, statement_);
+    value.assign(bytes, sqlite3_column_bytes(statement_, column));
+    if (!text::is_valid_utf8(value)) {
+        throw Error(Step::read, SQLITE_MISMATCH,
+                    fmt::format("column {} is no UTF-8", sqlite3_column_name(statement_, column)));
+    }
+}
+
+void Row::read(int column, std::int64_t& value) const {
+    require(column, SQLITE_INTEGER);
+    value = sqlite3_column_int64(statement_, column);
+}
+
+void Row::read(int column, double& value) const {
+    require(column, SQLITE_FLOAT);
+    value = sqlite3_column_double(statement_, column);
+}
+
+void Row::read(int column, bool& value) const {
+    value = get<std::int64_t>(column) != 0;
+}
+
+Rows::~Rows() {
+    // Ends the reading, so that writers needn't wait for an answer that nobody reads on.
+    if (statement_) sqlite3_reset(statement_.get());
+}
+
+void Rows::step() {
+    const auto result = sqlite3_step(statement_.get());
+    if (result != SQLITE_ROW && result != SQLITE_DONE) fail(Step::read, statement_.get());
+    ended_ = result == SQLITE_DONE;
+}
+
+// ---- Statements
+
+Rows Statement::query(Values values) const {
+    auto* statement = statement_.get();
+    sqlite3_reset(statement);
+    if (sqlite3_bind_parameter_count(statement) != static_cast<int>(values.size())) {
+        throw Error(Step::start, SQLITE_RANGE, "the statement needs another number of values");
+    }
+    int place = 0;
+    for (const auto& value : values) {
+        ++place;
+        struct Bind {
+            sqlite3_stmt* statement;
+            int place;
+            int operator()(std::monostate) const { return sqlite3_bind_null(statement, place); }
+            int operator()(std::int64_t number) const {
+                return sqlite3_bind_int64(statement, place, number);
+            }
+            int operator()(double number) const {
+                return sqlite3_bind_double(statement, place, number);
+            }
+            int operator()(std::string_view text) const {
+                // A null pointer would bind NULL instead of the empty text.
+                return sqlite3_bind_text64(statement, place, text.empty() ? "" : text.data(),
+                                           text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+            }
+        };
+        if (std::visit(Bind{statement, place}, value.value_) != SQLITE_OK) {
+            fail(Step::start, statement);
+        }
+    }
+    return Rows(statement_);
+}
+
+std::int64_t Statement::run(Values values) const {
+    auto* connection = sqlite3_db_handle(statement_.get());
+    const auto before = sqlite3_total_changes64(connection);
+    auto rows = query(values);
+    for (auto row = rows.begin(); row != rows.end(); ++row) {
+    }
+    return sqlite3_total_changes64(connection) == before ? 0 : sqlite3_changes64(connection);
+}
+
+// ---- Connections
+
+Database::Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit) {
+    sqlite3* connection = nullptr;
+    const auto result =
+        sqlite3_open_v2(name.c_str(), &connection, flags | SQLITE_OPEN_URI, nullptr);
+    // Statements may outlive the connection's owner: the file closes with the last of them.
+    connection_.reset(connection, sqlite3_close_v2);
+    if (!connection) throw Error(Step::open, SQLITE_NOMEM, sqlite3_errstr(SQLITE_NOMEM));
+    if (result != SQLITE_OK) fail(Step::open, connection);
+    sqlite3_busy_timeout(connection, static_cast<int>(busy_limit.count()));
+}
+
+Database Database::open(const std::filesystem::path& path, std::chrono::milliseconds busy_limit) {
+    // SQLite would let everybody read the file; its side files get the same rights as this one.
+    try {
+        files::append(path, "");
+    } catch (const SystemFailure& failure) {
+        throw Error(Step::open, SQLITE_CANTOPEN, failure.message());
+    }
+    return Database(address_of(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, busy_limit);
+}
+
+Database Database::open_read_only(const std::filesystem::path& path,
+                                  std::chrono::milliseconds busy_limit) {
+    if (!files::is_file(path)) throw Error(Step::open, SQLITE_CANTOPEN, "no such database file");
+    return Database(address_of(path), SQLITE_OPEN_READONLY, busy_limit);
+}
+
+Statement Database::prepare(std::string_view sql) const {
+    sqlite3_stmt* statement = nullptr;
+    if (sqlite3_prepare_v2(connection_.get(), sql.data(), static_cast<int>(sql.size()), &statement,
+                           nullptr) != SQLITE_OK) {
+        fail(Step::prepare, connection_.get());
+    }
+    if (!statement) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
+    return Statement({statement, sqlite3_finalize});
+}
+
+void Database::run_script(const std::string& sql) const {
+    if (sqlite3_exec(connection_.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
+        fail(Step::read, connection_.get());
+    }
+}
+
+bool Database::in_transaction() const {
+    return !sqlite3_get_autocommit(connection_.get());
+}
+
+Transaction::Transaction(const Database& database) : database_(database) {
+    database.run("BEGIN IMMEDIATE");
+}
+
+Transaction::~Transaction() {
+    // SQLite has ended it itself after some failures, a full disk for one.
+    if (!database_.in_transaction()) return;
+    try {
+        database_.run("ROLLBACK");
+    } catch (const Error& error) {
+        fmt::print(stderr, "[sqlite] rollback: {}\n", error.message());
+    }
+}
+
+void Transaction::commit() {
+    database_.run("COMMIT");
+}
+
+}  // namespace korvel::sqlite
