@@ -1,5 +1,7 @@
 #include "shell/common_shell.h"
 
+#include "shell/grants.h"
+
 namespace korvel::shell {
 
 int CommonShell::run(Handlers handlers) {
@@ -32,6 +34,8 @@ bool CommonShell::on_main_thread() const {
 }
 
 void CommonShell::serve(Call call) {
+    if (call.name.starts_with(operation_start)) return operations_.run(call);
+
     const auto name = call.name;
     const auto reject = call.reject;
     if (handlers_.command && handlers_.command(std::move(call))) return;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "shell/event_loop.h"
+#include "shell/operations.h"
 #include "shell/shell.h"
 
 namespace korvel::shell {
@@ -16,9 +17,17 @@ class CommonShell : public Shell {
     void post(std::move_only_function<void()> job) final;
     bool on_main_thread() const final;
 
+    SettingsStore& settings() final { return settings_; }
+
  protected:
     CommonShell(Application application, EventLoop::Context context)
-        : application_(std::move(application)), loop_(context) {}
+        : application_(std::move(application)),
+          settings_(application_.data_folder),
+          loop_(context),
+          operations_(*this, application_,
+                      [this](const std::string& event, const json::Value& payload) {
+                          if (handlers_.page_event) handlers_.page_event(event, payload);
+                      }) {}
 
     // On the main thread: answers a page's call, now or later.
     void serve(Call call);
@@ -30,8 +39,10 @@ class CommonShell : public Shell {
 
  private:
     const Application application_;
+    SettingsStore settings_;
     EventLoop loop_;
     Handlers handlers_;
+    Operations operations_;
     std::optional<int> exit_status_;
     bool restarting_ = false;
 };

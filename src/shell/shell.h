@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "shell/settings_store.h"
 
 // The window shell: everything that the application sees of the desktop it runs on. `gtk/` shows
 // real windows, `headless/` has the same windows in memory only.
@@ -141,6 +142,18 @@ struct Question {
     std::vector<std::string> buttons;  // The first is the one that does it.
 };
 
+struct PathQuestion {
+    enum class Kind { file, folder, new_file };
+    struct Filter {
+        std::string name;
+        std::vector<std::string> extensions;  // "png"
+    };
+    Kind kind = Kind::file;
+    std::string title;
+    std::string default_path;
+    std::vector<Filter> filters;
+};
+
 // Callable from any thread where nothing else is said.
 class Shell {
  public:
@@ -173,8 +186,16 @@ class Shell {
     // On the main thread. Shows the tray, or changes the one with the same id.
     virtual void set_tray(const Tray& tray) = 0;
 
-    // Asks the user; the answer is the index of a button, nothing when the question was closed.
+    // Asks the user; the answer is the index of a button, nothing when the question was closed. It
+    // comes on the main thread.
     virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
+    // Lets the user choose a path; nothing when the user cancels. The answer comes on the main
+    // thread.
+    virtual void ask_for_path(PathQuestion question,
+                              std::function<void(std::optional<std::string>)> answer) = 0;
+
+    // The settings that native code and pages share.
+    virtual SettingsStore& settings() = 0;
 };
 
 // The real windows. The page comes from the files embedded into the program. Nothing when the

@@ -125,4 +125,9 @@ void HeadlessShell::ask(Question question, std::function<void(std::optional<std:
     });
 }
 
+void HeadlessShell::ask_for_path(PathQuestion,
+                                 std::function<void(std::optional<std::string>)> answer) {
+    post([answer = std::move(answer)] { answer(std::nullopt); });
+}
+
 }  // namespace korvel::shell

@@ -38,6 +38,9 @@ class HeadlessShell final : public CommonShell {
     bool mouse_button_pressed() const override;
     void set_tray(const Tray& tray) override;
     void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) override;
+    // The user cancels.
+    void ask_for_path(PathQuestion question,
+                      std::function<void(std::optional<std::string>)> answer) override;
 
  private:
     EventHandler on_event_;

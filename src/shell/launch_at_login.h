@@ -1,0 +1,12 @@
+#pragma once
+
+#include "shell/shell.h"
+
+// The entry by which the desktop starts the program, with "--autostart", when the user logs in.
+namespace korvel::shell::launch_at_login {
+
+bool is_enabled(const Application& application);
+void enable(const Application& application);
+void disable(const Application& application);
+
+}  // namespace korvel::shell::launch_at_login

@@ -1,0 +1,72 @@
+#include "shell/settings_store.h"
+
+#include "base/files.h"
+
+namespace korvel::shell {
+
+namespace {
+
+// Pages name the files: nothing outside the folder may be reached.
+void check_name(const std::string& name) {
+    if (name.empty() || name.starts_with('.') || name.find('/') != std::string::npos) {
+        throw Failure(fmt::format("{} is no name of a settings file", json::quoted(name)));
+    }
+}
+
+void set_aside(const std::filesystem::path& path) {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    auto other_name = path;
+    other_name += fmt::format(".broken-{}", seconds);
+    files::rename(path, other_name);
+    fmt::print(stderr, "[settings] {} is damaged, it is now {}\n", path.filename().string(),
+               other_name.filename().string());
+}
+
+json::Object read(const std::filesystem::path& path) {
+    const auto text = files::read_if_exists(path);
+    if (!text) return {};
+
+    auto content = json::try_parse(*text);
+    if (content && content->object()) return std::move(*content->object());
+    set_aside(path);
+    return {};
+}
+
+}  // namespace
+
+json::Value SettingsFile::get(std::string_view key) {
+    return content_.with([&](const json::Object& content) {
+        const auto* value = content.find(key);
+        return value ? *value : json::Value();
+    });
+}
+
+void SettingsFile::set(std::string_view key, json::Value value) {
+    content_.with([&](json::Object& content) { content.set(key, std::move(value)); });
+}
+
+bool SettingsFile::erase(std::string_view key) {
+    return content_.with([&](json::Object& content) { return content.erase(key); });
+}
+
+void SettingsFile::save() {
+    // Under the lock, so that the last write is the newest.
+    content_.with([&](const json::Object& content) {
+        files::make_folders(path_.parent_path());
+        files::write_atomic(path_,
+                            json::write(content, json::Keys::as_given, json::Layout::indented));
+    });
+}
+
+SettingsFile& SettingsStore::file(const std::string& name) {
+    return files_.with([&](auto& files) -> SettingsFile& {
+        const auto known = files.find(name);
+        if (known != files.end()) return known->second;
+        check_name(name);
+        const auto path = folder_ / name;
+        return files.try_emplace(name, path, read(path)).first->second;
+    });
+}
+
+}  // namespace korvel::shell
