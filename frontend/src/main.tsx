@@ -1,23 +1,33 @@
-import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
-import { Frame } from "./app/Frame";
+import { report, watchForFailures } from "./account/reporter";
+import { routes } from "./account/routes/client";
+import { App } from "./app/App";
+import { restoreSleepPreference } from "./app/sleep";
 import { startTheme } from "./app/theme";
+import { call } from "./native";
+import { restoreSession } from "./session/lifecycle";
 import "./styles.css";
-import { Overview } from "./views/overview/View";
 
+const failed = (path: string) => (error: unknown) =>
+  report({ kind: "runtime", message: String(error), path });
+
+void restoreSession();
 startTheme();
-
-const queries = new QueryClient({
-  defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false }, mutations: { retry: false } },
-});
+watchForFailures();
+call("set_codex_host", { host: localStorage.getItem("korvel.codexHost") === "cli" ? "cli" : "app" }).catch(
+  () => {
+    // The native side then goes by its own default.
+  },
+);
+routes
+  .start()
+  .then(() => routes.measure())
+  .catch(failed("routes.start"));
+restoreSleepPreference().catch(failed("sleep.restore"));
 
 createRoot(document.getElementById("root")!).render(
   <StrictMode>
-    <QueryClientProvider client={queries}>
-      <Frame>
-        <Overview />
-      </Frame>
-    </QueryClientProvider>
+    <App />
   </StrictMode>,
 );

@@ -25,10 +25,10 @@ export class Watched<Value> implements Watchable<Value> {
   };
 }
 
+const storageChanges = new Watched(0);
+
 /** One text of the page's local storage, with what holds while there is none. */
 export class StoredText implements Watchable<string> {
-  private readonly changes = new Watched(0);
-
   constructor(
     private readonly key: string,
     private readonly fallback: string,
@@ -38,10 +38,10 @@ export class StoredText implements Watchable<string> {
 
   set = (value: string) => {
     localStorage.setItem(this.key, value);
-    this.changes.set(this.changes.get() + 1);
+    storageChanges.set(storageChanges.get() + 1);
   };
 
-  watch = this.changes.watch;
+  watch = storageChanges.watch;
 }
 
 export const useWatched = <Value>(watched: Watchable<Value>) =>

@@ -1,8 +1,13 @@
-// The page in an ordinary browser: `npm run dev`, then /test/preview.html, with ?kit for the parts alone.
+// The page in an ordinary browser: `npm run dev`, then /test/preview.html, with ?kit for the parts alone
+// and ?signin before a user is signed in.
 import { FakeBridge } from "./fakeBridge";
+import { FakeService } from "./fakeService";
+import { fillBridge, fillService } from "./samples";
 
 const bridge = new FakeBridge();
-bridge.answer("network_route_is_dev", () => true);
+fillBridge(bridge);
+fillService(new FakeService(bridge));
 
+if (location.search.includes("signin")) bridge.files["session.json"] = {};
 if (location.search.includes("kit")) await import("./kit");
 else await import("../src/main");

@@ -1,5 +1,6 @@
 import { cleanup } from "@testing-library/react";
 import { afterEach, beforeEach, expect } from "vitest";
+import { queries } from "../src/app/queries";
 import { zh } from "../src/i18n/zh";
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
@@ -20,8 +21,11 @@ HTMLDialogElement.prototype.close ??= function () {
   this.open = false;
 };
 
+Object.defineProperties(window.screen, { availWidth: { value: 1440 }, availHeight: { value: 900 } });
+
 beforeEach(() => {
   localStorage.clear();
+  queries.clear();
   bridge = new FakeBridge();
   service = new FakeService(bridge);
 });

@@ -2,7 +2,7 @@ import { t } from "../i18n";
 import { call } from "../native";
 import { expireSession } from "../session/lifecycle";
 import { session, workspaceId } from "../session/session";
-import { Problem } from "./problem";
+import { Problem } from "../problem";
 import { report } from "./reporter";
 import { routes } from "./routes/client";
 import { clientHeaders, type Incoming, type Outgoing, RouteFailure, send } from "./transport";

@@ -1,3 +1,4 @@
+import { Problem, textOf } from "../problem";
 import { session } from "../session/session";
 import { routes } from "./routes/client";
 import { appVersion, clientHeaders, send } from "./transport";
@@ -43,6 +44,15 @@ export function report({ message, detail, ...entry }: Report) {
   }).catch(() => {
     // There is nobody left to tell.
   });
+}
+
+/** What the user reads about a failure that nobody foresaw or that the native side names; it is reported too. */
+export function failureText(error: unknown, path?: string): string {
+  if (!(error instanceof Problem)) {
+    const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
+    report({ kind: "runtime", message, detail: stack, path });
+  }
+  return textOf(error);
 }
 
 export function withoutSecrets(text: string) {

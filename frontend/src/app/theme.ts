@@ -1,15 +1,13 @@
-import { useSyncExternalStore } from "react";
+import { StoredText, useWatched } from "../watched";
 
 export type ThemeMode = "light" | "dark" | "system";
 
-const key = "theme-mode";
+const stored = new StoredText("theme-mode", "system");
 const systemIsDark = window.matchMedia("(prefers-color-scheme: dark)");
-const watchers = new Set<() => void>();
 
-export function themeMode(): ThemeMode {
-  const stored = localStorage.getItem(key);
-  return stored === "light" || stored === "dark" ? stored : "system";
-}
+const asMode = (text: string): ThemeMode => (text === "light" || text === "dark" ? text : "system");
+
+export const useThemeMode = () => asMode(useWatched(stored));
 
 /** Shows the stored choice, now and whenever the system's own changes. */
 export function startTheme() {
@@ -18,20 +16,12 @@ export function startTheme() {
 }
 
 export function chooseTheme(mode: ThemeMode) {
-  localStorage.setItem(key, mode);
+  stored.set(mode);
   applyTheme();
-  watchers.forEach((changed) => changed());
-}
-
-export function useThemeMode(): ThemeMode {
-  return useSyncExternalStore((changed) => {
-    watchers.add(changed);
-    return () => watchers.delete(changed);
-  }, themeMode);
 }
 
 function applyTheme() {
-  const mode = themeMode();
+  const mode = asMode(stored.get());
   const dark = mode === "dark" || (mode === "system" && systemIsDark.matches);
   document.documentElement.classList.toggle("dark", dark);
 }

@@ -1,3 +1,7 @@
 import { app } from "./zh/app";
+import { login } from "./zh/login";
+import { navigation } from "./zh/navigation";
+import { updates } from "./zh/updates";
 
-export const zh = { ...app } as const;
+/** Every text, by its key. A topic's texts stand in a file of their own. */
+export const zh = { ...app, ...navigation, ...updates, ...login } as const;

@@ -45,6 +45,23 @@ export interface PresenceEvent {
   code: string | null;
 }
 
+export interface PresencePayload {
+  remoteControlEnabled: boolean;
+  zelvoRunning: boolean;
+  capabilities: unknown;
+}
+
+export type NotificationTarget =
+  | { view: "team"; workspaceId: string }
+  | { view: "overview" | "announcement" | "zelvo" | "recharge" | "plans" };
+
+export interface UpdateStatus {
+  version: string | null;
+  notes: string | null;
+  /** The verified package is here already. */
+  ready: boolean;
+}
+
 type None = Record<never, never>;
 
 export interface PlannedCommands {
@@ -77,11 +94,40 @@ export interface PlannedCommands {
   };
   stop_codex_proxy_cmd: { arguments: None; result: null };
   clear_relay_config: { arguments: { providerId?: string | null }; result: null };
+  presence_heartbeat_start: { arguments: { token: string; payload: PresencePayload }; result: null };
+  presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
+  presence_heartbeat_stop: { arguments: None; result: null };
+  set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
+  client_profile_env: { arguments: None; result: object };
+  read_relay_status: { arguments: None; result: object };
+  read_custom_relay_config: { arguments: { ownerUserId: string }; result: object };
+  notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
+  pending_notification_activation: {
+    arguments: None;
+    result: { id: string; target: NotificationTarget } | null;
+  };
+  acknowledge_notification_activation: { arguments: { id: string }; result: null };
+  set_codex_host: { arguments: { host: "app" | "cli" }; result: null };
+  set_tray_update: { arguments: { version?: string | null }; result: null };
+  check_install_location: {
+    arguments: None;
+    result: { ok: boolean; reason: "translocated" | "dmg" | "readonly" | null; bundlePath: string | null };
+  };
+  relocate_to_applications: { arguments: None; result: null };
+  check_cached_update: { arguments: { authToken?: string | null }; result: UpdateStatus };
+  prepare_cached_update: { arguments: { authToken?: string | null }; result: UpdateStatus };
+  install_cached_update: {
+    arguments: { authToken?: string | null; expectedVersion: string };
+    result: { installed: boolean; superseded: boolean; availableVersion: string | null };
+  };
+  get_machine_label: { arguments: None; result: string };
 }
 
 export interface PlannedEvents {
   "desktop-network-route-changed": RouteState;
   "presence-heartbeat": PresenceEvent;
+  "notification-activation": null;
+  "desktop-update-download-progress": { version: string; percent: number };
 }
 
 export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly string[] } = {
@@ -95,4 +141,22 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   workbuddy_session: ["ownerUserId", "sessionToken"],
   stop_codex_proxy_cmd: [],
   clear_relay_config: ["providerId"],
+  presence_heartbeat_start: ["token", "payload"],
+  presence_heartbeat_update: ["payload", "immediate"],
+  presence_heartbeat_stop: [],
+  set_prevent_sleep: ["system", "display"],
+  client_profile_env: [],
+  read_relay_status: [],
+  read_custom_relay_config: ["ownerUserId"],
+  notify_system: ["title", "body", "target"],
+  pending_notification_activation: [],
+  acknowledge_notification_activation: ["id"],
+  set_codex_host: ["host"],
+  set_tray_update: ["version"],
+  check_install_location: [],
+  relocate_to_applications: [],
+  check_cached_update: ["authToken"],
+  prepare_cached_update: ["authToken"],
+  install_cached_update: ["authToken", "expectedVersion"],
+  get_machine_label: [],
 };

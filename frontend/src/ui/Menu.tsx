@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { Watched } from "../watched";
 import { classes } from "./classes";
 
 interface MenuProps {
@@ -8,6 +9,9 @@ interface MenuProps {
   side: "above" | "below";
   children: ReactNode;
 }
+
+const closings = new Watched(0);
+export const closeMenus = () => closings.set(closings.get() + 1);
 
 /** A list of actions that opens at a button and closes with the next click or the Escape key. */
 export function Menu({ trigger, side, children }: MenuProps) {
@@ -23,7 +27,9 @@ export function Menu({ trigger, side, children }: MenuProps) {
     };
     document.addEventListener("pointerdown", onPointer);
     document.addEventListener("keydown", onKey);
+    const unwatch = closings.watch(() => setOpen(false));
     return () => {
+      unwatch();
       document.removeEventListener("pointerdown", onPointer);
       document.removeEventListener("keydown", onKey);
     };

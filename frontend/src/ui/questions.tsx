@@ -1,5 +1,7 @@
-import { type ReactNode, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useState } from "react";
+import { textOf } from "../problem";
 import { t } from "../i18n";
+import { useWatched, Watched } from "../watched";
 import { Button } from "./Button";
 import { Dialog } from "./Dialog";
 import { Notice } from "./Notice";
@@ -9,7 +11,8 @@ interface Question {
   text?: ReactNode;
   /** Says what will happen: "删除", never "确定". */
   confirm: string;
-  cancel?: string;
+  /** Null where there is nothing to decide. */
+  cancel?: string | null;
   /** For what can't be undone. */
   danger?: boolean;
 }
@@ -18,6 +21,8 @@ interface Props extends Question {
   onCancel: () => void;
   /** While it runs the dialog stays; what it throws is shown in the dialog. */
   onConfirm: () => void | Promise<void>;
+  /** Stands on the button while it runs. */
+  confirming?: string;
   failureText?: (error: unknown) => string;
 }
 
@@ -27,7 +32,7 @@ export function ConfirmDialog({
   confirm,
   cancel,
   danger,
-  failureText = String,
+  failureText = textOf,
   ...props
 }: Props) {
   const [busy, setBusy] = useState(false);
@@ -50,16 +55,18 @@ export function ConfirmDialog({
       onSubmit={run}
       actions={
         <>
-          <Button data-first={danger || undefined} disabled={busy} onClick={props.onCancel}>
-            {cancel ?? t("common.cancel")}
-          </Button>
+          {cancel !== null && (
+            <Button data-first={danger || undefined} disabled={busy} onClick={props.onCancel}>
+              {cancel ?? t("common.cancel")}
+            </Button>
+          )}
           <Button
             data-first={!danger || undefined}
             type="submit"
             look={danger ? "danger" : "primary"}
             busy={busy}
           >
-            {confirm}
+            {(busy && props.confirming) || confirm}
           </Button>
         </>
       }
@@ -74,29 +81,28 @@ export function ConfirmDialog({
   );
 }
 
-let open: (Question & { answer: (yes: boolean) => void }) | null = null;
-const watchers = new Set<() => void>();
-const show = (next: typeof open) => {
-  open?.answer(false);
-  open = next;
-  watchers.forEach((changed) => changed());
-};
+const open = new Watched<(Question & { answer: (yes: boolean) => void }) | null>(null);
 
 /** Asks in a dialog; false when the user cancels or another question takes its place. */
 export function ask(question: Question): Promise<boolean> {
-  return new Promise((answer) => show({ ...question, answer }));
+  closeQuestion();
+  return new Promise((answer) => open.set({ ...question, answer }));
+}
+
+/** Says something that must be read before going on. */
+export const tell = (message: Omit<Question, "cancel" | "danger">) => void ask({ ...message, cancel: null });
+
+export function closeQuestion(yes = false) {
+  const question = open.get();
+  open.set(null);
+  question?.answer(yes);
 }
 
 /** Where the questions of `ask` appear. Stands once in the page. */
 export function Questions() {
-  const question = useSyncExternalStore(
-    (changed) => (watchers.add(changed), () => watchers.delete(changed)),
-    () => open,
-  );
+  const question = useWatched(open);
   if (!question) return null;
-  const confirm = () => {
-    question.answer(true);
-    show(null);
-  };
-  return <ConfirmDialog {...question} onCancel={() => show(null)} onConfirm={confirm} />;
+  return (
+    <ConfirmDialog {...question} onCancel={() => closeQuestion()} onConfirm={() => closeQuestion(true)} />
+  );
 }

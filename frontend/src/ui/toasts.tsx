@@ -1,7 +1,8 @@
 import { X } from "lucide-react";
-import { useEffect, useRef, useSyncExternalStore } from "react";
+import { useEffect, useRef } from "react";
 import { t } from "../i18n";
 import { IconButton } from "./Button";
+import { useWatched, Watched } from "../watched";
 import { classes } from "./classes";
 import type { Tone } from "./Notice";
 
@@ -19,28 +20,21 @@ const dots: Record<Tone, string> = {
   danger: "bg-danger",
 };
 
-let toasts: readonly Toast[] = [];
+const toasts = new Watched<readonly Toast[]>([]);
 let lastId = 0;
-const watchers = new Set<() => void>();
-const change = (next: readonly Toast[]) => {
-  toasts = next;
-  watchers.forEach((changed) => changed());
-};
-const remove = (id: number) => change(toasts.filter((toast) => toast.id !== id));
+const remove = (id: number) => toasts.set(toasts.get().filter((toast) => toast.id !== id));
 
 /** Shows one line for a few seconds. The same line is not shown twice at once. */
 export function toast(text: string, tone: Tone = "neutral") {
   const id = ++lastId;
-  change([...toasts.filter((toast) => toast.text !== text), { id, text, tone }].slice(-3));
+  const others = toasts.get().filter((toast) => toast.text !== text);
+  toasts.set([...others, { id, text, tone }].slice(-3));
   setTimeout(() => remove(id), shownForMs);
 }
 
 /** Where the toasts appear. Stands once in the page. */
 export function Toasts() {
-  const shown = useSyncExternalStore(
-    (changed) => (watchers.add(changed), () => watchers.delete(changed)),
-    () => toasts,
-  );
+  const shown = useWatched(toasts);
   // Opened anew for each toast, the region comes to lie over a dialog that was opened since.
   const region = useRef<HTMLDivElement>(null);
   useEffect(() => {

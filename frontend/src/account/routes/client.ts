@@ -1,7 +1,7 @@
 import { call, on } from "../../native";
 import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/planned";
 import { Watched } from "../../watched";
-import { Problem } from "../problem";
+import { Problem } from "../../problem";
 import { report } from "../reporter";
 import { clientHeaders, send } from "../transport";
 import * as rules from "./rules";

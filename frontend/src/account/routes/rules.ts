@@ -1,6 +1,6 @@
 import { deployment } from "../../deployment";
 import type { RouteCatalog, RouteEntry, RoutePreferences, RouteState } from "../../native/planned";
-import { Problem } from "../problem";
+import { Problem } from "../../problem";
 
 export const customPrefix = "custom:";
 const maxCustomRoutes = 20;

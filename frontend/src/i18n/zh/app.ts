@@ -1,9 +1,9 @@
-/** The frame around all views, and what every view says. */
+/** What every view says, and the texts of small ones. */
 export const app = {
   "common.cancel": "取消",
   "common.close": "关闭",
-  "common.retry": "重试",
   "common.loading": "正在读取…",
+  "common.retry": "重试",
 
   "error.network": "连不上 Korvel 服务，请检查网络后重试",
   "error.server": "服务暂时不可用，请稍后再试",
@@ -12,19 +12,19 @@ export const app = {
   "error.boundary.desc": "这个问题已经上报。重新加载页面即可继续使用，后台的服务不受影响。",
   "error.boundary.reload": "重新加载",
 
-  "nav.main": "主导航",
-  "nav.overview": "概览",
+  "announcements.title": "公告",
+  "announcements.failed": "暂时读不到公告",
+  "announcements.none": "暂无公告",
+  "announcements.noneText": "服务动态和新功能会出现在这里。",
 
-  "theme.label": "外观",
-  "theme.light": "浅色",
-  "theme.dark": "深色",
-  "theme.system": "跟随系统",
+  "settings.section.general": "通用",
+  "settings.section.accountActions": "账号操作",
+  "settings.theme.title": "外观",
+  "settings.theme.system": "跟随系统",
+  "settings.theme.light": "浅色",
+  "settings.theme.dark": "深色",
 
-  "overview.title": "概览",
-  "overview.intro": "Korvel 已在这台电脑上运行。",
-  "overview.version": "版本",
-  "overview.routes": "线路环境",
-  "overview.routes.dev": "开发环境",
-  "overview.routes.live": "正式环境",
-  "overview.failed": "暂时读不到应用信息",
+  "logout.title": "退出登录？",
+  "logout.desc": "退出后中转服务会停止，Codex 会恢复使用你自己的 OpenAI 账号。",
+  "logout.confirm": "退出登录",
 } as const;

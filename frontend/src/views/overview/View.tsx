@@ -1,49 +1,56 @@
 import { useQuery } from "@tanstack/react-query";
-import { ThemeChoice } from "../../app/Frame";
+import { textOf } from "../../problem";
+import { request } from "../../account/client";
 import { t } from "../../i18n";
-import { call } from "../../native";
-import { program } from "../../shell";
 import { Card } from "../../ui/Card";
-import { Failed, Loading } from "../../ui/states";
+import { Page } from "../../ui/Page";
+import { Empty, Failed, Loading } from "../../ui/states";
+import { Megaphone } from "lucide-react";
+
+interface Announcement {
+  id: string;
+  title: string;
+  body: string;
+  createdAt: string;
+}
 
 export function Overview() {
-  const facts = useQuery({
-    queryKey: ["overview", "facts"],
-    queryFn: async () => ({ version: await program.version(), dev: await call("network_route_is_dev") }),
-  });
   return (
-    <>
-      <header className="mb-6 flex items-start justify-between gap-4">
-        <div>
-          <h1 className="text-xl">{t("overview.title")}</h1>
-          <p className="text-ink-soft">{t("overview.intro")}</p>
-        </div>
-        <ThemeChoice />
-      </header>
-      <Card>
-        {facts.isPending && <Loading />}
-        {facts.isError && (
-          <Failed title={t("overview.failed")} reason={String(facts.error)} onRetry={() => facts.refetch()} />
-        )}
-        {facts.isSuccess && (
-          <dl className="grid grid-cols-2 gap-6">
-            <Fact name={t("overview.version")} value={facts.data.version} />
-            <Fact
-              name={t("overview.routes")}
-              value={facts.data.dev ? t("overview.routes.dev") : t("overview.routes.live")}
-            />
-          </dl>
-        )}
-      </Card>
-    </>
+    <Page title={t("nav.overview")}>
+      <Announcements />
+    </Page>
   );
 }
 
-function Fact({ name, value }: { name: string; value: string }) {
+function Announcements() {
+  const { data, error, refetch } = useQuery({
+    queryKey: ["announcements"],
+    queryFn: () => request<{ items: Announcement[] }>("GET", "/api/announcements"),
+  });
   return (
-    <div>
-      <dt className="text-sm text-ink-faint">{name}</dt>
-      <dd className="mt-0.5 text-lg font-medium tabular-nums">{value}</dd>
-    </div>
+    <Card title={t("announcements.title")}>
+      {!data && !error && <Loading />}
+      {!data && error && (
+        <Failed title={t("announcements.failed")} reason={textOf(error)} onRetry={refetch} />
+      )}
+      {data?.items.length === 0 && (
+        <Empty icon={<Megaphone size={20} aria-hidden />} title={t("announcements.none")}>
+          {t("announcements.noneText")}
+        </Empty>
+      )}
+      <ul className="divide-y divide-line">
+        {data?.items.map(({ id, title, body, createdAt }) => (
+          <li key={id} className="py-3 first:pt-0 last:pb-0">
+            <div className="flex items-baseline justify-between gap-4">
+              <h3>{title}</h3>
+              <time dateTime={createdAt} className="shrink-0 text-sm text-ink-faint tabular-nums">
+                {new Date(createdAt).toLocaleDateString("zh-CN")}
+              </time>
+            </div>
+            <p className="mt-0.5 text-ink-soft text-pretty whitespace-pre-line">{body}</p>
+          </li>
+        ))}
+      </ul>
+    </Card>
   );
 }

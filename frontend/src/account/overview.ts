@@ -1,0 +1,62 @@
+import { queryOptions, useQuery } from "@tanstack/react-query";
+import { useWatched } from "../watched";
+import { workspaceId } from "../session/session";
+import { ApiError, request } from "./client";
+
+/** What the account service tells of the selected workspace in one answer. */
+export interface AccountOverview {
+  account: {
+    balance: { amountFen: number };
+    /** The user sells Korvel to others. */
+    distributor?: boolean;
+    /** The service lets this workspace create API keys. */
+    apiKeysAllowed?: boolean;
+  };
+  subscription: { active: boolean; plan: unknown; expiresAt: string | null; isTrial: boolean } | null;
+  usage: unknown;
+}
+
+export interface Workspace {
+  id: string;
+  name: string;
+  role: "owner" | "member";
+}
+
+export const overviewQuery = (workspace: string) =>
+  queryOptions({ queryKey: ["account", "overview", workspace], queryFn: readOverview, staleTime: 30_000 });
+
+async function readOverview(): Promise<AccountOverview> {
+  try {
+    return await request<AccountOverview>("GET", "/api/account/overview");
+  } catch (error) {
+    if (!(error instanceof ApiError) || error.status !== 404) throw error;
+  }
+  // A service without the joint answer gives its parts.
+  const [account, subscription, usage] = await Promise.all([
+    request<AccountOverview["account"]>("GET", "/api/account"),
+    request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),
+    request("GET", "/api/usage/summary?range=today"),
+  ]);
+  return { account, subscription, usage };
+}
+
+export const workspacesQuery = queryOptions({
+  queryKey: ["team", "workspaces"],
+  queryFn: () =>
+    request<{ workspaces: Workspace[]; activeWorkspaceId: string | null }>("GET", "/api/team/workspaces"),
+  staleTime: 60_000,
+});
+
+export const useOverview = () => useQuery(overviewQuery(useWatched(workspaceId)));
+
+/** The selected team, or null in the personal workspace. `mayManageBilling` waits for the list of teams. */
+export function useWorkspace() {
+  const selected = useWatched(workspaceId);
+  const { data } = useQuery(workspacesQuery);
+  const team = data?.workspaces.find((workspace) => workspace.id === selected) ?? null;
+  return {
+    team,
+    personal: selected === "personal",
+    mayManageBilling: selected === "personal" || team?.role === "owner",
+  };
+}

@@ -1,0 +1,51 @@
+import { QueryClientProvider } from "@tanstack/react-query";
+import { useEffect } from "react";
+import { session } from "../session/session";
+import { Questions } from "../ui/questions";
+import { Toasts } from "../ui/toasts";
+import { SignIn } from "../views/signin/View";
+import { useWatched } from "../watched";
+import { ErrorBoundary } from "./ErrorBoundary";
+import { InstallLocation } from "./InstallLocation";
+import { queries } from "./queries";
+import { SignedIn } from "./SignedIn";
+import { ForcedUpdate } from "./updates/UpdateControl";
+import { updates, watchForUpdates } from "./updates/updates";
+import { fitWindow } from "./windowSize";
+
+/** What the main window shows. */
+export function App() {
+  return (
+    <ErrorBoundary>
+      <QueryClientProvider client={queries}>
+        <Root />
+        <Questions />
+        <Toasts />
+      </QueryClientProvider>
+    </ErrorBoundary>
+  );
+}
+
+function Root() {
+  const { phase, current } = useWatched(session);
+  const { required } = useWatched(updates);
+  const restored = phase !== "restoring";
+  const size = phase === "signedIn" ? "dashboard" : "compact";
+  useEffect(() => {
+    // A window that keeps its size is still a window.
+    if (restored) fitWindow(size).catch(() => {});
+  }, [restored, size]);
+  useEffect(() => (restored ? watchForUpdates() : undefined), [restored]);
+
+  if (!restored) return null;
+  if (required) return <ForcedUpdate />;
+  return (
+    <InstallLocation>
+      {current ? (
+        <SignedIn key={current.user.id} session={current} />
+      ) : (
+        <SignIn expired={phase === "expired"} />
+      )}
+    </InstallLocation>
+  );
+}

@@ -1,0 +1,49 @@
+import { Component, type ErrorInfo, type ReactNode } from "react";
+import { report } from "../account/reporter";
+import { t } from "../i18n";
+import mark from "../images/logo-mark.svg";
+import { Button } from "../ui/Button";
+
+const longestDetail = 4_000;
+
+/** Stands in for a page that can't be drawn. */
+export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError = () => ({ failed: true });
+
+  override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
+    const detail = `${error.stack}\n${componentStack}`.slice(0, longestDetail);
+    report({ kind: "render", message: error.message, detail });
+  }
+
+  override render() {
+    if (!this.state.failed) return this.props.children;
+    return (
+      <FullWindow title={t("error.boundary.title")} text={t("error.boundary.desc")}>
+        <Button look="primary" onClick={() => window.location.reload()}>
+          {t("error.boundary.reload")}
+        </Button>
+      </FullWindow>
+    );
+  }
+}
+
+interface FullWindowProps {
+  title: string;
+  text: ReactNode;
+  /** What the user can do: buttons. */
+  children: ReactNode;
+}
+
+/** One message in place of everything else. */
+export function FullWindow({ title, text, children }: FullWindowProps) {
+  return (
+    <main className="flex h-full flex-col items-center justify-center gap-2 px-8 text-center">
+      <img src={mark} alt="" className="mb-4 size-14" />
+      <h1 className="text-xl">{title}</h1>
+      <div className="max-w-md text-ink-soft text-pretty">{text}</div>
+      <div className="mt-5 flex flex-wrap justify-center gap-2">{children}</div>
+    </main>
+  );
+}

@@ -1,0 +1,75 @@
+import { useWorkspace } from "../account/overview";
+import { t } from "../i18n";
+import mark from "../images/logo-mark.svg";
+import { classes } from "../ui/classes";
+import { views } from "../views";
+import { useWatched } from "../watched";
+import { AccountMenu } from "./AccountMenu";
+import { entries, openTile } from "./entries";
+import { openView, place, type ViewKey } from "./navigation";
+import { useTiles } from "./useTiles";
+
+/** Below 900 pixels it shows icons only. */
+export function Sidebar() {
+  const { view } = useWatched(place);
+  const { personal, mayManageBilling } = useWorkspace();
+  const [{ common }] = useTiles();
+  const main: ViewKey[] = mayManageBilling ? ["overview", "billing", "usage"] : ["overview", "usage"];
+  const inCommon = (common as string[]).includes(view);
+  const inLab = view === "lab" || (view in entries && !main.includes(view) && !inCommon);
+
+  return (
+    <aside className="flex w-16 shrink-0 flex-col border-r border-line px-3 py-4 min-[900px]:w-56">
+      <div className="mb-5 flex items-center gap-2.5 px-1.5">
+        <img src={mark} alt="" className="size-7" />
+        <span className="hidden font-brand text-xl font-bold tracking-tight min-[900px]:inline">Korvel</span>
+      </div>
+      <nav
+        aria-label={t("nav.main")}
+        className="-mx-1 flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto px-1"
+      >
+        {main
+          .filter((key) => key in views)
+          .map((key) => (
+            <Entry
+              key={key}
+              entry={key as "overview" | "billing" | "usage"}
+              here={view === key}
+              onClick={() => openView(key, key === "billing" ? (personal ? "plans" : "recharge") : null)}
+            />
+          ))}
+        <hr className="mx-3 my-2 border-line" />
+        {common.map((tile) => (
+          <Entry key={tile} entry={tile} here={view === tile} onClick={() => openTile(tile)} />
+        ))}
+        <Entry entry="lab" here={inLab} onClick={() => openView("lab")} />
+      </nav>
+      <AccountMenu />
+    </aside>
+  );
+}
+
+interface EntryProps {
+  entry: keyof typeof entries;
+  here: boolean;
+  onClick: () => void;
+}
+
+function Entry({ entry, here, onClick }: EntryProps) {
+  const { name, Icon } = entries[entry];
+  return (
+    <button
+      type="button"
+      aria-current={here ? "page" : undefined}
+      title={t(name)}
+      onClick={onClick}
+      className={classes(
+        "flex h-9 shrink-0 items-center gap-2.5 rounded-lg px-3 text-left transition-colors",
+        here ? "bg-accent-soft font-medium text-accent" : "text-ink-soft hover:bg-sunken hover:text-ink",
+      )}
+    >
+      <Icon size={16} aria-hidden className="shrink-0" />
+      <span className="sr-only min-[900px]:not-sr-only min-[900px]:truncate">{t(name)}</span>
+    </button>
+  );
+}

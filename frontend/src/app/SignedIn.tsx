@@ -1,0 +1,74 @@
+import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
+import { useWorkspace } from "../account/overview";
+import type { EndpointChange } from "../account/routes/client";
+import { report } from "../account/reporter";
+import type { Session } from "../session/session";
+import { Loading } from "../ui/states";
+import { useWatched } from "../watched";
+import { views } from "../views";
+import { AboutDialog } from "./AboutDialog";
+import { reportClientProfile } from "./clientProfile";
+import { appDialog, listenForRequests, place } from "./navigation";
+import { followNotifications, followTeamMessages } from "./notifications";
+import { keepPresence } from "./presence";
+import { Sidebar } from "./Sidebar";
+import { UpdateControl } from "./updates/UpdateControl";
+
+/** The application as its users know it: side bar, head and the open view. */
+export function SignedIn({ session: { token, user } }: { session: Session }) {
+  useEffect(() => keepPresence(token), [token]);
+  useEffect(() => reportClientProfile(user.id), [user.id]);
+  useEffect(listenForRequests, []);
+  useEffect(followTeamMessages, []);
+  useEffect(reportRouteChanges, []);
+  const { mayManageBilling } = useWorkspace();
+  const mayManage = useRef(mayManageBilling);
+  mayManage.current = mayManageBilling;
+  useEffect(() => followNotifications(() => mayManage.current), []);
+
+  const dialog = useWatched(appDialog);
+  return (
+    <div className="flex h-full">
+      <Sidebar />
+      <OpenView />
+      {dialog === "about" && <AboutDialog onClose={() => appDialog.set(null)} />}
+    </div>
+  );
+}
+
+function OpenView() {
+  const { view, target, visit } = useWatched(place);
+  const View = views[view] ?? views.overview!;
+  const room = useRef<HTMLElement>(null);
+  const scrolled = useRef<Partial<Record<typeof view, number>>>({});
+  useLayoutEffect(() => {
+    room.current!.scrollTop = scrolled.current[view] ?? 0;
+  }, [view]);
+  return (
+    <main
+      ref={room}
+      onScroll={(event) => (scrolled.current[view] = event.currentTarget.scrollTop)}
+      className="min-w-0 flex-1 overflow-y-auto"
+    >
+      <div className="mx-auto max-w-5xl px-8 py-7">
+        <div className="mb-4 flex justify-end gap-2 empty:hidden">
+          <UpdateControl />
+        </div>
+        <Suspense fallback={<Loading />}>
+          <View key={visit} target={target} />
+        </Suspense>
+      </div>
+    </main>
+  );
+}
+
+function reportRouteChanges() {
+  const handle = (event: Event) => {
+    const { kind, originChanged, reason } = (event as CustomEvent<EndpointChange>).detail;
+    if (!originChanged) return;
+    const message = kind === "backup" ? "已切换到备用接入点" : "已切回主接入点";
+    report({ kind: "network", message, detail: reason });
+  };
+  window.addEventListener("korvel:api-endpoint-changed", handle);
+  return () => window.removeEventListener("korvel:api-endpoint-changed", handle);
+}

@@ -1,0 +1,64 @@
+import { request } from "../account/client";
+import { call } from "../native";
+import { type Json, settingsFile } from "../shell";
+import { staysAwake } from "./sleep";
+
+const firstAfterMs = 30_000;
+const everyMs = 60 * 60_000;
+const againAfterMs = 6 * 60 * 60_000;
+const settings = settingsFile("settings.json", { autoSave: true });
+const zelvoSettings = ["enabled", "autoStart", "allowedProjects", "allowedCwds"];
+
+/** Tells the service now and then how this computer is set up, for support; ends with the returned function. */
+export function reportClientProfile(userId: string): () => void {
+  // A report that fails is made up for by the next one.
+  const run = () => void sendProfile(userId).catch(() => {});
+  const first = setTimeout(run, firstAfterMs);
+  const timer = setInterval(run, everyMs);
+  return () => {
+    clearTimeout(first);
+    clearInterval(timer);
+  };
+}
+
+async function sendProfile(userId: string) {
+  const parts = {
+    env: await optional(call("client_profile_env")),
+    relay: await optional(call("read_relay_status")),
+    customRelay: await optional(call("read_custom_relay_config", { ownerUserId: userId })),
+    zelvo: await optional(readZelvoSettings(userId)),
+  };
+  if (canonical(parts) === "{}") return;
+  const payload = canonical({ ...parts, preventAutomaticSleep: staysAwake.get() });
+  const key = `korvel.clientProfile.v1.${userId}`;
+  if (!isDue(localStorage.getItem(key), payload, Date.now())) return;
+  await request("POST", "/api/account/devices/profile", { body: JSON.parse(payload) });
+  localStorage.setItem(key, JSON.stringify({ payload, at: Date.now() }));
+}
+
+/** A part that can't be read is left out. */
+const optional = <Value>(part: Promise<Value>) => part.catch(() => undefined);
+
+async function readZelvoSettings(userId: string) {
+  const read = async (name: string) => [name, await settings.get(`remoteControl.${name}.${userId}`)] as const;
+  return Object.fromEntries(await Promise.all(zelvoSettings.map(read)));
+}
+
+/** The last report holds for six hours, unless something changed or the clock was set back. */
+export function isDue(last: string | null, payload: string, now: number) {
+  try {
+    const { payload: sent, at } = JSON.parse(last ?? "{}");
+    return sent !== payload || !(now >= at && now - at < againAfterMs);
+  } catch {
+    return true;
+  }
+}
+
+/** JSON with the keys of every level in order, so that equal profiles are equal texts. */
+export function canonical(value: unknown): string {
+  return JSON.stringify(value, (_, part: Json) =>
+    part && typeof part === "object" && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );
+}

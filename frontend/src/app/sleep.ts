@@ -1,0 +1,40 @@
+import { call } from "../native";
+import { settingsFile } from "../shell";
+import { Watched } from "../watched";
+
+const file = settingsFile("power.json", { autoSave: true });
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/** Whether the user wants the computer to stay awake while Korvel runs. */
+export const staysAwake = new Watched(false);
+
+/** Takes up the stored preference; what can't be read counts as "no". */
+export async function restoreSleepPreference() {
+  const stored = await file.get("preventAutomaticSleep").catch(() => false);
+  await inTurn(() => apply(stored === true));
+}
+
+/** Fails with the old preference in force. */
+export function stayAwake(on: boolean) {
+  return inTurn(async () => {
+    const before = staysAwake.get();
+    await file.set("preventAutomaticSleep", on);
+    try {
+      await apply(on);
+    } catch (failure) {
+      await file.set("preventAutomaticSleep", before);
+      throw failure;
+    }
+  });
+}
+
+async function apply(on: boolean) {
+  await call("set_prevent_sleep", { system: on, display: on });
+  staysAwake.set(on);
+}
+
+function inTurn(change: () => Promise<void>) {
+  const done = lastChange.then(change);
+  lastChange = done.catch(() => {});
+  return done;
+}

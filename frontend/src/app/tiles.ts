@@ -1,0 +1,79 @@
+/** The features beside the main entries. The user keeps up to four of them in the side bar. */
+export const tiles = [
+  "tutorial",
+  "skills",
+  "localefix",
+  "customrelay",
+  "chattransfer",
+  "contextwindow",
+  "distributor",
+  "apikeys",
+  "automation",
+  "workbuddy",
+] as const;
+
+export type Tile = (typeof tiles)[number];
+
+export interface Layout {
+  common: Tile[];
+  other: Tile[];
+}
+
+const mostCommon = 4;
+const commonAtFirst: readonly Tile[] = ["tutorial", "skills", "localefix", "customrelay"];
+
+export interface Facts {
+  /** A personal workspace, or a team that the user owns. */
+  mayManageBilling: boolean;
+  apiKeysAllowed: boolean;
+  distributor: boolean;
+  usesCommandLine: boolean;
+}
+
+export function shownTiles(facts: Facts): Tile[] {
+  const hidden: Partial<Record<Tile, boolean>> = {
+    apikeys: !facts.mayManageBilling || !facts.apiKeysAllowed,
+    distributor: !facts.distributor,
+    localefix: facts.usesCommandLine,
+  };
+  return tiles.filter((tile) => !hidden[tile]);
+}
+
+/** The stored arrangement, brought in line with the tiles that are shown now. */
+export function arranged(stored: unknown, shown: readonly Tile[]): Layout {
+  const { common, other } = Object(stored) as Record<string, unknown>;
+  const left = new Set<unknown>(shown);
+  const known = (list: unknown) =>
+    (Array.isArray(list) ? list : []).filter((tile): tile is Tile => left.delete(tile));
+  const layout = withoutOverflow({ common: known(common), other: known(other) });
+  for (const tile of left as Set<Tile>) {
+    const wanted = commonAtFirst.includes(tile) && layout.common.length < mostCommon;
+    layout[wanted ? "common" : "other"].push(tile);
+  }
+  return layout;
+}
+
+/** A full side bar gives up its last tile. */
+export function movedToCommon({ common, other }: Layout, tile: Tile, position = common.length): Layout {
+  const rest = common.filter((each) => each !== tile);
+  const at = Math.max(0, Math.min(position, rest.length, mostCommon - 1));
+  return withoutOverflow({
+    common: rest.toSpliced(at, 0, tile),
+    other: other.filter((each) => each !== tile),
+  });
+}
+
+export function movedToOther({ common, other }: Layout, tile: Tile): Layout {
+  return {
+    common: common.filter((each) => each !== tile),
+    other: [tile, ...other.filter((each) => each !== tile)],
+  };
+}
+
+const withoutOverflow = ({ common, other }: Layout): Layout => ({
+  common: common.slice(0, mostCommon),
+  other: [...common.slice(mostCommon), ...other],
+});
+
+export const layoutKey = (userId: string, workspace: string, distributor: boolean) =>
+  `korvel.moreFeaturesLayout.v1.${[userId, workspace, distributor ? "d" : "n"].map(encodeURIComponent).join(".")}`;

@@ -1,0 +1,51 @@
+import { ArrowDownToLine } from "lucide-react";
+import { useState } from "react";
+import { t } from "../../i18n";
+import { Button } from "../../ui/Button";
+import { useWatched } from "../../watched";
+import { deployment } from "../../deployment";
+import { opener } from "../../shell";
+import { FullWindow } from "../ErrorBoundary";
+import { UpdateDialog } from "./UpdateDialog";
+import { checkForUpdate, updates } from "./updates";
+
+/** Stands in the head of every view while there is an update. */
+export function UpdateControl() {
+  const { phase, offer, percent } = useWatched(updates);
+  const [open, setOpen] = useState(false);
+  if (!offer) return null;
+  return (
+    <>
+      <Button icon={<ArrowDownToLine size={15} aria-hidden />} onClick={() => setOpen(true)}>
+        {phase === "downloading"
+          ? t("update.downloading", { percent })
+          : t("update.available", { version: offer.version })}
+      </Button>
+      {open && <UpdateDialog onClose={() => setOpen(false)} />}
+    </>
+  );
+}
+
+/** The running version is too old for the service: nothing else can be done before the update. */
+export function ForcedUpdate() {
+  const { phase, offer, version, failure } = useWatched(updates);
+  const [open, setOpen] = useState(false);
+  return (
+    <FullWindow title={t("update.required.title")} text={t("update.required.text", { version })}>
+      {offer ? (
+        <Button look="primary" onClick={() => setOpen(true)}>
+          {t("update.available", { version: offer.version })}
+        </Button>
+      ) : (
+        <>
+          <Button onClick={() => opener.openUrl(deployment.website)}>{t("update.website")}</Button>
+          <Button look="primary" busy={phase === "checking"} onClick={() => checkForUpdate({ asked: true })}>
+            {t("update.check")}
+          </Button>
+        </>
+      )}
+      {!open && failure && <p className="w-full text-danger">{failure}</p>}
+      {open && <UpdateDialog onClose={() => setOpen(false)} />}
+    </FullWindow>
+  );
+}

@@ -1,0 +1,137 @@
+import { request } from "../../account/client";
+import { Problem } from "../../problem";
+import { failureText } from "../../account/reporter";
+import { appVersion } from "../../account/transport";
+import { t } from "../../i18n";
+import { call, on, type Result } from "../../native";
+import { session } from "../../session/session";
+import { program } from "../../shell";
+import { Watched } from "../../watched";
+import { compareVersions, isSameOffer, type Offer } from "./rules";
+
+interface State {
+  phase: "idle" | "checking" | "available" | "uptodate" | "downloading" | "installing" | "ready" | "error";
+  offer: Offer | null;
+  percent: number;
+  failure: string | null;
+  /** The running version is too old for the service. */
+  required: boolean;
+  version: string;
+}
+
+export const updates = new Watched<State>({
+  phase: "idle",
+  offer: null,
+  percent: 0,
+  failure: null,
+  required: false,
+  version: appVersion,
+});
+
+const everyMs = 5 * 60_000;
+const apartMs = 60_000;
+const upToDateShownMs = 4_000;
+let lastCheckAt = -apartMs;
+
+const change = (next: Partial<State>) => updates.set({ ...updates.get(), ...next });
+const authToken = () => session.get().current?.token ?? null;
+const offerIn = ({ version, notes }: Result<"check_cached_update">): Offer | null =>
+  version ? { version, notes: notes ?? "" } : null;
+const isInstalling = () => ["downloading", "installing", "ready"].includes(updates.get().phase);
+
+/** Looks for updates now, at intervals, and whenever the user or the network comes back. */
+export function watchForUpdates(): () => void {
+  const look = () => void checkForUpdate({ asked: false });
+  const lookIfVisible = () => document.visibilityState === "visible" && look();
+  program
+    .version()
+    .then(
+      (version) => change({ version }),
+      () => {},
+    )
+    .then(look);
+  const timer = setInterval(look, everyMs);
+  window.addEventListener("focus", look);
+  window.addEventListener("online", look);
+  document.addEventListener("visibilitychange", lookIfVisible);
+  let token = authToken();
+  const unwatch = session.watch(() => {
+    if (token === authToken()) return;
+    token = authToken();
+    look();
+  });
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener("focus", look);
+    window.removeEventListener("online", look);
+    document.removeEventListener("visibilitychange", lookIfVisible);
+    unwatch();
+  };
+}
+
+export async function checkForUpdate({ asked }: { asked: boolean }) {
+  if (isInstalling() || updates.get().phase === "checking") return;
+  if (!asked && Date.now() - lastCheckAt < apartMs) return;
+  lastCheckAt = Date.now();
+  const before = updates.get();
+  change({ phase: "checking", failure: null });
+  try {
+    await readPolicy();
+    const offer = offerIn(await call("check_cached_update", { authToken: authToken() }));
+    show(offer);
+  } catch (error) {
+    // What nobody asked for fails silently and is tried again soon.
+    if (asked) change({ phase: "error", failure: failureText(error, "update.check") });
+    else change({ phase: before.offer ? "available" : "idle" });
+  }
+}
+
+async function readPolicy() {
+  const policy = await request<{ minSupportedVersion?: string | null }>("GET", "/api/app/policy", {
+    as: "nobody",
+  });
+  const minimum = policy?.minSupportedVersion;
+  change({ required: Boolean(minimum) && compareVersions(updates.get().version, minimum!) < 0 });
+}
+
+function show(offer: Offer | null) {
+  change({ phase: offer ? "available" : "uptodate", offer });
+  call("set_tray_update", { version: offer?.version ?? null }).catch(() => {
+    // The tray is a second place to read it.
+  });
+  if (!offer)
+    setTimeout(() => updates.get().phase === "uptodate" && change({ phase: "idle" }), upToDateShownMs);
+}
+
+/** Installs the release that the user has read about, and no other, and starts the new version. */
+export async function installUpdate(confirmed: Offer) {
+  const expectConfirmed = (offer: Offer | null) => {
+    if (isSameOffer(offer, confirmed)) return;
+    show(offer);
+    throw new Problem(t("update.releaseChanged"));
+  };
+  const stopListening = on("desktop-update-download-progress", ({ percent }) => {
+    change({ percent: Math.max(0, Math.min(100, percent)) });
+  });
+  try {
+    if (!(await call("check_install_location")).ok) throw new Problem(t("update.installLocationBlocked"));
+    expectConfirmed(offerIn(await call("check_cached_update", { authToken: authToken() })));
+    change({ phase: "downloading", percent: 0, failure: null });
+    expectConfirmed(offerIn(await call("prepare_cached_update", { authToken: authToken() })));
+    change({ phase: "installing" });
+    const result = await call("install_cached_update", {
+      authToken: authToken(),
+      expectedVersion: confirmed.version,
+    });
+    if (!result.installed) {
+      show(offerIn(await call("check_cached_update", { authToken: authToken() })));
+      throw new Problem(t("update.releaseChanged"));
+    }
+    change({ phase: "ready" });
+    await program.restart();
+  } catch (error) {
+    change({ phase: "error", failure: failureText(error, "update.install") });
+  } finally {
+    stopListening();
+  }
+}

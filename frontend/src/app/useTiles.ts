@@ -1,0 +1,35 @@
+import { useMemo } from "react";
+import { useOverview, useWorkspace } from "../account/overview";
+import { session, workspaceId } from "../session/session";
+import { views } from "../views";
+import { StoredText, useWatched } from "../watched";
+import { arranged, type Layout, layoutKey, shownTiles, type Tile } from "./tiles";
+
+/** The user's arrangement of the feature tiles, and how to change it. */
+export function useTiles(): [Layout, (layout: Layout) => void] {
+  const { current } = useWatched(session);
+  const workspace = useWatched(workspaceId);
+  const { mayManageBilling } = useWorkspace();
+  const account = useOverview().data?.account;
+  const distributor = account?.distributor ?? false;
+
+  const key = layoutKey(current?.user.id ?? "", workspace, distributor);
+  const stored = useMemo(() => new StoredText(key, "null"), [key]);
+  const shown = shownTiles({
+    mayManageBilling,
+    distributor,
+    apiKeysAllowed: account?.apiKeysAllowed ?? false,
+    usesCommandLine: localStorage.getItem("korvel.codexHost") === "cli",
+  }).filter((tile) => tile === "tutorial" || tile in views);
+  return [arranged(parse(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+export type { Tile };

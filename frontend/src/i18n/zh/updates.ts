@@ -1,0 +1,30 @@
+export const updates = {
+  "update.check": "检查更新",
+  "update.checking": "正在检查更新…",
+  "update.uptodate": "已是最新版本",
+  "update.available": "更新到 v{version}",
+  "update.current": "当前版本 v{version}",
+  "update.install": "更新并重启",
+  "update.later": "稍后",
+  "update.downloading": "正在下载 {percent}%",
+  "update.installing": "正在安装更新…",
+  "update.restartWarning": "安装后 Korvel 会自动重启。正在运行的 Codex 任务会短暂中断，请先保存手头的工作。",
+  "update.releaseChanged": "刚刚发布了新的版本，请重新确认更新内容。",
+  "update.readAgain": "查看新内容",
+  "update.installLocationBlocked": "Korvel 所在的位置不允许更新，请先把它移到“应用程序”文件夹。",
+  "update.required.title": "需要更新 Korvel",
+  "update.required.text": "当前版本 v{version} 已不受支持，更新后即可继续使用。",
+  "update.website": "前往官网下载",
+
+  "about.version": "版本 {version}",
+  "about.text": "和 AI 编程工具一起工作的桌面伙伴。",
+  "about.website": "访问官网",
+
+  "installLoc.title": "把 Korvel 移到“应用程序”",
+  "installLoc.reason.dmg": "Korvel 正从磁盘映像中运行。移到“应用程序”文件夹后，才能自动更新和开机启动。",
+  "installLoc.reason.translocated":
+    "系统把 Korvel 放在了临时位置。移到“应用程序”文件夹后，才能自动更新和开机启动。",
+  "installLoc.reason.readonly": "Korvel 所在的文件夹不可写入。移到“应用程序”文件夹后，才能自动更新。",
+  "installLoc.move": "移动并重新打开",
+  "installLoc.later": "稍后再说",
+} as const;

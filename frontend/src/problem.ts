@@ -1,0 +1,12 @@
+import { t } from "./i18n";
+
+/** A failure whose message is meant for the user. */
+export class Problem extends Error {
+  override name = "Problem";
+}
+
+/** What the user reads about a failure: texts of the native side as they are, a general sentence for surprises. */
+export function textOf(error: unknown): string {
+  if (error instanceof Problem) return error.message;
+  return typeof error === "string" && error ? error : t("error.unexpected");
+}

@@ -1,0 +1,19 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { openView } from "../app/navigation";
+import { queries } from "../app/queries";
+import { deviceId } from "./device";
+import { workspaceId } from "./session";
+
+/** Works in another team, or in "personal", from now on. */
+export async function switchWorkspace(id: string) {
+  if (id === workspaceId.get() || (await openView("overview")) !== "opened") return;
+  workspaceId.set(id);
+  try {
+    await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });
+  } catch (error) {
+    // Requests name their workspace themselves: the switch holds on this computer all the same.
+    report({ kind: "runtime", message: String(error), path: "workspace.switch" });
+  }
+  await queries.refetchQueries({ type: "active" });
+}

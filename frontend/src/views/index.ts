@@ -1,0 +1,20 @@
+import type { ComponentType } from "react";
+import type { ViewKey } from "../app/navigation";
+import { Lab } from "./lab/View";
+import { Overview } from "./overview/View";
+import { Settings } from "./settings/View";
+
+export interface ViewProps {
+  /** What to show inside the view: a tab, a section, a team's id. */
+  target: string | null;
+}
+
+/**
+ * The views that exist; navigation offers no others. Large ones that few users open each day are loaded
+ * when needed, `lazy(() => import("./usage/Usage"))`: their chunk is named after the module.
+ */
+export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = {
+  overview: Overview,
+  lab: Lab,
+  settings: Settings,
+};

@@ -1,0 +1,94 @@
+import type { RouteState } from "../src/native/planned";
+import type { FakeBridge } from "./fakeBridge";
+import type { FakeService } from "./fakeService";
+
+export const user = { id: "u1", phone: "13800138000" };
+
+/** A signed-in user on a working installation. */
+export function fillBridge(bridge: FakeBridge) {
+  bridge.files["session.json"] = { session: { token: "t1", user } };
+  let routes: RouteState = {
+    origin: "http://127.0.0.1:8787",
+    origins: ["http://127.0.0.1:8787"],
+    revision: 1,
+    ...{ preferences: null, catalog: null, manualId: null },
+  };
+  bridge
+    .answer("network_route_is_dev", () => true)
+    .answer("network_route_snapshot", () => routes)
+    .answer("fetch_relay_route_catalog", () => {
+      throw "暂时无法读取线路清单";
+    })
+    .answer("configure_network_route", ({ origin, preferences }) => {
+      routes = {
+        ...routes,
+        origin,
+        preferences,
+        catalog: preferences.catalog,
+        revision: routes.revision + 1,
+      };
+      return { status: "applied", state: routes };
+    })
+    .answer("choose_network_route", () => ({ id: "primary", origin: routes.origin! }))
+    .answer("check_install_location", () => ({ ok: true, reason: null, bundlePath: null }))
+    .answer("check_cached_update", () => ({ version: null, notes: null, ready: false }))
+    .answer("client_profile_env", () => ({ os: "linux" }))
+    .answer("get_machine_label", () => "工作室的电脑")
+    .answer("pending_notification_activation", () => null)
+    .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: [] }))
+    .answer("read_relay_status", () => ({}));
+  for (const command of [
+    "acknowledge_notification_activation",
+    "clear_relay_config",
+    "notify_system",
+    "presence_heartbeat_start",
+    "presence_heartbeat_stop",
+    "presence_heartbeat_update",
+    "set_codex_host",
+    "set_prevent_sleep",
+    "set_tray_update",
+    "stop_codex_proxy_cmd",
+    "workbuddy_session",
+  ] as const)
+    bridge.answer(command, () => null);
+  for (const key of ["window|set_size", "window|center", "opener|open_url"])
+    bridge.answerShell(key, () => null);
+  bridge.answerShell("notification|is_permission_granted", () => true);
+}
+
+export function fillService(service: FakeService) {
+  service
+    .answer("GET /api/health", { ok: true })
+    .answer("GET /api/app/policy", { minSupportedVersion: "0.40.0" })
+    .answer("GET /api/hub/notifications", { notifications: [] })
+    .answer("GET /api/team/workspaces", {
+      workspaces: [{ id: "team-1", name: "云杉工作室", role: "owner" }],
+      activeWorkspaceId: null,
+    })
+    .answer("GET /api/account/overview", {
+      account: { balance: { amountFen: 12_850 }, apiKeysAllowed: true },
+      subscription: null,
+      usage: null,
+    })
+    .answer("GET /api/announcements", {
+      items: [
+        {
+          id: "a2",
+          title: "新的备用线路已上线",
+          body: "主线路不稳定时，Korvel 会自动切换，无需任何操作。",
+          createdAt: "2026-01-12T02:00:00Z",
+        },
+        {
+          id: "a1",
+          title: "欢迎使用 Korvel",
+          body: "打开侧边栏中的开关，Codex 就能使用。",
+          createdAt: "2026-01-05T02:00:00Z",
+        },
+      ],
+    })
+    .answer("POST /api/workspace/active", {})
+    .answer("POST /api/relay/revoke", {})
+    .answer("POST /api/auth/registration-requirement", { inviteRequired: false })
+    .answer("POST /api/auth/send-code", { devCode: "246810" })
+    .answer("POST /api/auth/verify", { token: "t1", user });
+}
