@@ -7,7 +7,7 @@ import { report, withoutSecrets } from "./reporter";
 
 const user = { id: "u1", phone: "13800138000" };
 const backup = {
-  origin: "https://relay-2.korvel.example",
+  origin: "https://relay-2.korvel-service.example",
   origins: [],
   preferences: null,
   catalog: null,
@@ -28,7 +28,7 @@ test.each([
   { method: "POST", cause: "connect", other: true, sent: 2, answered: true },
   { method: "GET", cause: "connect", other: false, sent: 1, answered: false },
 ])("a $method that fails by $cause is sent $sent times", async ({ method, cause, other, sent, answered }) => {
-  const route = { origin: "https://relay.korvel.example", revision: 3 };
+  const route = { origin: "https://relay.korvel-service.example", revision: 3 };
   const origins: string[] = [];
   bridge.answer("desktop_route_fetch", ({ url }) => {
     if (url.endsWith("/api/log/client")) return { status: 204, headers: {}, body: "" };

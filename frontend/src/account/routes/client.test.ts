@@ -8,11 +8,11 @@ const catalog: RouteCatalog = {
   schemaVersion: 1,
   version: "7",
   routes: [
-    { id: "a", name: "线路一", baseUrl: "https://a.korvel.example/v1", primary: true },
-    { id: "b", name: "线路二", baseUrl: "https://b.korvel.example/v1/", primary: false },
+    { id: "a", name: "线路一", baseUrl: "https://a.korvel-service.example/v1", primary: true },
+    { id: "b", name: "线路二", baseUrl: "https://b.korvel-service.example/v1/", primary: false },
   ],
 };
-const [a, b] = ["https://a.korvel.example", "https://b.korvel.example"] as const;
+const [a, b] = ["https://a.korvel-service.example", "https://b.korvel-service.example"] as const;
 
 /** The native side's route state, kept as it keeps it. */
 let native: RouteState;
@@ -123,10 +123,10 @@ test.each([
   [{ ...catalog, schemaVersion: 2 }, "Invalid route catalog"],
   [{ ...catalog, routes: [] }, "Invalid route catalog"],
   [withRoute({ name: "" }), "Invalid route entry"],
-  [withRoute({ baseUrl: "https://b.korvel.example/v1?x" }), "Invalid route address"],
+  [withRoute({ baseUrl: "https://b.korvel-service.example/v1?x" }), "Invalid route address"],
   [withRoute({ baseUrl: "https://b.evil.example/v1" }), "Invalid route address"],
-  [withRoute({ baseUrl: "https://evilkorvel.example/v1" }), "Invalid route address"],
-  [withRoute({ baseUrl: "https://a.korvel.example/v1/" }), "Duplicate route"],
+  [withRoute({ baseUrl: "https://evilkorvel-service.example/v1" }), "Invalid route address"],
+  [withRoute({ baseUrl: "https://a.korvel-service.example/v1/" }), "Duplicate route"],
   [withRoute({ primary: true }), "Invalid primary route"],
 ])("a catalog is refused: %#", (value, problem) => {
   expect(() => checkedCatalog(value, false)).toThrow(problem);
