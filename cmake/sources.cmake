@@ -1,12 +1,12 @@
 # Every .cpp file of a room belongs to that room's library; files ending in _test.cpp belong to the
-# tests. So a new feature needs no change here.
+# tests, a main.cpp to its program. So a new feature needs no change here.
 function(korvel_sources result)
     set(found "")
     foreach(folder ${ARGN})
         file(GLOB_RECURSE files CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
         list(APPEND found ${files})
     endforeach()
-    list(FILTER found EXCLUDE REGEX "_test\\.cpp$")
+    list(FILTER found EXCLUDE REGEX "_test\\.cpp$|/main\\.cpp$")
     set(${result} "${found}" PARENT_SCOPE)
 endfunction()
 
@@ -50,3 +50,8 @@ target_sources(app PRIVATE src/deployment.cpp)
 # Prints the page's typed list of commands: ./dev contract
 add_executable(korvel-contract cmake/contract.cpp)
 target_link_libraries(korvel-contract PRIVATE app)
+
+# Stands in for all outside services, for development and tests.
+korvel_library(stand-in FOLDERS service USES net ZLIB::ZLIB)
+add_executable(korvel-service service/main.cpp)
+target_link_libraries(korvel-service PRIVATE stand-in)

@@ -1,0 +1,197 @@
+// The model service behind the relay, as Codex speaks with it. The last thing that the user said
+// chooses what the model does:
+//
+//     run: ls -la            calls the shell tool with that command, then tells its result
+//     ask: rm file           the same, asking for approval first
+//     say: N                 answers with N words, each an event of its own
+//     slow: N                the same, one word every 50 ms
+//     status: 429 text       answers with that HTTP status
+//     cut                    breaks the connection in the middle of the answer
+//     unfinished             ends the answer without its last event
+//     items: [{…}, …]        answers with these output items
+//
+// Anything else is answered with "You said: …".
+#include "base/crypto.h"
+#include "service/stand.h"
+
+namespace korvel::service {
+
+namespace {
+
+using json::Array;
+using json::Object;
+using json::Value;
+
+// One pixel, white.
+constexpr auto tiny_png =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC";
+
+// Sends events as the service does: `event: TYPE`, `data: {"type": TYPE, …}`.
+class EventStream {
+ public:
+    explicit EventStream(http::Exchange& exchange) : exchange_(exchange) {}
+
+    Task<void> begin() {
+        co_await exchange_.begin_answer(200, {{"content-type", "text/event-stream"}});
+    }
+    Task<void> send(std::string type, Object data) {
+        Object event{{"type", type}};
+        for (const auto& [key, value] : data) event.add(key, value);
+        co_await exchange_.write(fmt::format("event: {}\ndata: {}\n\n", type, json::write(event)));
+    }
+
+ private:
+    http::Exchange& exchange_;
+};
+
+std::string text_of(const Value& content) {
+    if (const auto* text = content.string()) return *text;
+    std::string all;
+    if (const auto* parts = content.array()) {
+        for (const auto& part : *parts) {
+            if (const auto* text = part["text"].string()) all += *text;
+        }
+    }
+    return all;
+}
+
+// What the user said last; descriptions of the surroundings, which Codex sends as the user too,
+// begin with "<".
+std::string last_words(const Array& input) {
+    for (auto item = input.rbegin(); item != input.rend(); ++item) {
+        const auto* role = (*item)["role"].string();
+        const auto text = text_of((*item)["content"]);
+        if (role && *role == "user" && !text.starts_with('<')) return text;
+    }
+    return "";
+}
+
+Value message(std::string text) {
+    return Object{{"type", "message"},
+                  {"role", "assistant"},
+                  {"id", "msg_" + crypto::new_uuid()},
+                  {"content", Array{Object{{"type", "output_text"}, {"text", std::move(text)}}}}};
+}
+
+Value shell_call(std::string command, bool ask) {
+    Object arguments{{"cmd", std::move(command)}, {"yield_time_ms", 1000}};
+    if (ask) {
+        arguments.add("sandbox_permissions", "require_escalated");
+        arguments.add("justification", "The command needs to write outside the work folder.");
+    }
+    return Object{{"type", "function_call"},
+                  {"name", "exec_command"},
+                  {"call_id", "call_" + crypto::new_uuid()},
+                  {"arguments", json::write(arguments)}};
+}
+
+Object usage_of(const Request& request, std::uint64_t words) {
+    const auto input = request.body.size() / 4;
+    return {{"input_tokens", input},
+            {"input_tokens_details", Object{{"cached_tokens", input / 2}}},
+            {"output_tokens", words},
+            {"output_tokens_details", Object{{"reasoning_tokens", 0}}},
+            {"total_tokens", input + words}};
+}
+
+// What the model does with the conversation.
+struct Turn {
+    Array items;
+    std::uint64_t words = 0;
+    std::chrono::milliseconds pause{0};
+    bool cut = false;
+    bool unfinished = false;
+    int status = 200;
+    std::string error;
+};
+
+Turn decide(const Array& input) {
+    const auto* last = input.empty() ? nullptr : input.back()["type"].string();
+    if (last && *last == "compaction_trigger") {
+        return {
+            .items = {Object{{"type", "compaction"}, {"encrypted_content", "a short summary"}}}};
+    }
+    if (last && last->ends_with("_output")) {
+        return {.items = {message("Done: " + text_of(input.back()["output"]))}};
+    }
+
+    const auto said = last_words(input);
+    const auto colon = said.find(": ");
+    const auto word = said.substr(0, colon);
+    const auto rest = colon == said.npos ? "" : said.substr(colon + 2);
+    if (word == "run" || word == "ask") return {.items = {shell_call(rest, word == "ask")}};
+    if (word == "say") return {.words = std::stoull(rest)};
+    if (word == "slow") return {.words = std::stoull(rest), .pause = std::chrono::milliseconds(50)};
+    if (word == "status") {
+        return {.status = std::stoi(rest),
+                .error = rest.substr(std::min<std::size_t>(4, rest.size()))};
+    }
+    if (word == "items") return {.items = *json::parse(rest).array()};
+    if (said == "cut") return {.words = 3, .cut = true};
+    if (said == "unfinished") return {.words = 3, .unfinished = true};
+    return {.items = {message("You said: " + said)}};
+}
+
+Task<void> respond(const Request& request, http::Exchange& exchange) {
+    const auto body = request.json();
+    const auto* input = body["input"].array();
+    if (!input) {
+        co_return co_await answer_json(
+            exchange, 400, Object{{"error", Object{{"message", "input must be a list"}}}});
+    }
+    auto turn = decide(*input);
+    if (turn.status != 200) {
+        co_return co_await answer_json(
+            exchange, turn.status,
+            Object{{"error", Object{{"message", turn.error}, {"code", "told_to_fail"}}}});
+    }
+
+    EventStream events(exchange);
+    Object response{
+        {"id", "resp_" + crypto::new_uuid()}, {"object", "response"}, {"model", body["model"]}};
+    co_await events.begin();
+    co_await events.send("response.created", {{"response", response}});
+    std::string text;
+    for (std::uint64_t i = 0; i < turn.words; ++i) {
+        const auto word = fmt::format("word{} ", i);
+        text += word;
+        co_await events.send("response.output_text.delta", {{"delta", word}});
+        if (turn.pause.count() > 0) co_await sleep_for(turn.pause);
+    }
+    if (turn.cut) co_return exchange.cut();
+    if (turn.words > 0) turn.items.push_back(message(text));
+    for (std::size_t i = 0; i < turn.items.size(); ++i) {
+        co_await events.send("response.output_item.done",
+                             {{"output_index", i}, {"item", turn.items[i]}});
+    }
+    if (!turn.unfinished) {
+        response.add("status", "completed");
+        response.add("output", turn.items);
+        response.add("usage", usage_of(request, std::max<std::uint64_t>(turn.words, 5)));
+        co_await events.send("response.completed", {{"response", response}});
+    }
+    co_await exchange.finish();
+}
+
+Task<void> list_models(const Request&, http::Exchange& exchange) {
+    Array models;
+    for (const auto* id : {"gpt-5.5", "gpt-5.5-mini", "gpt-image-2"}) {
+        models.push_back(Object{{"id", id}, {"object", "model"}});
+    }
+    co_await answer_json(exchange, 200, Object{{"object", "list"}, {"data", models}});
+}
+
+Task<void> make_image(const Request&, http::Exchange& exchange) {
+    co_await answer_json(exchange, 200, Object{{"data", Array{Object{{"b64_json", tiny_png}}}}});
+}
+
+}  // namespace
+
+void add_models(Stand& stand) {
+    stand.on("POST", "/v1/responses", respond);
+    stand.on("GET", "/v1/models", list_models);
+    stand.on("POST", "/v1/images/generations", make_image);
+    stand.on("POST", "/v1/images/edits", make_image);
+}
+
+}  // namespace korvel::service

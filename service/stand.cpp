@@ -1,0 +1,148 @@
+#include "service/stand.h"
+
+#include <zlib.h>
+#include <zstd.h>
+
+namespace korvel::service {
+
+namespace {
+
+constexpr std::size_t most_bytes = 512 << 20;
+
+std::string undo_zstd(const std::string& packed) {
+    std::string text;
+    const std::unique_ptr<ZSTD_DStream, std::size_t (*)(ZSTD_DStream*)> stream(ZSTD_createDStream(),
+                                                                               ZSTD_freeDStream);
+    ZSTD_inBuffer in{packed.data(), packed.size(), 0};
+    std::string piece(ZSTD_DStreamOutSize(), '\0');
+    while (in.pos < in.size) {
+        ZSTD_outBuffer out{piece.data(), piece.size(), 0};
+        if (ZSTD_isError(ZSTD_decompressStream(stream.get(), &out, &in))) return packed;
+        text.append(piece, 0, out.pos);
+    }
+    return text;
+}
+
+std::string undo_gzip(const std::string& packed) {
+    z_stream stream{};
+    inflateInit2(&stream, 15 + 32);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
+    stream.avail_in = packed.size();
+    std::string text, piece(65536, '\0');
+    int state = Z_OK;
+    while (state == Z_OK) {
+        stream.next_out = reinterpret_cast<Bytef*>(piece.data());
+        stream.avail_out = piece.size();
+        state = inflate(&stream, Z_NO_FLUSH);
+        text.append(piece, 0, piece.size() - stream.avail_out);
+    }
+    inflateEnd(&stream);
+    return state == Z_STREAM_END ? text : packed;
+}
+
+std::string plain_body(const http::Headers& headers, const std::string& body) {
+    const auto encoding = headers.get("content-encoding");
+    if (encoding == "zstd") return undo_zstd(body);
+    if (encoding == "gzip") return undo_gzip(body);
+    return body;
+}
+
+json::Value as_json(const Request& request) {
+    json::Array headers;
+    for (const auto& [name, value] : request.headers) headers.push_back(json::Array{name, value});
+    return json::Object{{"method", request.method},
+                        {"path", request.target},
+                        {"headers", headers},
+                        {"body", request.body}};
+}
+
+Fault read_fault(const json::Value& value) {
+    const auto text = [&](std::string_view key) {
+        const auto* found = value[key].string();
+        return found ? *found : "";
+    };
+    Fault fault{.path = text("path"),
+                .times = value["times"].unsigned_integer(),
+                .status = static_cast<int>(value["status"].integer().value_or(0)),
+                .stall = value["stall"].boolean().value_or(false),
+                .cut = value["cut"].boolean().value_or(false),
+                .body = text("body")};
+    if (const auto* headers = value["headers"].object()) {
+        for (const auto& [name, header] : *headers) fault.headers.add(name, *header.string());
+    }
+    return fault;
+}
+
+}  // namespace
+
+Task<void> answer_json(http::Exchange& exchange, int status, json::Value value) {
+    co_await exchange.answer(status, {{"content-type", "application/json"}}, json::write(value));
+}
+
+Stand::Stand() {
+    // What arrived so far, oldest first; DELETE forgets it.
+    router_.add("GET", "/control/requests",
+                [this](http::Exchange& exchange, const auto&) -> Task<void> {
+                    co_await answer_json(exchange, 200, requests_.copy());
+                });
+    router_.add("DELETE", "/control/requests",
+                [this](http::Exchange& exchange, const auto&) -> Task<void> {
+                    requests_.with([](json::Array& all) { all.clear(); });
+                    co_await exchange.answer(204);
+                });
+    router_.add("POST", "/control/faults",
+                [this](http::Exchange& exchange, const auto&) -> Task<void> {
+                    const auto body = co_await exchange.read_body(1 << 20);
+                    if (!body.data) co_return;
+                    const auto value = json::parse(*body.data);
+                    faults_.with([&](std::vector<Fault>& faults) {
+                        if (value["clear"].boolean().value_or(false)) {
+                            faults.clear();
+                        } else {
+                            faults.push_back(read_fault(value));
+                        }
+                    });
+                    co_await exchange.answer(204);
+                });
+}
+
+void Stand::on(std::string method, std::string path, Answer answer) {
+    router_.add(std::move(method), std::move(path),
+                [this, answer = std::move(answer)](http::Exchange& exchange, const auto&) {
+                    return serve_path(answer, exchange);
+                });
+}
+
+Task<void> Stand::serve(http::Exchange& exchange) {
+    co_await router_(exchange);
+}
+
+std::optional<Fault> Stand::next_fault(std::string_view path) {
+    return faults_.with([&](std::vector<Fault>& faults) -> std::optional<Fault> {
+        for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
+            if (!path.ends_with(fault->path)) continue;
+            const auto found = *fault;
+            if (fault->times && --*fault->times == 0) faults.erase(fault);
+            return found;
+        }
+        return std::nullopt;
+    });
+}
+
+Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange) {
+    const auto body = co_await exchange.read_body(most_bytes);
+    if (!body.data) co_return;
+    const Request request{exchange.method(), exchange.target(), exchange.headers(),
+                          plain_body(exchange.headers(), *body.data)};
+    requests_.with([&](json::Array& all) { all.push_back(as_json(request)); });
+
+    const auto fault = next_fault(request.path());
+    if (!fault) co_return co_await answer(request, exchange);
+    if (fault->stall) co_await sleep_for(std::chrono::hours(24));
+    if (!fault->cut) co_return co_await exchange.answer(fault->status, fault->headers, fault->body);
+    co_await exchange.begin_answer(fault->status ? fault->status : 200, fault->headers);
+    co_await exchange.write(fault->body);
+    exchange.cut();
+}
+
+}  // namespace korvel::service

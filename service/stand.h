@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+
+#include "base/guarded.h"
+#include "base/json/json.h"
+#include "net/http_server.h"
+
+// One program on loopback that stands in for every outside service, for development and tests. Each
+// service has a file of its own and keeps its real paths.
+namespace korvel::service {
+
+// A request as it arrived, its body with zstd and gzip undone.
+struct Request {
+    std::string method;
+    std::string target;
+    http::Headers headers;
+    std::string body;
+
+    std::string_view path() const { return std::string_view(target).substr(0, target.find('?')); }
+    json::Value json() const { return json::try_parse(body).value_or(json::Value()); }
+};
+
+// What tests tell the stand-in to do wrong, by POST to "/control/faults":
+//     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
+//     {"path": "/oauth/token", "times": 1, "stall": true}      no answer until the client goes
+//     {"path": "/v1/responses", "times": 1, "cut": true}       the connection breaks after the head
+// The path is the end of the request's path. Without "times" it stays until {"clear": true}.
+struct Fault {
+    std::string path;
+    std::optional<std::uint64_t> times;
+    int status = 0;
+    bool stall = false;
+    bool cut = false;
+    std::string body;
+    http::Headers headers;
+};
+
+// Callable from any thread.
+class Stand {
+ public:
+    using Answer = std::function<Task<void>(const Request&, http::Exchange&)>;
+
+    Stand();
+
+    // A service adds its answers. The path may hold parameters, see http::Router.
+    void on(std::string method, std::string path, Answer answer);
+
+    Task<void> serve(http::Exchange& exchange);
+
+ private:
+    Task<void> serve_path(Answer answer, http::Exchange& exchange);
+    std::optional<Fault> next_fault(std::string_view path);
+
+    http::Router router_;
+    Guarded<json::Array> requests_;
+    Guarded<std::vector<Fault>> faults_;
+};
+
+Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
+
+// One service each.
+void add_models(Stand& stand);
+
+}  // namespace korvel::service
