@@ -1,0 +1,256 @@
+#include "base/process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace korvel::process {
+
+namespace {
+
+void check(int error_number) {
+    if (error_number != 0) throw SystemFailure(error_number);
+}
+
+struct Pipe {
+    Descriptor read_end, write_end;
+};
+
+Pipe make_pipe() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) throw SystemFailure(errno);
+    return {Descriptor(ends[0]), Descriptor(ends[1])};
+}
+
+// How the child's standard streams come about, and how it starts.
+class SpawnPlan {
+ public:
+    SpawnPlan() {
+        check(posix_spawn_file_actions_init(&actions));
+        check(posix_spawnattr_init(&attributes));
+
+        sigset_t none, default_again;
+        sigemptyset(&none);
+        // We ignore it, and an ignored signal stays ignored in children.
+        sigemptyset(&default_again);
+        sigaddset(&default_again, SIGPIPE);
+        posix_spawnattr_setsigmask(&attributes, &none);
+        posix_spawnattr_setsigdefault(&attributes, &default_again);
+        posix_spawnattr_setpgroup(&attributes, 0);
+        posix_spawnattr_setflags(
+            &attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    }
+    SpawnPlan(const SpawnPlan&) = delete;
+    ~SpawnPlan() {
+        posix_spawn_file_actions_destroy(&actions);
+        posix_spawnattr_destroy(&attributes);
+    }
+
+    // Gives our end when the stream is a pipe.
+    Descriptor connect(int stream, Stdio kind) {
+        if (kind == Stdio::inherit) return {};
+        const bool is_input = stream == STDIN_FILENO;
+        if (kind == Stdio::null) {
+            check(posix_spawn_file_actions_addopen(&actions, stream, "/dev/null",
+                                                   is_input ? O_RDONLY : O_WRONLY, 0));
+            return {};
+        }
+        auto [read_end, write_end] = make_pipe();
+        auto& theirs = theirs_.emplace_back(std::move(is_input ? read_end : write_end));
+        check(posix_spawn_file_actions_adddup2(&actions, theirs.number(), stream));
+        return std::move(is_input ? write_end : read_end);
+    }
+
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t attributes;
+
+ private:
+    std::deque<Descriptor> theirs_;
+};
+
+std::vector<std::string> environment_with(
+    const std::map<std::string, std::optional<std::string>>& changes) {
+    std::vector<std::string> result;
+    for (auto** entry = environ; *entry; ++entry) {
+        const std::string_view variable = *entry;
+        if (!changes.contains(std::string(variable.substr(0, variable.find('='))))) {
+            result.emplace_back(variable);
+        }
+    }
+    for (const auto& [name, value] : changes) {
+        if (value) result.push_back(name + "=" + *value);
+    }
+    return result;
+}
+
+std::vector<char*> pointers_to(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (auto& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+constexpr std::size_t block_size = 64 * 1024;
+
+// Reads what is there, without waiting, and at most so much: a program may write without end.
+// False at the end of the stream.
+bool read_available(const Descriptor& stream, std::string& content, std::size_t limit,
+                    std::size_t at_most) {
+    std::array<char, block_size> block;
+    for (std::size_t total = 0; total < at_most;) {
+        const auto count = read(stream.number(), block.data(), block.size());
+        if (count == 0) return false;
+        if (count < 0 && errno != EINTR) return errno == EAGAIN;
+        if (count < 0) continue;
+        total += count;
+        content.append(block.data(), std::min<std::size_t>(count, limit - content.size()));
+    }
+    return true;
+}
+
+}  // namespace
+
+void kill_process_group(pid_t group) {
+    // 0 and 1 stand for our own group and for every process.
+    if (group <= 1) return;
+    kill(-group, SIGTERM);
+    kill(-group, SIGKILL);
+}
+
+// ---- Watchdog
+
+ProcessWatchdog::ProcessWatchdog(pid_t group, std::chrono::milliseconds limit)
+    : thread_([this, group, limit](const std::stop_token& disarmed) {
+          std::unique_lock lock(mutex_);
+          wake_.wait_for(lock, disarmed, limit, [] { return false; });
+          if (disarmed.stop_requested()) return;
+          fired_ = true;
+          kill_process_group(group);
+      }) {}
+
+void ProcessWatchdog::disarm() {
+    thread_.request_stop();
+    if (thread_.joinable()) thread_.join();
+}
+
+bool ProcessWatchdog::has_fired() const {
+    const std::scoped_lock lock(mutex_);
+    return fired_;
+}
+
+// ---- Child
+
+Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio errors_kind) {
+    SpawnPlan plan;
+    input = plan.connect(STDIN_FILENO, input_kind);
+    output = plan.connect(STDOUT_FILENO, output_kind);
+    errors = plan.connect(STDERR_FILENO, errors_kind);
+    if (!command.folder.empty()) {
+        check(posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str()));
+    }
+
+    std::vector<std::string> arguments{command.program};
+    arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
+    auto environment = environment_with(command.environment);
+    check(posix_spawnp(&id_, command.program.c_str(), &plan.actions, &plan.attributes,
+                       pointers_to(arguments).data(), pointers_to(environment).data()));
+}
+
+Child::Child(Child&& other) noexcept
+    : input(std::move(other.input)),
+      output(std::move(other.output)),
+      errors(std::move(other.errors)),
+      id_(std::exchange(other.id_, 0)),
+      exit_(other.exit_),
+      watchdog_(std::move(other.watchdog_)) {}
+
+Child& Child::operator=(Child&& other) noexcept {
+    std::swap(input, other.input);
+    std::swap(output, other.output);
+    std::swap(errors, other.errors);
+    std::swap(id_, other.id_);
+    std::swap(exit_, other.exit_);
+    std::swap(watchdog_, other.watchdog_);
+    return *this;
+}
+
+Child::~Child() {
+    if (id_ != 0) stop();
+}
+
+bool Child::has_ended() const {
+    if (exit_) return true;
+    siginfo_t info{};
+    return waitid(P_PID, id_, &info, WEXITED | WNOHANG | WNOWAIT) != 0 || info.si_pid != 0;
+}
+
+Exit Child::wait() {
+    if (exit_) return *exit_;
+    siginfo_t info{};
+    while (waitid(P_PID, id_, &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
+    }
+    // From the next call on the id may be somebody else's.
+    if (watchdog_) watchdog_->disarm();
+    int status = 0;
+    waitpid(id_, &status, 0);
+    exit_ = Exit{WIFEXITED(status) ? std::optional(WEXITSTATUS(status)) : std::nullopt};
+    return *exit_;
+}
+
+Exit Child::stop() {
+    if (!exit_) kill_process_group(id_);
+    return wait();
+}
+
+void Child::stop_after(std::chrono::milliseconds limit) {
+    if (!exit_) watchdog_ = std::make_unique<ProcessWatchdog>(id_, limit);
+}
+
+// ---- Running to the end
+
+Result run(const Command& command, std::chrono::milliseconds time_limit, std::size_t output_limit) {
+    const auto deadline = std::chrono::steady_clock::now() + time_limit;
+    Child child(command, Stdio::null, Stdio::pipe, Stdio::pipe);
+    const Descriptor end(static_cast<int>(syscall(SYS_pidfd_open, child.id(), 0)));
+    if (!end) throw SystemFailure(errno);
+
+    Result result;
+    struct Stream {
+        Descriptor& pipe;
+        std::string& content;
+    };
+    constexpr std::size_t largest_pipe = 1024 * 1024;
+    const Stream streams[] = {{child.output, result.output}, {child.errors, result.errors}};
+    for (const auto& stream : streams) fcntl(stream.pipe.number(), F_SETFL, O_NONBLOCK);
+
+    // The program's end counts, not that of the pipes: what it has started may hold them open.
+    while (!child.has_ended()) {
+        const auto rest = std::chrono::ceil<std::chrono::milliseconds>(
+            deadline - std::chrono::steady_clock::now());
+        if (rest.count() <= 0) {
+            result.timed_out = true;
+            child.stop();
+            break;
+        }
+        // poll passes over closed ones, whose number is negative.
+        std::array<pollfd, 3> waiting{pollfd{child.output.number(), POLLIN, 0},
+                                      pollfd{child.errors.number(), POLLIN, 0},
+                                      pollfd{end.number(), POLLIN, 0}};
+        poll(waiting.data(), waiting.size(),
+             static_cast<int>(std::min<std::int64_t>(rest.count(), 3'600'000)));
+        for (const auto& [pipe, content] : streams) {
+            if (pipe && !read_available(pipe, content, output_limit, block_size)) pipe.close();
+        }
+    }
+    for (const auto& [pipe, content] : streams) {
+        if (pipe) read_available(pipe, content, output_limit, largest_pipe);
+    }
+    result.exit = child.wait();
+    return result;
+}
+
+}  // namespace korvel::process

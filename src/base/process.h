@@ -1,0 +1,103 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/descriptor.h"
+#include "base/failure.h"
+
+// Other programs: running them, talking to them, ending them. Everything here blocks, and fails
+// with a SystemFailure when the program can't be started.
+namespace korvel::process {
+
+enum class Stdio { null, pipe, inherit };
+
+struct Command {
+    std::string program;  // a path, or a name that is looked up in $PATH
+    std::vector<std::string> arguments;
+    // What differs from our own environment; nothing removes a variable.
+    std::map<std::string, std::optional<std::string>> environment;
+    std::filesystem::path folder;  // empty: our own
+};
+
+struct Exit {
+    std::optional<int> status;  // absent when a signal has ended it
+
+    bool succeeded() const { return status == 0; }
+};
+
+struct Result {
+    Exit exit;
+    std::string output, errors;  // bytes: text::to_valid_utf8 makes them text
+    bool timed_out = false;
+};
+
+// Runs a program to its end without input. At the time limit it is ended with all its children.
+// Of the output and the errors, what goes beyond the limit is dropped.
+Result run(const Command& command, std::chrono::milliseconds time_limit,
+           std::size_t output_limit = 1024 * 1024);
+
+// Ends a process and all that it has started, in a group that we made with a Child. Never use the
+// program "kill" for it: Debian's takes a negative id for every process of the machine.
+void kill_process_group(pid_t group);
+
+// Ends a process group when the time limit has passed. Disarm it before the group's first process
+// is reaped: its id may belong to somebody else afterwards. A Child takes care of that.
+class ProcessWatchdog {
+ public:
+    ProcessWatchdog(pid_t group, std::chrono::milliseconds limit);
+    ~ProcessWatchdog() { disarm(); }
+
+    // When this returns, the watchdog will not end anything any more.
+    void disarm();
+    bool has_fired() const;
+
+ private:
+    mutable std::mutex mutex_;
+    std::condition_variable_any wake_;
+    bool fired_ = false;
+    std::jthread thread_;
+};
+
+// A running program in a process group of its own. It ends with this object, and so does all that
+// it has started.
+class Child {
+ public:
+    Child(const Command& command, Stdio input, Stdio output, Stdio errors);
+    Child(Child&& other) noexcept;
+    Child& operator=(Child&& other) noexcept;
+    ~Child();
+
+    // Of the process and of its group.
+    pid_t id() const { return id_; }
+    // Doesn't free the id, so the group can still be ended.
+    bool has_ended() const;
+    // Waits until the program ends by itself. What it has started may run on.
+    Exit wait();
+    // Ends the whole group.
+    Exit stop();
+
+    // Stops the group after so long, for callers that wait for its output or its end.
+    void stop_after(std::chrono::milliseconds limit);
+    bool has_timed_out() const { return watchdog_ && watchdog_->has_fired(); }
+
+    // Our ends of the pipes that were asked for.
+    Descriptor input, output, errors;
+
+ private:
+    pid_t id_ = 0;
+    std::optional<Exit> exit_;
+    std::unique_ptr<ProcessWatchdog> watchdog_;
+};
+
+}  // namespace korvel::process
