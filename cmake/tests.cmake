@@ -3,8 +3,10 @@
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS
     ${PROJECT_SOURCE_DIR}/src/*_test.cpp ${PROJECT_SOURCE_DIR}/packages/*_test.cpp)
 add_executable(unit-tests tests/support/main.cpp ${test_sources})
-target_link_libraries(unit-tests PRIVATE app)
+target_link_libraries(unit-tests PRIVATE app embedded_page)
 target_include_directories(unit-tests PRIVATE tests)
+target_compile_definitions(unit-tests PRIVATE
+    KORVEL_PAGE_FOLDER="${PROJECT_SOURCE_DIR}/frontend/dist")
 add_dependencies(unit-tests precompiled)
 
 foreach(source ${test_sources})

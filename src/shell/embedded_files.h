@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace korvel::shell {
+
+// A folder of files that lies in the program itself, compressed.
+class EmbeddedFiles {
+ public:
+    struct File {
+        std::string_view path;  // "/assets/logo.svg"
+        std::size_t start, compressed_size, size;
+    };
+
+    EmbeddedFiles(const char* bytes, std::vector<File> files,
+                  std::vector<std::string_view> script_hashes)
+        : bytes_(bytes), files_(std::move(files)), script_hashes_(std::move(script_hashes)) {}
+
+    // The content of the file with exactly this path.
+    std::optional<std::string> read(std::string_view path) const;
+    bool contains(std::string_view path) const { return find(path) != nullptr; }
+
+    // As sources of a Content-Security-Policy.
+    const std::vector<std::string_view>& script_hashes() const { return script_hashes_; }
+
+ private:
+    const File* find(std::string_view path) const;
+
+    const char* bytes_;
+    std::vector<File> files_;
+    std::vector<std::string_view> script_hashes_;
+};
+
+// What the windows show.
+const EmbeddedFiles& embedded_page();
+
+}  // namespace korvel::shell
