@@ -8,17 +8,6 @@
 
 namespace korvel::paths {
 
-namespace {
-
-constexpr auto identifier = "com.brellan.desktop";
-
-Path home_folder_or_failure() {
-    if (auto home = home_folder()) return *home;
-    throw Failure("无法定位用户主目录");
-}
-
-}  // namespace
-
 std::vector<std::string> components(const Path& path) {
     const std::string_view text = path.native();
     std::vector<std::string> result;
@@ -85,16 +74,6 @@ std::optional<Path> home_folder() {
     getpwuid_r(getuid(), &entry, buffer.data(), buffer.size(), &found);
     if (!found || !*found->pw_dir) return {};
     return found->pw_dir;
-}
-
-Path data_folder() {
-    return home_folder_or_failure() / "Library/Application Support" / identifier;
-}
-Path cache_folder() {
-    return home_folder_or_failure() / "Library/Caches" / identifier;
-}
-Path log_folder() {
-    return home_folder_or_failure() / "Library/Logs" / identifier;
 }
 
 }  // namespace korvel::paths

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// Paths by their components, and the folders that the application calls its own.
+// Paths by their components.
 //
 // The comparisons don't touch the disk: "//", a "/" at the end and a "." inside do not count, ".."
 // is a component like any other. (std::filesystem takes "/a/b/" and "/a/b" for different.)
@@ -34,10 +34,5 @@ bool leads_inside(const Path& path, const Path& folder);
 
 // The user's home folder: $HOME, else what the system's user list says.
 std::optional<Path> home_folder();
-
-// These fail with "无法定位用户主目录" when there is no home folder. They may not exist yet.
-Path data_folder();
-Path cache_folder();
-Path log_folder();
 
 }  // namespace korvel::paths
