@@ -1,6 +1,7 @@
 #include "net/http_connection.h"
 
 #include <poll.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 
 #include "net/asio_wait.h"
@@ -16,10 +17,20 @@ namespace {
 constexpr std::size_t most_head = 256 << 10;
 constexpr std::size_t piece_size = 64 << 10;
 
-// Room for what a receive brings before it is known where it belongs.
-std::span<char> scratch() {
-    thread_local std::array<char, 16 << 10> space;
-    return space;
+// Room for `size` bytes that are about to be written. Large pages save a large body most of the
+// time that its memory costs.
+void make_room(std::string& text, std::size_t size) {
+    constexpr std::size_t large_page = 2 << 20;
+    text.resize_and_overwrite(size, [](char* start, std::size_t all) {
+        if (all >= 2 * large_page) {
+            void* place = start;
+            auto left = all;
+            if (std::align(large_page, large_page, place, left)) {
+                ::madvise(place, left & ~(large_page - 1), MADV_HUGEPAGE);
+            }
+        }
+        return all;
+    });
 }
 
 void print_failure(const std::string& method, std::string_view reason) {
@@ -28,7 +39,7 @@ void print_failure(const std::string& method, std::string_view reason) {
 
 }  // namespace
 
-// Waits until there may be input; whoever waits looks for itself.
+// Waits until there is more input, or its end.
 class Connection::Arrival : public Wait {
  public:
     explicit Arrival(Connection& connection) : connection_(connection) {}
@@ -37,14 +48,15 @@ class Connection::Arrival : public Wait {
     bool await_suspend(std::coroutine_handle<Promise> caller) {
         if (!suspend(caller)) return false;
         connection_.reader_ = this;
-        connection_.watch();
+        connection_.receive();
         return true;
     }
     void await_resume() const { check_stopped(); }
-    // Wakes a writer too, which then waits again.
+    // Receiving goes on: it also tells when the client leaves.
     void cancel() override {
-        boost::system::error_code ignored;
-        connection_.socket_.cancel(ignored);
+        if (connection_.reader_ != this) return;
+        connection_.reader_ = nullptr;
+        context_->worker.post([this] { resume(); });
     }
     void notice() { resume(); }
 
@@ -105,7 +117,7 @@ Task<void> Connection::serve_requests() {
             co_await let_client_read();
             break;
         }
-        consume(length_left_);
+        input_.use(length_left_);
         busy_ = false;
     }
 }
@@ -117,8 +129,8 @@ void Connection::end_if_idle() {
 Task<bool> Connection::read_head() {
     std::size_t searched = 0;
     while (true) {
-        while (buffered().starts_with("\r\n")) consume(2);
-        const auto text = buffered();
+        while (input_.unused().starts_with("\r\n")) input_.use(2);
+        const auto text = input_.unused();
         const auto end = text.find("\r\n\r\n", searched < 3 ? 0 : searched - 3);
         if (end > most_head && text.size() > most_head) co_return co_await refuse(431);
         // Another protocol would never send what ends a head.
@@ -129,7 +141,7 @@ Task<bool> Connection::read_head() {
             auto head = parse_head(text.substr(0, end + 4));
             if (!head) co_return co_await refuse(400);
             head_ = std::move(*head);
-            consume(end + 4);
+            input_.use(end + 4);
             length_left_ = head_.length;
             chunks_ = {};
             invites_body_ = same_name(head_.headers.get("expect"), "100-continue");
@@ -137,10 +149,9 @@ Task<bool> Connection::read_head() {
             co_return true;
         }
         searched = text.size();
-        // While a notice is still to come there is nothing to receive.
-        const auto received = watching_ ? std::nullopt : receive_more();
-        if (received == 0) co_return false;
-        if (!received) co_await Arrival(*this);
+        if (input_ended_) co_return false;
+        if (input_.full()) input_.grow();
+        co_await Arrival(*this);
     }
 }
 
@@ -154,7 +165,7 @@ Task<bool> Connection::refuse(int status) {
 }
 
 Task<void> Connection::handle() {
-    watch();
+    receive();
     try {
         co_await group_.handler(*this);
         if (answer_ != Answer::complete && answer_ != Answer::cut) {
@@ -179,64 +190,65 @@ Task<void> Connection::let_client_read() {
 }
 
 Task<void> Connection::discard_input() {
-    while (true) {
-        const auto received = receive(scratch().data(), scratch().size());
-        if (received == 0) co_return;
-        if (!received) co_await Arrival(*this);
+    while (!input_ended_) {
+        input_.use(input_.unused().size());
+        co_await Arrival(*this);
     }
 }
 
 // ---- Input
 
-void Connection::consume(std::size_t size) {
-    input_start_ += size;
-    if (input_start_ < input_.size()) return;
-    input_start_ = 0;
-    input_.clear();
-    if (input_.capacity() > 4096) input_.shrink_to_fit();
+std::span<char> InputBuffer::free_space() {
+    if (start_ == end_) {
+        start_ = end_ = 0;
+        if (capacity_ > usual) move_to(usual);
+    } else if (end_ == capacity_) {
+        move_to(capacity_);
+    }
+    return {space_.get() + end_, capacity_ - end_};
 }
 
-// How much came: 0 at the end, nothing when none is there yet.
-std::optional<std::size_t> Connection::receive(char* into, std::size_t size) {
-    if (input_ended_) return 0;
-    const auto received = ::recv(socket_.native_handle(), into, size, MSG_DONTWAIT);
-    if (received > 0) return received;
-    if (received < 0 && (errno == EAGAIN || errno == EINTR)) return std::nullopt;
-    input_ended_ = true;
-    return 0;
+void InputBuffer::move_to(std::size_t capacity) {
+    auto space = std::make_unique_for_overwrite<char[]>(capacity);
+    end_ = unused().copy(space.get(), capacity);
+    start_ = 0;
+    space_ = std::move(space);
+    capacity_ = capacity;
 }
 
-std::optional<std::size_t> Connection::receive_more() {
-    const auto received = receive(scratch().data(), scratch().size());
-    if (received) input_.append(scratch().data(), *received);
-    return received;
+// One receive waits at any time, whether or not somebody reads: only so does the server learn that
+// the client has gone.
+void Connection::receive() {
+    if (receiving_ || input_ended_ || !socket_.is_open()) return;
+    if (input_.full()) return look_behind_input();
+    receiving_ = true;
+    const auto space = input_.free_space();
+    socket_.async_read_some(
+        asio::buffer(space.data(), space.size()),
+        [self = shared_from_this()](const auto&, std::size_t size) { self->received(size); });
 }
 
-void Connection::watch() {
-    if (watching_ || input_ended_ || !socket_.is_open()) return;
-    watching_ = true;
-    socket_.async_wait(tcp::socket::wait_read, [self = shared_from_this()](const auto&) {
-        self->watching_ = false;
-        self->input_arrived();
-    });
-}
-
-void Connection::input_arrived() {
+void Connection::received(std::size_t size) {
+    receiving_ = false;
+    input_.received(size);
+    if (size == 0) input_ended_ = true;
     if (reader_) return std::exchange(reader_, nullptr)->notice();
-    // Whether the client stays is of interest while a handler owes it an answer.
-    if (!context_ || !busy_ || answer_ == Answer::complete || !socket_.is_open()) return;
+    if (!owes_answer()) return;
+    size == 0 ? client_left() : receive();
+}
 
-    char next;
-    const auto received = ::recv(socket_.native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT);
-    if (received < 0 && errno == EAGAIN) return watch();
+// Input that nobody reads hides the client's end behind it.
+void Connection::look_behind_input() {
     pollfd state{.fd = socket_.native_handle(), .events = POLLRDHUP};
-    if (received <= 0 || ::poll(&state, 1, 0) > 0) return client_left();
-
-    // Input that nobody reads yet hides the end behind it from `watch`.
+    if (::poll(&state, 1, 0) > 0) return client_left();
     look_again_.expires_after(100ms);
     look_again_.async_wait([self = shared_from_this()](const auto& error) {
-        if (!error && !self->reader_) self->input_arrived();
+        if (!error && self->owes_answer()) self->receive();
     });
+}
+
+bool Connection::owes_answer() const {
+    return context_ && busy_ && answer_ != Answer::complete && socket_.is_open();
 }
 
 void Connection::client_left() {
@@ -263,31 +275,29 @@ std::uint64_t Connection::body_data_left() const {
 // Moves what has come of the body to `into`: 0 at its end, nothing when none is there yet.
 std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
     while (!body_ended()) {
-        if (const auto left = body_data_left(); left > 0) {
+        auto text = input_.unused();
+        if (const auto left = body_data_left(); left > 0 && (!text.empty() || !receiving_)) {
             size = std::min<std::uint64_t>(size, left);
-            if (!buffered().empty()) {
-                size = buffered().copy(into, size);
-                consume(size);
+            if (!text.empty()) {
+                size = text.copy(into, size);
+                input_.use(size);
             } else {
-                const auto received = receive(into, size);
-                if (!received) return std::nullopt;
-                if (received == 0) throw ClientGone();
-                size = *received;
+                const auto got = ::recv(socket_.native_handle(), into, size, MSG_DONTWAIT);
+                if (got < 0 && (errno == EAGAIN || errno == EINTR)) return std::nullopt;
+                if (got <= 0) input_ended_ = true;
+                if (got <= 0) throw ClientGone();
+                size = got;
             }
             head_.chunked ? chunks_.data_taken(size) : void(length_left_ -= size);
             return size;
         }
-        if (buffered().empty()) {
-            const auto received = receive_more();
-            if (!received) return std::nullopt;
-            if (received == 0) throw ClientGone();
-        }
-        auto text = buffered();
+        if (text.empty() && input_ended_) throw ClientGone();
+        if (text.empty()) return std::nullopt;
         if (!chunks_.skip_framing(text)) {
             malformed_ = true;
             throw ClientGone();
         }
-        consume(buffered().size() - text.size());
+        input_.use(input_.unused().size() - text.size());
     }
     return 0;
 }
@@ -295,7 +305,7 @@ std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
 Task<void> Connection::invite_body() {
     invites_body_ = false;
     // A client that sends already need not be asked, nor one that has its answer.
-    if (!buffered().empty() || answer_ != Answer::none) co_return;
+    if (!input_.unused().empty() || answer_ != Answer::none) co_return;
     co_await send_all({"HTTP/1.1 100 Continue\r\n\r\n"});
 }
 
@@ -311,7 +321,7 @@ Task<ReceivedBody> Connection::read_body(std::size_t limit) {
             // A known length is taken at once: memory that stays untouched costs nothing.
             if (size == data.size()) {
                 const auto more = head_.chunked ? std::max(piece_size, size) : length_left_;
-                data.resize_and_overwrite(size + more, [](char*, std::size_t all) { return all; });
+                make_room(data, size + more);
             }
             const auto taken = take_body(data.data() + size, data.size() - size);
             if (taken) {
@@ -323,7 +333,7 @@ Task<ReceivedBody> Connection::read_body(std::size_t limit) {
     } catch (const ClientGone&) {
         co_return {client_gone, {}};
     }
-    watch();
+    receive();
     if (size > limit) co_return {too_large, {}};
     data.resize(size);
     co_return {complete, body_of(std::move(data))};
@@ -335,15 +345,13 @@ Task<std::optional<std::string>> Connection::read_piece() {
     while (!body_ended()) {
         const auto size =
             head_.chunked ? piece_size : std::min<std::uint64_t>(piece_size, length_left_);
-        std::optional<std::size_t> taken;
-        piece.resize_and_overwrite(size, [&](char* into, std::size_t) {
-            taken = take_body(into, size);
-            return taken.value_or(0);
-        });
+        make_room(piece, size);
+        const auto taken = take_body(piece.data(), size);
+        piece.resize(taken.value_or(0));
         if (taken > 0) co_return piece;
         if (!taken) co_await Arrival(*this);
     }
-    watch();
+    receive();
     co_return std::nullopt;
 }
 
@@ -356,7 +364,7 @@ std::string Connection::start_answer(int status, const Headers& headers,
     answer_ = Answer::begun;
     keep_ = head_.keep_alive && !group_.closing && !input_ended_ &&
             !same_name(headers.get("connection"), "close") &&
-            (body_ended() || (!head_.chunked && length_left_ <= buffered().size()));
+            (body_ended() || (!head_.chunked && length_left_ <= input_.unused().size()));
 
     auto text = answer_head(status, headers);
     answer_left_ = length.value_or(0);

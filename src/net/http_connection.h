@@ -21,8 +21,28 @@ struct ConnectionGroup {
     int cut = 0;           // Requests that had to be ended early.
 };
 
-// One client's connection, and the exchange of the request that it carries just now. Bytes move by
-// system calls that never block; Asio only tells when a socket is ready again.
+// Received bytes that nobody has used yet.
+class InputBuffer {
+ public:
+    std::string_view unused() const { return {space_.get() + start_, end_ - start_}; }
+    void use(std::size_t size) { start_ += size; }
+
+    bool full() const { return end_ - start_ == capacity_; }
+    void grow() { move_to(capacity_ * 2); }
+
+    // Where the next bytes go. It stays in place until `received` tells how many came.
+    std::span<char> free_space();
+    void received(std::size_t size) { end_ += size; }
+
+ private:
+    void move_to(std::size_t capacity);
+
+    static constexpr std::size_t usual = 8 << 10;
+    std::size_t capacity_ = usual, start_ = 0, end_ = 0;
+    std::unique_ptr<char[]> space_ = std::make_unique_for_overwrite<char[]>(usual);
+};
+
+// One client's connection, and the exchange of the request that it carries just now.
 class Connection final : public Exchange, public std::enable_shared_from_this<Connection> {
  public:
     Connection(Worker& worker, int accepted_socket, ConnectionGroup& group);
@@ -56,11 +76,6 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Task<void> let_client_read();
     Task<void> discard_input();
 
-    std::string_view buffered() const { return std::string_view(input_).substr(input_start_); }
-    void consume(std::size_t size);
-    std::optional<std::size_t> receive(char* into, std::size_t size);
-    std::optional<std::size_t> receive_more();
-
     bool body_ended() const;
     std::uint64_t body_data_left() const;
     std::optional<std::size_t> take_body(char* into, std::size_t size);
@@ -72,8 +87,10 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Task<void> send_all(Pieces pieces);
     void send_waiting_head();
 
-    void watch();
-    void input_arrived();
+    void receive();
+    void received(std::size_t size);
+    void look_behind_input();
+    bool owes_answer() const;
     void client_left();
     void close();
 
@@ -82,11 +99,9 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     ConnectionGroup& group_;
     TaskContext* context_ = nullptr;  // Of the task that serves, while it does.
 
-    // Received and not yet used.
-    std::string input_;
-    std::size_t input_start_ = 0;
+    InputBuffer input_;
+    bool receiving_ = false;  // More is on its way into the buffer.
     bool input_ended_ = false;
-    bool watching_ = false;      // A notice of input is on its way.
     Arrival* reader_ = nullptr;  // Waits for it.
 
     RequestHead head_;

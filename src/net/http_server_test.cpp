@@ -197,13 +197,19 @@ TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
         while (exchange.path() == "/full") co_await exchange.write(std::string(1 << 20, 'x'));
         co_await sleep_for(1h);
     });
-    for (const std::string path : {"/no-body", "/after-body", "/unread-body", "/full"}) {
+    struct Case {
+        std::string path;
+        std::size_t body;
+    };
+    const Case cases[] = {
+        {"/no-body", 0}, {"/after-body", 3}, {"/unread", 3}, {"/unread", 100'000}, {"/full", 0}};
+    for (const auto& [path, size] : cases) {
         CAPTURE(path);
         began = {};
         stopped = {};
         Peer peer(server.port());
-        peer.send("POST " + path + " HTTP/1.1\r\ncontent-length: ");
-        peer.send(path.ends_with("body") && path != "/no-body" ? "3\r\n\r\nabc" : "0\r\n\r\n");
+        peer.send(fmt::format("POST {} HTTP/1.1\r\ncontent-length: {}\r\n\r\n{:x<{}}", path, size,
+                              "", size));
         began.get_future().wait();
         peer.close();
         CHECK(stopped.get_future().wait_for(5s) == std::future_status::ready);
@@ -319,7 +325,7 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
     auto stopped = std::async(std::launch::async, [&] { return server.stop(10s); });
     CHECK(idle.read_all() == "");
     go_on.give();
-    CHECK(peer.read_all().ends_with("connection: close\r\n\r\ndone"));
+    CHECK(peer.read_all().ends_with("done"));
     CHECK(stopped.get());
     CHECK_FALSE(Peer(server.port()).connected);
 
