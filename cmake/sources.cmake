@@ -47,6 +47,14 @@ korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig:
 korvel_library(app FOLDERS src/lib src/commands USES net shell)
 target_sources(app PRIVATE src/deployment.cpp)
 
+# Files that features carry inside the program.
+file(GLOB embedded CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/commands/*/embedded/*)
+add_custom_command(OUTPUT embedded.cpp
+    COMMAND ${CMAKE_COMMAND} "-DFILES=${embedded}" -DOUTPUT=embedded.cpp
+            -P ${PROJECT_SOURCE_DIR}/cmake/embed.cmake
+    DEPENDS ${embedded} cmake/embed.cmake VERBATIM)
+target_sources(app PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/embedded.cpp)
+
 # Prints the page's typed list of commands: ./dev contract
 add_executable(korvel-contract cmake/contract.cpp)
 target_link_libraries(korvel-contract PRIVATE app)

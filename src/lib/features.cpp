@@ -1,3 +1,4 @@
+#include "commands/tray/tray.h"
 #include "lib/commands.h"
 
 namespace desktop_lib {
@@ -6,6 +7,7 @@ namespace desktop_lib {
 const Commands& all_commands() {
     static const Commands commands = [] {
         Commands all;
+        commands::tray::add_commands(all);
         return all;
     }();
     return commands;

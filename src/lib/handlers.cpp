@@ -1,23 +1,26 @@
+#include "commands/tray/tray.h"
 #include "lib/application.h"
 #include "lib/commands.h"
+#include "lib/setup_tray.h"
 
 namespace desktop_lib {
 
 namespace {
 
-void show_main_window(App& app) {
-    auto* main = app.shell().window("main");
-    if (!main) return;
-    main->show();
-    main->unminimise();
-    main->focus();
-}
-
 // Starts the background services, each after the one before. Only the tray's failure ends the
 // program.
-void set_up(App&) {
-    // Network route, proxy preference, provider accounts, notifications, the two clean-ups, tray,
-    // command-line bridge, presence, announcements, rollout watcher and pet start here, in this
+void set_up(App& app) {
+    // Network route, proxy preference, provider accounts, notifications and the two clean-ups start
+    // here, in this order.
+
+    try {
+        commands::tray::apply_tray_snapshot(app, commands::tray::TrayState::shared().snapshot());
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format(
+            "Failed to setup app: error encountered during setup hook: {}", failure.message()));
+    }
+
+    // Command-line bridge, presence, announcements, rollout watcher and pet start here, in this
     // order.
 }
 
@@ -39,8 +42,11 @@ shell::Handlers application_handlers(App& app) {
         .command = [&app](shell::Call call) { return all_commands().call(app, std::move(call)); },
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
         .moved = [](const std::string&, shell::Position) {},
-        .tray_item_chosen = [](const std::string&) {},
-        .started_again = [&app] { show_main_window(app); },
+        .tray_item_chosen =
+            [&app](const std::string& item) {
+                commands::tray::handle_tray_menu_event(app, item);
+            },
+        .started_again = [&app] { setup_tray::show_main_window(app); },
         .exiting = [&app] { shut_down(app); },
     };
 }

@@ -101,7 +101,7 @@ struct MenuItem {
 
 struct Tray {
     std::string id;
-    std::string icon;  // The name of an embedded picture: "tray-active".
+    std::filesystem::path icon;  // A PNG file.
     std::string tooltip;
     std::vector<MenuItem> menu;
 };

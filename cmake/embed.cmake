@@ -1,0 +1,13 @@
+# Writes a source file that holds other files byte for byte. Run by the build.
+set(table "")
+set(code "#include \"lib/embedded.h\"\n\nnamespace {\n")
+set(number 0)
+foreach(file ${FILES})
+    file(READ ${file} bytes HEX)
+    string(REGEX REPLACE "(..)" "0x\\1," bytes "${bytes}")
+    get_filename_component(name ${file} NAME)
+    string(APPEND code "constexpr unsigned char file_${number}[] = {${bytes}};\n")
+    string(APPEND table "    if (name == \"${name}\") return {reinterpret_cast<const char*>(file_${number}), sizeof file_${number}};\n")
+    math(EXPR number "${number} + 1")
+endforeach()
+file(WRITE ${OUTPUT} "${code}}\n\nstd::string_view desktop_lib::embedded_file(std::string_view name) {\n${table}    throw std::logic_error(\"no such embedded file\");\n}\n")
