@@ -16,8 +16,8 @@ void set_up(App& app) {
     try {
         commands::tray::apply_tray_snapshot(app, commands::tray::TrayState::shared().snapshot());
     } catch (const Failure& failure) {
-        throw Failure(fmt::format(
-            "Failed to setup app: error encountered during setup hook: {}", failure.message()));
+        throw Failure(fmt::format("Failed to setup app: error encountered during setup hook: {}",
+                                  failure.message()));
     }
 
     // Command-line bridge, presence, announcements, rollout watcher and pet start here, in this
@@ -43,9 +43,7 @@ shell::Handlers application_handlers(App& app) {
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
         .moved = [](const std::string&, shell::Position) {},
         .tray_item_chosen =
-            [&app](const std::string& item) {
-                commands::tray::handle_tray_menu_event(app, item);
-            },
+            [&app](const std::string& item) { commands::tray::handle_tray_menu_event(app, item); },
         .started_again = [&app] { setup_tray::show_main_window(app); },
         .exiting = [&app] { shut_down(app); },
     };

@@ -76,7 +76,12 @@ int main() {
     shell::HeadlessShell shell(application_context(folders), print_event);
     App app(shell, folders);
     std::thread(read_calls, std::ref(shell)).detach();
-    const auto status = shell.run(application_handlers(app));
+    int status = 101;
+    try {
+        status = shell.run(application_handlers(app));
+    } catch (const Failure& failure) {
+        fmt::print(stderr, "{}\n", failure.message());
+    }
     // Background tasks end with the process; nothing is destroyed under them.
     std::cout.flush();
     _exit(status);

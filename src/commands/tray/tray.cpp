@@ -22,8 +22,7 @@ MenuItem text_item(std::string id, std::string label) {
 }
 
 std::string quota_text(std::string_view name, std::optional<double> percent) {
-    return percent ? fmt::format("{} {}%", name, std::lround(*percent))
-                   : fmt::format("{} —", name);
+    return percent ? fmt::format("{} {}%", name, std::lround(*percent)) : fmt::format("{} —", name);
 }
 
 MenuItem workspace_menu(const TrayAccount& account) {
@@ -110,8 +109,8 @@ std::vector<MenuItem> build_tray_menu(const TraySnapshot& snapshot) {
         separator,
     };
     if (snapshot.update_version) {
-        menu.push_back({.id = "tray_update",
-                        .label = fmt::format("可更新至 {}", *snapshot.update_version)});
+        menu.push_back(
+            {.id = "tray_update", .label = fmt::format("可更新至 {}", *snapshot.update_version)});
         menu.push_back(separator);
     }
     for (auto& item : account_items(snapshot.account)) menu.push_back(std::move(item));

@@ -68,10 +68,11 @@ TEST_CASE("the tray's menu shows service, update and account") {
 TEST_CASE("choosing an item of the tray acts on the window and tells the pages") {
     const TestHome home;
     std::vector<std::string> events;
-    shell::HeadlessShell shell(application_context(application_folders()),
-                               [&](std::string_view event, const std::string& payload, const auto&) {
-                                   events.push_back(fmt::format("{} {}", event, payload));
-                               });
+    shell::HeadlessShell shell(
+        application_context(application_folders()),
+        [&](std::string_view event, const std::string& payload, const auto&) {
+            events.push_back(fmt::format("{} {}", event, payload));
+        });
     App app(shell, application_folders());
     shell.create_window({.label = "main", .visible = false});
     const auto set = [](std::optional<TrayAccount> account, bool active) {

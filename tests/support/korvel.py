@@ -1,0 +1,166 @@
+"""Drives the application without a window, in a home folder of its own.
+
+    class Power(KorvelTest):
+        def test_what_it_proves(self):
+            self.assertIsNone(self.korvel.call("set_prevent_sleep", system=False, display=False))
+            self.korvel.wait_for("network-proxy-changed")
+
+`self.home` exists from the start, the application starts with the first use of `self.korvel`: what
+it should find, put there before. `self.environment` holds the variables that it gets; `self.program`
+puts a script of a given name first in its PATH.
+"""
+
+import json
+import os
+import pathlib
+import subprocess
+import tempfile
+import threading
+import unittest
+
+runner = os.environ.get("KORVEL_COMMANDS", pathlib.Path(__file__).parents[2] / "build/korvel-commands")
+
+
+class Refused(Exception):
+    """The call was rejected; its text is what the user would read."""
+
+
+class Answer:
+    """What a call will give."""
+
+    def __init__(self, korvel, number):
+        self.korvel, self.number = korvel, number
+
+    def result(self, timeout=30):
+        line = self.korvel.next_line(lambda line: line.get("id") == self.number, timeout)
+        if "error" in line:
+            raise Refused(line["error"])
+        return line["result"]
+
+
+class Korvel:
+    def __init__(self, environment):
+        self.process = subprocess.Popen([runner], env=environment, stdin=subprocess.PIPE,
+                                        stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+        self.lines, self.errors, self.calls = [], "", 0
+        self.changed = threading.Condition()
+        self.readers = [threading.Thread(target=read, daemon=True) for read in (self._read_lines, self._read_errors)]
+        for reader in self.readers:
+            reader.start()
+
+    def call(self, command, /, window="main", timeout=30, **arguments):
+        """Calls a command and gives its result. Raises Refused."""
+        return self.start(command, window, **arguments).result(timeout)
+
+    def start(self, command, /, window="main", **arguments):
+        """The same without waiting."""
+        self.calls += 1
+        line = {"id": self.calls, "command": command, "args": arguments, "window": window}
+        self.process.stdin.write(json.dumps(line) + "\n")
+        self.process.stdin.flush()
+        return Answer(self, self.calls)
+
+    def wait_for(self, event, timeout=10, where=lambda payload: True):
+        """The payload of the next event of that name. Each event is given once."""
+        def wanted(line):
+            return line.get("event") == event and where(line["payload"])
+        return self.next_line(wanted, timeout)["payload"]
+
+    def events(self, event):
+        """The payloads of all events of that name that have come and were not waited for."""
+        with self.changed:
+            return [line["payload"] for line in self.lines if line.get("event") == event]
+
+    def quit(self, timeout=30):
+        """Ends the application as the user does. Gives its exit status."""
+        if not self.process.stdin.closed:
+            self.process.stdin.close()
+        try:
+            status = self.process.wait(timeout)
+        except subprocess.TimeoutExpired:
+            self.process.kill()
+            self.process.wait()
+            raise
+        finally:
+            for reader in self.readers:
+                reader.join(5)
+            self.process.stdout.close()
+            self.process.stderr.close()
+        return status
+
+    def next_line(self, wanted, timeout):
+        with self.changed:
+            def find():
+                return next((i for i, line in enumerate(self.lines) if wanted(line)), None)
+            self.changed.wait_for(lambda: find() is not None or self.process.poll() is not None, timeout)
+            found = find()
+            if found is None:
+                raise AssertionError(f"nothing came within {timeout} s. Lines: {self.lines[-5:]}, errors: {self.errors[-2000:]}")
+            return self.lines.pop(found)
+
+    def _read_lines(self):
+        for line in self.process.stdout:
+            with self.changed:
+                self.lines.append(json.loads(line))
+                self.changed.notify_all()
+        self.process.wait()
+        with self.changed:
+            self.changed.notify_all()
+
+    def _read_errors(self):
+        for line in self.process.stderr:
+            self.errors += line
+
+
+class KorvelTest(unittest.TestCase):
+    maxDiff = None
+
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory(prefix="korvel-test-")
+        self.addCleanup(folder.cleanup)
+        self.home = pathlib.Path(folder.name)
+        self.data = self.home / "Library/Application Support/com.brellan.desktop"
+        self.cache = self.home / "Library/Caches/com.brellan.desktop"
+        self.logs = self.home / "Library/Logs/com.brellan.desktop"
+        self.codex_home = self.home / ".codex"
+        self.programs = self.home / "programs"
+        self.programs.mkdir()
+        self.environment = {
+            "HOME": str(self.home),
+            "CODEX_HOME": str(self.codex_home),
+            "PATH": f"{self.programs}:/usr/bin:/bin",
+            "LANG": "C.UTF-8",
+            "DBUS_SESSION_BUS_ADDRESS": "disabled:",
+            "DBUS_SYSTEM_BUS_ADDRESS": "disabled:",
+            "GSETTINGS_BACKEND": "memory",
+        }
+        self._korvel = None
+
+    @property
+    def korvel(self):
+        if not self._korvel:
+            self._korvel = Korvel(self.environment)
+            self.addCleanup(self._end)
+        return self._korvel
+
+    def restart(self):
+        self._end()
+
+    def _end(self):
+        korvel, self._korvel = self._korvel, None
+        if korvel:
+            korvel.quit()
+
+    def program(self, name, script):
+        """Puts a shell script first in the application's PATH."""
+        path = self.programs / name
+        path.write_text("#!/bin/sh\n" + script)
+        path.chmod(0o755)
+        return path
+
+    def write(self, path, text):
+        """Writes a file below the home folder, with the folders it needs."""
+        path = self.home / path
+        path.parent.mkdir(parents=True, exist_ok=True)
+        path.write_text(text)
+        return path
