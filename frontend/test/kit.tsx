@@ -50,7 +50,7 @@ function Kit() {
                 ask({
                   title: "删除这个密钥？",
                   text: "使用它的程序会立即断开。",
-                  confirm: "删除",
+                  yes: "删除",
                   danger: true,
                 })
               }

@@ -66,7 +66,7 @@ export function fillService(service: FakeService) {
       activeWorkspaceId: null,
     })
     .answer("GET /api/account/overview", {
-      account: { balance: { amountFen: 12_850 }, apiKeysAllowed: true },
+      account: { balance: { amountFen: 12_850 }, apiKeysAllowed: true, distributor: true },
       subscription: null,
       usage: null,
     })
@@ -86,6 +86,70 @@ export function fillService(service: FakeService) {
         },
       ],
     })
+    .answer("GET /api/relay/api-keys", {
+      keys: [
+        {
+          id: "k1",
+          name: "公司服务器",
+          prefix: "qoz-7f3a",
+          createdAt: "2026-01-03T02:00:00Z",
+          lastUsedAt: "2026-01-12T07:41:00Z",
+        },
+        {
+          id: "k2",
+          name: "持续集成",
+          prefix: "qoz-c21e",
+          createdAt: "2026-01-09T02:00:00Z",
+          lastUsedAt: null,
+        },
+      ],
+    })
+    .answer("POST /api/relay/api-keys", { secret: "qoz-example-5b2e6c9f0a7d4831" })
+    .answer("DELETE /api/relay/api-keys/k1", {})
+    .answer("POST /api/billing/redeem/preview", { title: "30 天专业套餐", note: "兑换后立即生效" })
+    .answer("POST /api/billing/redeem", {})
+    .answer("GET /api/team/workspaces/team-1/members", {
+      members: [
+        { userId: "u1", phone: "13800138000", role: "owner", remark: null },
+        { userId: "u2", phone: "13900139000", role: "member", remark: "小林" },
+      ],
+    })
+    .answer("GET /api/team/workspaces/team-1/billing", {
+      balance: { amountFen: 36_000 },
+      seats: [
+        {
+          id: "s1",
+          status: "active",
+          expiresAt: "2099-03-01T00:00:00Z",
+          assignedUserId: "u2",
+          plan: { name: "专业版" },
+        },
+        {
+          id: "s2",
+          status: "active",
+          expiresAt: "2099-03-01T00:00:00Z",
+          assignedUserId: null,
+          plan: { name: "专业版" },
+        },
+      ],
+    })
+    .answer("GET /api/distributor", {
+      unsettledFen: 42_000,
+      settledFen: 180_000,
+      downlines: 1,
+      codeKinds: [{ kind: "pro-30", name: "30 天专业套餐" }],
+    })
+    .answer("GET /api/distributor/codes", {
+      codes: [
+        { code: "KRV-8F2A-91CD", name: "30 天专业套餐", createdAt: "2026-01-10T02:00:00Z", usedAt: null },
+      ],
+    })
+    .answer("GET /api/distributor/downlines", {
+      downlines: [
+        { userId: "u9", phone: "137****2468", joinedAt: "2026-01-02T02:00:00Z", earnedFen: 42_000 },
+      ],
+    })
+    .answer("GET /api/distributor/settlements", { settlements: [] })
     .answer("POST /api/workspace/active", {})
     .answer("POST /api/relay/revoke", {})
     .answer("POST /api/auth/registration-requirement", { inviteRequired: false })

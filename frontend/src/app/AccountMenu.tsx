@@ -1,5 +1,13 @@
 import { useQuery } from "@tanstack/react-query";
-import { ChevronsUpDown, Info, Settings, UserRound, UsersRound } from "lucide-react";
+import {
+  ChevronsUpDown,
+  Info,
+  MessageCircleQuestionMark,
+  Settings,
+  Ticket,
+  UserRound,
+  UsersRound,
+} from "lucide-react";
 import { useWorkspace, workspacesQuery } from "../account/overview";
 import { t } from "../i18n";
 import { session, workspaceId } from "../session/session";
@@ -67,6 +75,15 @@ export function AccountMenu() {
       )}
       <MenuItem icon={<Settings size={16} aria-hidden />} onClick={() => openView("settings")}>
         {t("menu.settings")}
+      </MenuItem>
+      <MenuItem
+        icon={<MessageCircleQuestionMark size={16} aria-hidden />}
+        onClick={() => appDialog.set("support")}
+      >
+        {t("menu.support")}
+      </MenuItem>
+      <MenuItem icon={<Ticket size={16} aria-hidden />} onClick={() => appDialog.set("redeem")}>
+        {t("menu.redeem")}
       </MenuItem>
       <MenuItem icon={<Info size={16} aria-hidden />} onClick={() => appDialog.set("about")}>
         {t("menu.about")}

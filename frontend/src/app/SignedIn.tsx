@@ -11,8 +11,12 @@ import { reportClientProfile } from "./clientProfile";
 import { appDialog, listenForRequests, place } from "./navigation";
 import { followNotifications, followTeamMessages } from "./notifications";
 import { keepPresence } from "./presence";
+import { RedeemDialog } from "./RedeemDialog";
 import { Sidebar } from "./Sidebar";
+import { SupportDialog } from "./SupportDialog";
 import { UpdateControl } from "./updates/UpdateControl";
+
+const dialogs = { about: AboutDialog, support: SupportDialog, redeem: RedeemDialog };
 
 /** The application as its users know it: side bar, head and the open view. */
 export function SignedIn({ session: { token, user } }: { session: Session }) {
@@ -27,11 +31,12 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(() => followNotifications(() => mayManage.current), []);
 
   const dialog = useWatched(appDialog);
+  const Dialog = dialog && dialogs[dialog];
   return (
     <div className="flex h-full">
       <Sidebar />
       <OpenView />
-      {dialog === "about" && <AboutDialog onClose={() => appDialog.set(null)} />}
+      {Dialog && <Dialog onClose={() => appDialog.set(null)} />}
     </div>
   );
 }

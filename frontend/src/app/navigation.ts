@@ -67,7 +67,7 @@ export async function openView(
   if (leaves) {
     const pages = [...openPages].map((page) => page.current);
     if (pages.some((page) => page.busy)) {
-      tell({ title: t("feature.busyTitle"), text: t("feature.busyBody"), confirm: t("feature.busyOk") });
+      tell({ title: t("feature.busyTitle"), text: t("feature.busyBody"), yes: t("feature.busyOk") });
       return "busy";
     }
     const leave =
@@ -75,8 +75,8 @@ export async function openView(
       (await ask({
         title: t("feature.unsavedTitle"),
         text: t("feature.unsavedBody"),
-        confirm: t("feature.discard"),
-        cancel: t("feature.keepEditing"),
+        yes: t("feature.discard"),
+        no: t("feature.keepEditing"),
         danger: true,
       }));
     if (!leave) return "kept";
@@ -94,7 +94,7 @@ export function openFromOutside(view: ViewKey, target: string | null = null) {
 }
 
 /** The dialogs that any view can ask for. */
-export const appDialog = new Watched<"about" | null>(null);
+export const appDialog = new Watched<"about" | "support" | "redeem" | null>(null);
 
 /** Views far from the frame ask for another one with these events of the window. */
 const requests: Record<string, (detail: unknown) => void> = {

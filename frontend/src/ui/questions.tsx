@@ -1,84 +1,16 @@
-import { type ReactNode, useState } from "react";
-import { textOf } from "../problem";
-import { t } from "../i18n";
+import type { ReactNode } from "react";
 import { useWatched, Watched } from "../watched";
-import { Button } from "./Button";
-import { Dialog } from "./Dialog";
-import { Notice } from "./Notice";
+import { ActionDialog } from "./ActionDialog";
 
 interface Question {
   title: string;
   text?: ReactNode;
-  /** Says what will happen: "删除", never "确定". */
-  confirm: string;
+  /** Names what a "yes" does: "删除", never "确定". */
+  yes: string;
   /** Null where there is nothing to decide. */
-  cancel?: string | null;
+  no?: string | null;
   /** For what can't be undone. */
   danger?: boolean;
-}
-
-interface Props extends Question {
-  onCancel: () => void;
-  /** While it runs the dialog stays; what it throws is shown in the dialog. */
-  onConfirm: () => void | Promise<void>;
-  /** Stands on the button while it runs. */
-  confirming?: string;
-  failureText?: (error: unknown) => string;
-}
-
-export function ConfirmDialog({
-  title,
-  text,
-  confirm,
-  cancel,
-  danger,
-  failureText = textOf,
-  ...props
-}: Props) {
-  const [busy, setBusy] = useState(false);
-  const [failure, setFailure] = useState<string>();
-  const run = async () => {
-    setBusy(true);
-    setFailure(undefined);
-    try {
-      await props.onConfirm();
-    } catch (error) {
-      setFailure(failureText(error));
-    } finally {
-      setBusy(false);
-    }
-  };
-  return (
-    <Dialog
-      title={title}
-      onClose={busy ? undefined : props.onCancel}
-      onSubmit={run}
-      actions={
-        <>
-          {cancel !== null && (
-            <Button data-first={danger || undefined} disabled={busy} onClick={props.onCancel}>
-              {cancel ?? t("common.cancel")}
-            </Button>
-          )}
-          <Button
-            data-first={!danger || undefined}
-            type="submit"
-            look={danger ? "danger" : "primary"}
-            busy={busy}
-          >
-            {(busy && props.confirming) || confirm}
-          </Button>
-        </>
-      }
-    >
-      {text}
-      {failure && (
-        <Notice tone="danger" className="mt-4">
-          {failure}
-        </Notice>
-      )}
-    </Dialog>
-  );
 }
 
 const open = new Watched<(Question & { answer: (yes: boolean) => void }) | null>(null);
@@ -90,7 +22,7 @@ export function ask(question: Question): Promise<boolean> {
 }
 
 /** Says something that must be read before going on. */
-export const tell = (message: Omit<Question, "cancel" | "danger">) => void ask({ ...message, cancel: null });
+export const tell = (message: Omit<Question, "no" | "danger">) => void ask({ ...message, no: null });
 
 export function closeQuestion(yes = false) {
   const question = open.get();
@@ -102,7 +34,16 @@ export function closeQuestion(yes = false) {
 export function Questions() {
   const question = useWatched(open);
   if (!question) return null;
+  const { title, text, yes, no, danger } = question;
   return (
-    <ConfirmDialog {...question} onCancel={() => closeQuestion()} onConfirm={() => closeQuestion(true)} />
+    <ActionDialog
+      {...{ title, danger }}
+      action={yes}
+      cancel={no}
+      onCancel={() => closeQuestion()}
+      onAction={() => closeQuestion(true)}
+    >
+      {text}
+    </ActionDialog>
   );
 }

@@ -1,8 +1,11 @@
 import type { ComponentType } from "react";
 import type { ViewKey } from "../app/navigation";
+import { ApiKeys } from "./apikeys/View";
+import { Distributor } from "./distributor/View";
 import { Lab } from "./lab/View";
 import { Overview } from "./overview/View";
 import { Settings } from "./settings/View";
+import { Team } from "./team/View";
 
 export interface ViewProps {
   /** What to show inside the view: a tab, a section, a team's id. */
@@ -17,4 +20,7 @@ export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = {
   overview: Overview,
   lab: Lab,
   settings: Settings,
+  team: Team,
+  apikeys: ApiKeys,
+  distributor: Distributor,
 };

@@ -2,8 +2,13 @@
 export const app = {
   "common.cancel": "取消",
   "common.close": "关闭",
+  "common.copied": "已复制",
+  "common.copy": "复制",
+  "common.create": "创建",
+  "common.delete": "删除",
   "common.loading": "正在读取…",
   "common.retry": "重试",
+  "common.save": "保存",
 
   "error.network": "连不上 Korvel 服务，请检查网络后重试",
   "error.server": "服务暂时不可用，请稍后再试",

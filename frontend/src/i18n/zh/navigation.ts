@@ -34,6 +34,8 @@ export const navigation = {
 
   "menu.account": "账号",
   "menu.settings": "设置",
+  "menu.support": "联系客服",
+  "menu.redeem": "兑换码",
   "menu.about": "关于 Korvel",
   "workspace.switch": "切换工作区",
   "workspace.personal": "个人",

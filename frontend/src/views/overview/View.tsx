@@ -1,10 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
-import { textOf } from "../../problem";
+import { day } from "../../format";
 import { request } from "../../account/client";
 import { t } from "../../i18n";
+import { Answer } from "../../ui/Answer";
 import { Card } from "../../ui/Card";
 import { Page } from "../../ui/Page";
-import { Empty, Failed, Loading } from "../../ui/states";
+import { Empty } from "../../ui/states";
 import { Megaphone } from "lucide-react";
 
 interface Announcement {
@@ -23,34 +24,35 @@ export function Overview() {
 }
 
 function Announcements() {
-  const { data, error, refetch } = useQuery({
+  const announcements = useQuery({
     queryKey: ["announcements"],
     queryFn: () => request<{ items: Announcement[] }>("GET", "/api/announcements"),
   });
   return (
     <Card title={t("announcements.title")}>
-      {!data && !error && <Loading />}
-      {!data && error && (
-        <Failed title={t("announcements.failed")} reason={textOf(error)} onRetry={refetch} />
-      )}
-      {data?.items.length === 0 && (
-        <Empty icon={<Megaphone size={20} aria-hidden />} title={t("announcements.none")}>
-          {t("announcements.noneText")}
-        </Empty>
-      )}
-      <ul className="divide-y divide-line">
-        {data?.items.map(({ id, title, body, createdAt }) => (
-          <li key={id} className="py-3 first:pt-0 last:pb-0">
-            <div className="flex items-baseline justify-between gap-4">
-              <h3>{title}</h3>
-              <time dateTime={createdAt} className="shrink-0 text-sm text-ink-faint tabular-nums">
-                {new Date(createdAt).toLocaleDateString("zh-CN")}
-              </time>
-            </div>
-            <p className="mt-0.5 text-ink-soft text-pretty whitespace-pre-line">{body}</p>
-          </li>
-        ))}
-      </ul>
+      <Answer query={announcements} failed={t("announcements.failed")}>
+        {({ items }) =>
+          items.length === 0 ? (
+            <Empty icon={<Megaphone size={20} aria-hidden />} title={t("announcements.none")}>
+              {t("announcements.noneText")}
+            </Empty>
+          ) : (
+            <ul className="divide-y divide-line">
+              {items.map(({ id, title, body, createdAt }) => (
+                <li key={id} className="py-3 first:pt-0 last:pb-0">
+                  <div className="flex items-baseline justify-between gap-4">
+                    <h3>{title}</h3>
+                    <time dateTime={createdAt} className="shrink-0 text-sm text-ink-faint">
+                      {day(createdAt)}
+                    </time>
+                  </div>
+                  <p className="mt-0.5 text-ink-soft text-pretty whitespace-pre-line">{body}</p>
+                </li>
+              ))}
+            </ul>
+          )
+        }
+      </Answer>
     </Card>
   );
 }

@@ -3,10 +3,10 @@ import { useState } from "react";
 import { chooseTheme, useThemeMode } from "../../app/theme";
 import { t } from "../../i18n";
 import { signOut } from "../../session/lifecycle";
+import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Page } from "../../ui/Page";
-import { ConfirmDialog } from "../../ui/questions";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 
 export function Settings() {
@@ -35,13 +35,14 @@ export function Settings() {
         </div>
       </Card>
       {leaving && (
-        <ConfirmDialog
+        <ActionDialog
           title={t("logout.title")}
-          text={t("logout.desc")}
-          confirm={t("logout.confirm")}
+          action={t("logout.confirm")}
           onCancel={() => setLeaving(false)}
-          onConfirm={signOut}
-        />
+          onAction={signOut}
+        >
+          {t("logout.desc")}
+        </ActionDialog>
       )}
     </Page>
   );

@@ -1,3 +1,5 @@
+import { dayAndTime } from "../../format";
+
 export interface Requirement {
   inviteRequired: boolean;
   /** What the service wants to say about it. */
@@ -95,6 +97,6 @@ export function deviceName({ label, deviceId }: Device): string {
 export function deviceActivity({ online, lastSeenAt, createdAt }: Device): string {
   const at = lastSeenAt ?? createdAt;
   if (!at) return online ? "在线" : "离线";
-  const time = new Date(at).toLocaleString("zh-CN", { dateStyle: "medium", timeStyle: "short" });
+  const time = dayAndTime(at);
   return online ? `在线 · ${time}` : `上次在线 ${time}`;
 }

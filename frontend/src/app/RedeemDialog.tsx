@@ -1,0 +1,55 @@
+import { useState } from "react";
+import { request } from "../account/client";
+import { t } from "../i18n";
+import { ActionDialog } from "../ui/ActionDialog";
+import { TextField } from "../ui/fields";
+import { Notice } from "../ui/Notice";
+import { toast } from "../ui/toasts";
+import { queries } from "./queries";
+
+/** What a code is worth: "30 天专业套餐". */
+interface Worth {
+  title: string;
+  note?: string | null;
+}
+
+/** First shows what a code is worth, then redeems it. */
+export function RedeemDialog({ onClose }: { onClose: () => void }) {
+  const [code, setCode] = useState("");
+  const [worth, setWorth] = useState<Worth | null>(null);
+
+  const look = async () =>
+    setWorth(await request<Worth>("POST", "/api/billing/redeem/preview", { body: { code } }));
+  const redeem = async () => {
+    await request("POST", "/api/billing/redeem", { body: { code } });
+    toast(t("redeem.done", { title: worth!.title }), "accent");
+    void queries.invalidateQueries({ queryKey: ["account"] });
+    onClose();
+  };
+  return (
+    <ActionDialog
+      title={t("menu.redeem")}
+      action={worth ? t("redeem.confirm") : t("redeem.look")}
+      disabled={!code}
+      onAction={worth ? redeem : look}
+      onCancel={onClose}
+    >
+      <TextField
+        label={t("redeem.code")}
+        placeholder={t("redeem.placeholder")}
+        autoComplete="off"
+        value={code}
+        onChange={(typed) => {
+          setCode(typed.trim());
+          setWorth(null);
+        }}
+      />
+      {worth && (
+        <Notice tone="accent" className="mt-4">
+          <span className="font-medium">{worth.title}</span>
+          {worth.note && <span className="block text-sm">{worth.note}</span>}
+        </Notice>
+      )}
+    </ActionDialog>
+  );
+}

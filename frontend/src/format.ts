@@ -1,0 +1,13 @@
+/** Amounts are fen, as the account service sends them: "¥128.50". */
+export const yuan = (fen: number) => `${fen < 0 ? "-" : ""}¥${(Math.abs(fen) / 100).toFixed(2)}`;
+
+/** "2026年1月12日" */
+export const day = (at: string | number) => new Date(at).toLocaleDateString("zh-CN", { dateStyle: "long" });
+
+/** "1月12日 10:00" with the year where it is another one than now. */
+export function dayAndTime(at: string | number, now = new Date()) {
+  const date = new Date(at);
+  const year = date.getFullYear() === now.getFullYear() ? undefined : "numeric";
+  const options = { year, month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
+  return date.toLocaleString("zh-CN", options);
+}

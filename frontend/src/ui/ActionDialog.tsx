@@ -1,0 +1,75 @@
+import { type ReactNode, useState } from "react";
+import { t } from "../i18n";
+import { textOf } from "../problem";
+import { Button } from "./Button";
+import { Dialog } from "./Dialog";
+import { Notice } from "./Notice";
+
+interface Props {
+  title: string;
+  /** Names what will happen: "删除", never "确定". */
+  action: string;
+  /** Stands on the button while it runs. */
+  running?: string;
+  /** While it runs the dialog stays; what it throws is shown in the dialog. */
+  onAction: () => unknown;
+  /** Null where there is nothing to decide. */
+  cancel?: string | null;
+  onCancel: () => void;
+  /** For what can't be undone. */
+  danger?: boolean;
+  /** The fields don't allow the action yet. */
+  disabled?: boolean;
+  failureText?: (error: unknown) => string;
+  children?: ReactNode;
+}
+
+/** One action with what has to be known or filled in before it. Closing it afterwards is the action's work. */
+export function ActionDialog({ title, danger, failureText = textOf, children, ...props }: Props) {
+  const [busy, setBusy] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  const run = async () => {
+    if (props.disabled) return;
+    setBusy(true);
+    setFailure(undefined);
+    try {
+      await props.onAction();
+    } catch (error) {
+      setFailure(failureText(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+  return (
+    <Dialog
+      title={title}
+      onClose={busy ? undefined : props.onCancel}
+      onSubmit={run}
+      actions={
+        <>
+          {props.cancel !== null && (
+            <Button data-first={danger || undefined} disabled={busy} onClick={props.onCancel}>
+              {props.cancel ?? t("common.cancel")}
+            </Button>
+          )}
+          <Button
+            data-first={!danger || undefined}
+            type="submit"
+            look={danger ? "danger" : "primary"}
+            busy={busy}
+            disabled={props.disabled}
+          >
+            {(busy && props.running) || props.action}
+          </Button>
+        </>
+      }
+    >
+      {children}
+      {failure && (
+        <Notice tone="danger" className="mt-4">
+          {failure}
+        </Notice>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,18 @@
+import type { UseQueryResult } from "@tanstack/react-query";
+import type { ReactNode } from "react";
+import { textOf } from "../problem";
+import { Failed, Loading } from "./states";
+
+interface Props<Data> {
+  query: UseQueryResult<Data>;
+  /** What can't be shown when reading fails. */
+  failed: string;
+  children: (data: Data) => ReactNode;
+}
+
+/** What a query has read, or what stands in its place. A failed refresh keeps what is there. */
+export function Answer<Data>({ query, failed, children }: Props<Data>) {
+  if (query.data !== undefined) return children(query.data);
+  if (!query.error) return <Loading />;
+  return <Failed title={failed} reason={textOf(query.error)} onRetry={() => query.refetch()} />;
+}

@@ -1,0 +1,163 @@
+import { useQuery } from "@tanstack/react-query";
+import { Copy, KeyRound, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { request } from "../../account/client";
+import { dayAndTime } from "../../format";
+import { t } from "../../i18n";
+import { workspaceId } from "../../session/session";
+import { ActionDialog } from "../../ui/ActionDialog";
+import { Answer } from "../../ui/Answer";
+import { Button, IconButton } from "../../ui/Button";
+import { Card } from "../../ui/Card";
+import { Dialog } from "../../ui/Dialog";
+import { TextField } from "../../ui/fields";
+import { Page } from "../../ui/Page";
+import { Empty } from "../../ui/states";
+import { Table } from "../../ui/Table";
+import { toast } from "../../ui/toasts";
+import { useWatched } from "../../watched";
+
+interface ApiKey {
+  id: string;
+  name: string;
+  /** The first characters, to tell keys apart. */
+  prefix: string;
+  createdAt: string;
+  lastUsedAt: string | null;
+}
+
+export function ApiKeys() {
+  const workspace = useWatched(workspaceId);
+  const keys = useQuery({
+    queryKey: ["apikeys", workspace],
+    queryFn: () => request<{ keys: ApiKey[] }>("GET", "/api/relay/api-keys"),
+  });
+  const [creating, setCreating] = useState(false);
+  const [deleting, setDeleting] = useState<ApiKey | null>(null);
+  const [secret, setSecret] = useState<string | null>(null);
+
+  const create = async (name: string) => {
+    const created = await request<{ secret: string }>("POST", "/api/relay/api-keys", { body: { name } });
+    setCreating(false);
+    setSecret(created.secret);
+    await keys.refetch();
+  };
+  const remove = async ({ id }: ApiKey) => {
+    await request("DELETE", `/api/relay/api-keys/${encodeURIComponent(id)}`);
+    setDeleting(null);
+    await keys.refetch();
+  };
+  const createButton = (
+    <Button look="primary" icon={<Plus size={15} aria-hidden />} onClick={() => setCreating(true)}>
+      {t("apikeys.create")}
+    </Button>
+  );
+  return (
+    <Page title={t("tile.apikeys")} intro={t("apikeys.intro")} actions={createButton}>
+      <Card>
+        <Answer query={keys} failed={t("apikeys.failed")}>
+          {({ keys }) =>
+            keys.length === 0 ? (
+              <Empty icon={<KeyRound size={20} aria-hidden />} title={t("apikeys.none")}>
+                {t("apikeys.noneText")}
+              </Empty>
+            ) : (
+              <Table
+                label={t("tile.apikeys")}
+                rows={keys}
+                rowKey={(key) => key.id}
+                columns={[
+                  { title: t("apikeys.name"), cell: (key) => key.name },
+                  { title: t("apikeys.key"), cell: (key) => <code className="text-sm">{key.prefix}…</code> },
+                  { title: t("apikeys.createdAt"), cell: (key) => dayAndTime(key.createdAt) },
+                  {
+                    title: t("apikeys.lastUsedAt"),
+                    cell: (key) => (key.lastUsedAt ? dayAndTime(key.lastUsedAt) : t("apikeys.neverUsed")),
+                  },
+                  {
+                    title: "",
+                    number: true,
+                    cell: (key) => (
+                      <IconButton
+                        label={t("apikeys.delete", { name: key.name })}
+                        icon={<Trash2 size={15} aria-hidden />}
+                        className="-my-1.5 ml-auto"
+                        onClick={() => setDeleting(key)}
+                      />
+                    ),
+                  },
+                ]}
+              />
+            )
+          }
+        </Answer>
+      </Card>
+      {creating && <CreateDialog onCreate={create} onCancel={() => setCreating(false)} />}
+      {deleting && (
+        <ActionDialog
+          title={t("apikeys.deleteTitle", { name: deleting.name })}
+          action={t("common.delete")}
+          danger
+          onAction={() => remove(deleting)}
+          onCancel={() => setDeleting(null)}
+        >
+          {t("apikeys.deleteText")}
+        </ActionDialog>
+      )}
+      {secret && <SecretDialog secret={secret} onClose={() => setSecret(null)} />}
+    </Page>
+  );
+}
+
+function CreateDialog({
+  onCreate,
+  onCancel,
+}: {
+  onCreate: (name: string) => Promise<void>;
+  onCancel: () => void;
+}) {
+  const [name, setName] = useState("");
+  return (
+    <ActionDialog
+      title={t("apikeys.create")}
+      action={t("common.create")}
+      disabled={!name.trim()}
+      onAction={() => onCreate(name.trim())}
+      onCancel={onCancel}
+    >
+      <TextField
+        label={t("apikeys.name")}
+        placeholder={t("apikeys.namePlaceholder")}
+        maxLength={40}
+        value={name}
+        onChange={setName}
+      />
+    </ActionDialog>
+  );
+}
+
+/** The only moment at which the key can be read. */
+function SecretDialog({ secret, onClose }: { secret: string; onClose: () => void }) {
+  const copy = async () => {
+    await navigator.clipboard.writeText(secret);
+    toast(t("common.copied"), "accent");
+  };
+  return (
+    <Dialog
+      title={t("apikeys.secretTitle")}
+      actions={
+        <>
+          <Button icon={<Copy size={15} aria-hidden />} data-first onClick={copy}>
+            {t("common.copy")}
+          </Button>
+          <Button look="primary" onClick={onClose}>
+            {t("apikeys.secretKept")}
+          </Button>
+        </>
+      }
+    >
+      <p>{t("apikeys.secretText")}</p>
+      <code className="mt-4 block rounded-lg bg-sunken px-4 py-3 break-all text-ink">{secret}</code>
+    </Dialog>
+  );
+}

@@ -1,0 +1,45 @@
+import { request } from "../../account/client";
+
+export interface Member {
+  userId: string;
+  phone: string;
+  role: "owner" | "member";
+  /** By what name the owner knows the member. */
+  remark: string | null;
+}
+
+export interface Seat {
+  id: string;
+  status: string;
+  expiresAt: string;
+  assignedUserId: string | null;
+  plan: { name: string } | null;
+}
+
+export interface TeamBilling {
+  seats: Seat[];
+  balance: { amountFen: number };
+}
+
+/** The calls for one team. */
+export function teamService(workspaceId: string) {
+  const path = `/api/team/workspaces/${encodeURIComponent(workspaceId)}`;
+  const seatPath = (seatId: string) => `${path}/seats/${encodeURIComponent(seatId)}`;
+  return {
+    members: () => request<{ members: Member[] }>("GET", `${path}/members`),
+    invite: (phone: string) => request("POST", `${path}/members`, { body: { phone } }),
+    setRemark: (userId: string, remark: string) =>
+      request("PATCH", `${path}/members`, { body: { userId, remark } }),
+    remove: (userId: string) => request("DELETE", `${path}/members`, { body: { userId } }),
+    billing: () => request<TeamBilling>("GET", `${path}/billing`),
+    giveSeat: (seatId: string, userId: string) => request("PATCH", seatPath(seatId), { body: { userId } }),
+    takeSeat: (seatId: string) => request("DELETE", seatPath(seatId)),
+    rename: (name: string) => request("PATCH", path, { body: { name } }),
+    leave: () => request("POST", `${path}/leave`),
+    delete: (confirmName: string, forfeitPositiveBalance: boolean) =>
+      request("DELETE", path, { body: { confirmName, forfeitPositiveBalance } }),
+  };
+}
+
+export const isActive = ({ status, expiresAt }: Seat, now = Date.now()) =>
+  status === "active" && Date.parse(expiresAt) > now;
