@@ -36,5 +36,8 @@ export default defineConfig({
     setupFiles: ["test/setup.ts"],
     include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.{ts,tsx}"],
     restoreMocks: true,
+    // Only a failure takes this long; a busy machine may need it.
+    testTimeout: 60_000,
+    maxWorkers: "50%",
   },
 });

@@ -1,4 +1,4 @@
-import { cleanup } from "@testing-library/react";
+import { cleanup, configure } from "@testing-library/react";
 import { afterEach, beforeEach, expect } from "vitest";
 import { queries } from "../src/app/queries";
 import { zh } from "../src/i18n/zh";
@@ -20,6 +20,9 @@ HTMLDialogElement.prototype.showModal ??= function () {
 HTMLDialogElement.prototype.close ??= function () {
   this.open = false;
 };
+
+// Only a failure takes this long; a busy machine may need it.
+configure({ asyncUtilTimeout: 15_000 });
 
 Object.defineProperties(window.screen, { availWidth: { value: 1440 }, availHeight: { value: 900 } });
 

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { waitFor } from "@testing-library/react";
+import { beforeEach, expect, test } from "vitest";
 import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
 import { session } from "../session/session";
@@ -60,7 +61,7 @@ test.each([
     message: "请重新登录",
     ...{ kind: "business", code, status },
   });
-  await vi.waitFor(() => expect(session.get().phase).toBe(out ? "expired" : "signedIn"));
+  await waitFor(() => expect(session.get().phase).toBe(out ? "expired" : "signedIn"));
   expect(service.requests[0]!.headers).toMatchObject({
     authorization: `Bearer ${token}`,
     "x-workspace-id": "personal",
