@@ -36,7 +36,19 @@ export function fillBridge(bridge: FakeBridge) {
     .answer("get_machine_label", () => "工作室的电脑")
     .answer("pending_notification_activation", () => null)
     .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: [] }))
-    .answer("read_relay_status", () => ({}));
+    .answer("read_relay_status", () => ({
+      activeProvider: "custom",
+      baseUrl: "http://127.0.0.1:43127/v1",
+      hasApiKey: true,
+      configPath: "/home/me/.codex/config.toml",
+      authPath: "/home/me/.codex/auth.json",
+      appliedVia: "direct",
+      configChanges: [],
+      configOwner: "desktop",
+      thirdPartySwitcher: false,
+      configReadable: true,
+      linkDrift: [],
+    }));
   for (const command of [
     "acknowledge_notification_activation",
     "clear_relay_config",

@@ -54,6 +54,11 @@ std::optional<std::string> read_config(const codex::Path& path) {
 
 }  // namespace
 
+std::optional<toml::Document> read() {
+    const auto text = read_config(codex::codex_dir() / "config.toml");
+    return text ? std::optional(toml::parse(*text)) : std::nullopt;
+}
+
 EditError::EditError(Step step, const std::string& cause)
     : Failure(config_edit_message(step, cause)), step(step), cause(cause) {}
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <variant>
 
@@ -59,6 +60,10 @@ struct Session {
     void replace_raw(std::string text);
     void mark_unchanged() { changed = false; }
 };
+
+// The file in Codex home, as it stands. Needs no lock, since editors replace it as a whole. Nothing
+// when there is none. Fails when it can't be read or is no TOML.
+std::optional<toml::Document> read();
 
 enum class Outcome { written, unchanged, missing, unreadable, busy };
 

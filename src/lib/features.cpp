@@ -1,3 +1,5 @@
+#include "commands/codex/relay.h"
+#include "commands/dev_tools.h"
 #include "commands/tray/tray.h"
 #include "lib/commands.h"
 
@@ -7,6 +9,8 @@ namespace desktop_lib {
 const Commands& all_commands() {
     static const Commands commands = [] {
         Commands all;
+        commands::codex::add_commands(all);
+        commands::dev_tools::add_commands(all);
         commands::tray::add_commands(all);
         return all;
     }();

@@ -1,3 +1,4 @@
+#include "commands/codex/relay_config.h"
 #include "commands/tray/tray.h"
 #include "lib/application.h"
 #include "lib/commands.h"
@@ -10,8 +11,10 @@ namespace {
 // Starts the background services, each after the one before. Only the tray's failure ends the
 // program.
 void set_up(App& app) {
-    // Network route, proxy preference, provider accounts, notifications and the two clean-ups start
-    // here, in this order.
+    // Network route, proxy preference, provider accounts, notifications and the clean-up of the
+    // system's proxy start here, in this order.
+
+    std::thread(commands::codex::retire_stale_top_keys_on_startup, std::ref(app)).detach();
 
     try {
         commands::tray::apply_tray_snapshot(app, commands::tray::TrayState::shared().snapshot());

@@ -1,5 +1,46 @@
 // Written by the build from the commands' registration in C++: change it there.
 
+export interface ConfigChange {
+  code: string;
+  detail: string;
+  reason: string;
+}
+
+export interface DevToolsStatus {
+  codex: ToolState;
+}
+
+export type Drift = "modelProviderMismatch" | "providerMissing" | "baseUrlMismatch" | "bearerTokenMismatch";
+
+export interface RelayConfig {
+  baseUrl: string;
+  apiKey: string;
+  model: string;
+  providerId: string;
+  providerName: string;
+  via: string | null;
+}
+
+export interface RelayStatus {
+  activeProvider: string | null;
+  baseUrl: string | null;
+  hasApiKey: boolean;
+  configPath: string;
+  authPath: string;
+  appliedVia: string | null;
+  configChanges: ConfigChange[];
+  configOwner: string | null;
+  thirdPartySwitcher: boolean;
+  configReadable: boolean;
+  linkDrift: Drift[];
+}
+
+export interface ToolState {
+  installed: boolean;
+  applied: boolean;
+  path?: string | null;
+}
+
 export interface TrayAccount {
   userLabel: string;
   workspaceName: string | null;
@@ -17,6 +58,10 @@ export interface TrayWorkspace {
 }
 
 export interface Commands {
+  apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
+  clear_relay_config: { arguments: { providerId?: string | null }; result: null };
+  dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
+  read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
   set_tray_account: { arguments: { account?: TrayAccount | null }; result: null };
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
@@ -28,6 +73,10 @@ export interface Events {
 }
 
 export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
+  apply_relay_config: ["config"],
+  clear_relay_config: ["providerId"],
+  dev_tools_status: [],
+  read_relay_status: [],
   set_tray_account: ["account"],
   set_tray_active: ["active"],
   set_tray_update: ["version"],

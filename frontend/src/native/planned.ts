@@ -93,13 +93,11 @@ export interface PlannedCommands {
     result: null;
   };
   stop_codex_proxy_cmd: { arguments: None; result: null };
-  clear_relay_config: { arguments: { providerId?: string | null }; result: null };
   presence_heartbeat_start: { arguments: { token: string; payload: PresencePayload }; result: null };
   presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
   presence_heartbeat_stop: { arguments: None; result: null };
   set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
   client_profile_env: { arguments: None; result: object };
-  read_relay_status: { arguments: None; result: object };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: object };
   notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
   pending_notification_activation: {
@@ -140,13 +138,11 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   desktop_route_fetch: ["url", "method", "headers", "body", "timeoutMs", "useActiveRoute"],
   workbuddy_session: ["ownerUserId", "sessionToken"],
   stop_codex_proxy_cmd: [],
-  clear_relay_config: ["providerId"],
   presence_heartbeat_start: ["token", "payload"],
   presence_heartbeat_update: ["payload", "immediate"],
   presence_heartbeat_stop: [],
   set_prevent_sleep: ["system", "display"],
   client_profile_env: [],
-  read_relay_status: [],
   read_custom_relay_config: ["ownerUserId"],
   notify_system: ["title", "body", "target"],
   pending_notification_activation: [],

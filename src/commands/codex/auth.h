@@ -1,0 +1,17 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Codex's own "auth.json". Korvel puts a key there and takes it out again; a sign-in that Codex
+// keeps in the same file stays.
+namespace desktop_lib::commands::codex {
+
+void write_auth_json(const std::string& api_key);
+void clear_auth_fields();
+
+// The text under a key, if the file has one. Never fails.
+std::optional<std::string> auth_field(std::string_view key);
+
+}  // namespace desktop_lib::commands::codex

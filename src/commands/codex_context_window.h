@@ -1,0 +1,35 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "lib/app.h"
+
+// How much context the user lets Codex's models take.
+namespace desktop_lib::commands::codex_context_window {
+
+enum class Mode { global, per_model };
+constexpr auto json_names(Mode) {
+    return std::array{json::named("global", Mode::global),
+                      json::named("perModel", Mode::per_model)};
+}
+
+// Windows are counted in tokens.
+struct WindowConfig {
+    Mode mode = Mode::global;
+    std::optional<std::uint64_t> global;
+    std::map<std::string, std::uint64_t> per_model;
+
+    static constexpr auto fields = std::tuple{
+        json::required("mode", &WindowConfig::mode),
+        json::optional("global", &WindowConfig::global),
+        json::defaulted("perModel", &WindowConfig::per_model),
+    };
+};
+
+// The saved setting. Never fails: what can't be read is no setting.
+WindowConfig read_config(App& app);
+
+}  // namespace desktop_lib::commands::codex_context_window
