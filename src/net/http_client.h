@@ -9,32 +9,37 @@
 
 namespace korvel::http {
 
-// Why a request got no whole answer. The two flags are independent: a connection that was not made
-// in time sets both. `message` is the whole reason, `causes` its parts from the outermost inwards.
+// Why a request got no whole answer. `timed_out` and `connecting` are independent: a connection
+// that was not made in time sets both.
 class RequestError : public Failure {
  public:
-    RequestError(std::vector<std::string> causes, bool timed_out, bool connecting);
+    explicit RequestError(std::vector<std::string> causes);
 
+    // From the outermost inwards; the message is all of them, joined with ": ".
     std::vector<std::string> causes;
-    bool timed_out;
-    bool connecting;  // No connection was made: name, TCP, proxy or TLS.
-    // Set apart for those who tell the user why: the name was not found, TLS failed.
-    bool unknown_host = false;
+    bool timed_out = false;
+    bool connecting = false;  // No connection was made: name, TCP, proxy or TLS.
+
+    // Set apart for those who tell the user why.
+    bool unknown_host = false;  // The name was not found.
     bool tls_failed = false;
-    bool refused = false;
+    bool refused = false;    // Refused, reset or unreachable while connecting.
+    bool too_large = false;  // The answer's body exceeds what `fetch` was to take.
 };
 
 struct Request {
     std::string method = "GET";
     std::string url;
-    Headers headers;  // Leave exactly as listed; nothing is added but Host and the body's framing.
+    // Leave exactly as listed; only Host and the body's framing are added.
+    Headers headers;
     Body body;
-    // In place of `body`: gives the next piece, an empty one at the end. Sent chunked.
-    std::function<std::string()> body_pieces;
+    // In place of `body`: gives the next piece, which lasts until the next call, and an empty one
+    // at the end. Sent chunked. Called on the worker, so it must not block.
+    std::function<std::string_view()> body_pieces;
 
-    std::chrono::milliseconds connect_limit{15'000};
-    std::optional<std::chrono::milliseconds>
-        limit;  // For the whole exchange, answer's body included.
+    // Unless given, the client's limits hold. `limit` is for the whole exchange, answer's body
+    // included.
+    std::optional<std::chrono::milliseconds> connect_limit, limit;
 };
 
 struct Answer {
@@ -47,7 +52,7 @@ struct Answer {
 };
 
 // An answer whose body is still arriving. Reading slowly holds the server back. Destroying it ends
-// the request at once.
+// the request at once. It stays on the worker of the task that opened it.
 class Stream {
  public:
     virtual ~Stream() = default;
@@ -56,8 +61,9 @@ class Stream {
     std::string reason;
     Headers headers;
 
-    // The next piece, or nothing at the end. Throws RequestError when the answer was cut.
-    virtual Task<std::optional<std::string>> read() = 0;
+    // What has arrived since the last call, or nothing at the end. The text lasts until the next
+    // call. Throws RequestError when the answer was cut.
+    virtual Task<std::optional<std::string_view>> read() = 0;
 };
 
 // Which proxy a request takes.
@@ -67,7 +73,7 @@ struct ProxyChoice {
 
 struct ClientOptions {
     // Asked for each request with its URL; loopback addresses go direct without asking. Throws a
-    // Failure when the request may not leave.
+    // Failure when the request may not leave. Absent: no proxy, whatever the environment says.
     std::function<ProxyChoice(const std::string& url)> proxy_for;
     std::string user_agent;  // Empty: none is sent.
     std::chrono::milliseconds connect_limit{15'000};
@@ -75,25 +81,24 @@ struct ClientOptions {
     std::string ca_file;  // For tests with a certificate of their own.
 };
 
-// Makes requests and keeps connections for the next ones. HTTP/1.1, no redirects, nothing added to
-// or undone from bodies. Callable from any thread; tasks on any worker.
+// Makes requests. HTTP/1.1, no redirects, nothing added to or undone from bodies; connections are
+// kept for the next request. Callable from any thread; tasks on any worker. Running requests
+// outlive it.
 class Client {
  public:
     explicit Client(ClientOptions options = {});
-    ~Client();
 
     // Waits for the head of the answer.
-    Task<std::unique_ptr<Stream>> open(Request request);
+    Task<std::unique_ptr<Stream>> open(Request request) const;
 
     // The whole answer. A body above `size_limit` is a RequestError that says so.
-    Task<Answer> fetch(Request request, std::size_t size_limit = 64 << 20);
+    Task<Answer> fetch(Request request, std::size_t size_limit = 64 << 20) const;
 
     // The same for callers that block. Not on a worker thread.
-    Answer fetch_now(Request request, std::size_t size_limit = 64 << 20);
+    Answer fetch_now(Request request, std::size_t size_limit = 64 << 20) const;
 
  private:
-    struct Impl;
-    std::shared_ptr<Impl> impl_;
+    std::shared_ptr<const ClientOptions> options_;
 };
 
 }  // namespace korvel::http

@@ -1,0 +1,245 @@
+#include "net/curl_loop.h"
+
+#include <poll.h>
+#include <pthread.h>
+#include <signal.h>
+#include <sys/socket.h>
+
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+
+namespace korvel {
+
+namespace asio = boost::asio;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+// A socket of libcurl's while libcurl wants to know about it.
+struct Watched {
+    asio::posix::stream_descriptor descriptor;
+    int wanted = 0;                         // CURL_POLL_IN and CURL_POLL_OUT.
+    bool reading = false, writing = false;  // A wait for it is under way.
+};
+
+constexpr std::size_t most_idle_handles = 32;
+
+}  // namespace
+
+struct CurlLoop::State {
+    explicit State(asio::io_context& io) : io(io), timer(io) {}
+
+    void act(curl_socket_t socket, int events);
+    void tell();
+    void watch(CURL* handle, curl_socket_t socket, int what);
+    void wait(const std::shared_ptr<Watched>& watched);
+    void set_timer(long milliseconds);
+    void start_timer();
+    void timer_fired();
+
+    asio::io_context& io;
+    CURLM* multi = curl_multi_init();
+    std::unordered_map<curl_socket_t, std::shared_ptr<Watched>> sockets;
+    std::vector<CURL*> idle_handles;
+    std::deque<CurlTransfer*> woken;
+
+    asio::steady_timer timer;
+    Clock::time_point due = Clock::time_point::max();     // When libcurl wants to be called.
+    Clock::time_point expiry = Clock::time_point::max();  // When the timer fires.
+    bool due_now = false;
+};
+
+void CurlLoop::State::act(curl_socket_t socket, int events) {
+    int running;
+    curl_multi_socket_action(multi, socket, events, &running);
+}
+
+CurlTransfer* transfer_of(CURL* handle) {
+    CurlTransfer* transfer = nullptr;
+    curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transfer);
+    return transfer;
+}
+
+// Lets transfers go on for which something has happened.
+void CurlLoop::State::tell() {
+    int left;
+    while (const auto* message = curl_multi_info_read(multi, &left)) {
+        if (message->msg != CURLMSG_DONE) continue;
+        auto* handle = message->easy_handle;
+        const auto code = message->data.result;
+        auto* transfer = transfer_of(handle);
+        transfer->ended(code);
+        // Frees the connection for the next request.
+        curl_multi_remove_handle(multi, handle);
+        woken.push_back(transfer);
+    }
+    while (!woken.empty()) {
+        auto* transfer = woken.front();
+        woken.pop_front();
+        transfer->go_on();
+    }
+}
+
+void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
+    if (what == CURL_POLL_REMOVE) {
+        const auto found = sockets.find(socket);
+        if (found == sockets.end()) return;
+        found->second->wanted = 0;
+        found->second->descriptor.release();
+        sockets.erase(found);
+        return;
+    }
+    auto& watched = sockets[socket];
+    if (!watched) {
+        watched = std::make_shared<Watched>(asio::posix::stream_descriptor(io, socket));
+    }
+    watched->wanted = what;
+    wait(watched);
+    if (what == CURL_POLL_OUT) transfer_of(handle)->only_sending();
+}
+
+void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
+    if ((watched->wanted & CURL_POLL_IN) && !watched->reading) {
+        watched->reading = true;
+        watched->descriptor.async_wait(
+            asio::posix::descriptor_base::wait_read, [this, watched](const auto& error) {
+                watched->reading = false;
+                if (error || !(watched->wanted & CURL_POLL_IN)) return;
+                act(watched->descriptor.native_handle(), CURL_CSELECT_IN);
+                wait(watched);
+                tell();
+            });
+    }
+    if ((watched->wanted & CURL_POLL_OUT) && !watched->writing) {
+        watched->writing = true;
+        watched->descriptor.async_wait(
+            asio::posix::descriptor_base::wait_write, [this, watched](const auto& error) {
+                watched->writing = false;
+                if (error || !(watched->wanted & CURL_POLL_OUT)) return;
+                const auto socket = watched->descriptor.native_handle();
+                // A server may answer and close before it has read the whole body. The answer is
+                // read first, since sending would fail.
+                pollfd readable{.fd = socket, .events = POLLIN};
+                const bool answered = (watched->wanted & CURL_POLL_IN) && poll(&readable, 1, 0) > 0;
+                act(socket, answered ? CURL_CSELECT_IN : CURL_CSELECT_OUT);
+                wait(watched);
+                tell();
+            });
+    }
+}
+
+void CurlLoop::State::set_timer(long milliseconds) {
+    if (milliseconds < 0) {
+        due = Clock::time_point::max();
+        return;
+    }
+    due = Clock::now() + std::chrono::milliseconds(milliseconds);
+    if (milliseconds > 0) {
+        // A timer that fires too early is set again then: cheaper than setting it for each change.
+        if (due < expiry) start_timer();
+    } else if (!due_now) {
+        due_now = true;
+        asio::post(io, [this] {
+            due_now = false;
+            timer_fired();
+        });
+    }
+}
+
+void CurlLoop::State::start_timer() {
+    expiry = due;
+    timer.expires_at(due);
+    timer.async_wait([this](const boost::system::error_code& error) {
+        if (error) return;
+        expiry = Clock::time_point::max();
+        if (due == Clock::time_point::max()) return;
+        if (Clock::now() < due) return start_timer();
+        timer_fired();
+    });
+}
+
+void CurlLoop::State::timer_fired() {
+    due = Clock::time_point::max();
+    act(CURL_SOCKET_TIMEOUT, 0);
+    tell();
+}
+
+CurlLoop::CurlLoop(asio::io_context& io) : state_(std::make_unique<State>(io)) {
+    // OpenSSL writes to connections that the server may have closed.
+    sigset_t broken_pipe;
+    sigemptyset(&broken_pipe);
+    sigaddset(&broken_pipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
+
+    auto* multi = state_->multi;
+    curl_multi_setopt(multi, CURLMOPT_SOCKETDATA, state_.get());
+    curl_multi_setopt(
+        multi, CURLMOPT_SOCKETFUNCTION,
+        +[](CURL* handle, curl_socket_t socket, int what, void* state, void*) {
+            static_cast<State*>(state)->watch(handle, socket, what);
+            return 0;
+        });
+    curl_multi_setopt(multi, CURLMOPT_TIMERDATA, state_.get());
+    curl_multi_setopt(
+        multi, CURLMOPT_TIMERFUNCTION, +[](CURLM*, long milliseconds, void* state) {
+            static_cast<State*>(state)->set_timer(milliseconds);
+            return 0;
+        });
+}
+
+CurlLoop::~CurlLoop() {
+    for (auto* handle : state_->idle_handles) curl_easy_cleanup(handle);
+    curl_multi_cleanup(state_->multi);
+}
+
+CURL* CurlLoop::take_handle() {
+    auto& idle = state_->idle_handles;
+    if (idle.empty()) return curl_easy_init();
+    auto* handle = idle.back();
+    idle.pop_back();
+    return handle;
+}
+
+void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
+    curl_easy_setopt(handle, CURLOPT_PRIVATE, &transfer);
+    curl_multi_add_handle(state_->multi, handle);
+}
+
+void CurlLoop::wake(CurlTransfer& transfer) {
+    state_->woken.push_back(&transfer);
+}
+
+void CurlLoop::give_back(CURL* handle, CurlTransfer& transfer) {
+    curl_multi_remove_handle(state_->multi, handle);
+    std::erase(state_->woken, &transfer);
+    if (state_->idle_handles.size() == most_idle_handles) return curl_easy_cleanup(handle);
+    curl_easy_reset(handle);
+    state_->idle_handles.push_back(handle);
+}
+
+// ---- One for each worker
+
+namespace {
+
+// Puts the loop into the worker's event loop, which destroys it.
+struct CurlService : asio::execution_context::service {
+    explicit CurlService(asio::io_context& io)
+        : service(io), loop(std::make_unique<CurlLoop>(io)) {}
+    void shutdown() override { loop.reset(); }
+
+    static asio::execution_context::id id;
+    std::unique_ptr<CurlLoop> loop;
+};
+asio::execution_context::id CurlService::id;
+
+}  // namespace
+
+CurlLoop& CurlLoop::of(Worker& worker) {
+    static const auto libcurl = curl_global_init(CURL_GLOBAL_DEFAULT);
+    (void)libcurl;
+    return *asio::use_service<CurlService>(worker.io()).loop;
+}
+
+}  // namespace korvel

@@ -1,0 +1,451 @@
+#include "net/http_client.h"
+
+#include <arpa/inet.h>
+#include <curl/curl.h>
+#include <sys/socket.h>
+
+#include "net/curl_loop.h"
+
+namespace korvel::http {
+
+// ---- Errors
+
+namespace {
+std::string joined(const std::vector<std::string>& causes) {
+    return fmt::format("{}", fmt::join(causes, ": "));
+}
+}  // namespace
+
+RequestError::RequestError(std::vector<std::string> causes)
+    : Failure(joined(causes)), causes(std::move(causes)) {}
+
+// ---- What leaves
+
+namespace {
+
+struct FreeText {
+    void operator()(char* text) const { curl_free(text); }
+};
+struct FreeUrl {
+    void operator()(CURLU* url) const { curl_url_cleanup(url); }
+};
+struct FreeLines {
+    void operator()(curl_slist* lines) const { curl_slist_free_all(lines); }
+};
+
+// An address as libcurl reads it, so that nothing here sees another host than the connection does.
+struct Target {
+    std::string scheme, host, port;
+    std::string path;  // With the query, byte for byte.
+
+    std::string origin() const {
+        return fmt::format("{}://{}{}{}", scheme, host, port.empty() ? "" : ":", port);
+    }
+    bool is_loopback() const {
+        in_addr address;
+        if (inet_pton(AF_INET, host.c_str(), &address) == 1) {
+            return ntohl(address.s_addr) >> 24 == 127;
+        }
+        return same_name(host, "localhost") || host == "[::1]";
+    }
+};
+
+Target target_of(const std::string& url) {
+    const auto host_at = url.find("://") + 3;
+    const auto path_at = url.find_first_of("/?#", host_at);
+    const std::unique_ptr<CURLU, FreeUrl> parsed(curl_url());
+    const auto part = [&](CURLUPart which) {
+        char* text = nullptr;
+        curl_url_get(parsed.get(), which, &text, 0);
+        const std::unique_ptr<char, FreeText> owned(text);
+        return std::string(text ? text : "");
+    };
+    // Browsers read a backslash as a slash, libcurl as part of the host.
+    if (url.substr(0, path_at).contains('\\') ||
+        curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_PATH_AS_IS) != CURLUE_OK) {
+        throw RequestError({"not a valid address"});
+    }
+    Target target{.scheme = part(CURLUPART_SCHEME),
+                  .host = part(CURLUPART_HOST),
+                  .port = part(CURLUPART_PORT)};
+    if (path_at != std::string::npos) target.path = url.substr(path_at, url.find('#') - path_at);
+    if (!target.path.starts_with('/')) target.path.insert(0, "/");
+    return target;
+}
+
+bool is_token(std::string_view text) {
+    constexpr std::string_view others = "!#$%&'*+-.^_`|~";
+    return !text.empty() && std::ranges::all_of(text, [&](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+               others.contains(c);
+    });
+}
+
+Request checked(Request request) {
+    if (!is_token(request.method)) throw RequestError({"not a valid method"});
+    return request;
+}
+
+using Lines = std::unique_ptr<curl_slist, FreeLines>;
+
+Lines header_lines(const Headers& headers, const std::string& user_agent) {
+    Lines lines;
+    const auto add = [&](const std::string& line) {
+        lines.reset(curl_slist_append(lines.release(), line.c_str()));
+    };
+    for (const auto& [name, value] : headers) {
+        if (!is_token(name) || value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) {
+            throw RequestError({fmt::format("not a valid header: {}", name)});
+        }
+        if (same_name(name, "content-length") || same_name(name, "transfer-encoding")) continue;
+        // libcurl takes "name:" as the wish to leave the line out, "name;" as an empty value.
+        const bool blank = value.find_first_not_of(" \t") == value.npos;
+        add(blank ? name + ";" : name + ": " + value);
+    }
+    if (!user_agent.empty() && !headers.find("user-agent")) add("user-agent: " + user_agent);
+    for (const auto* own : {"accept", "expect", "content-type", "proxy-connection"}) {
+        if (!headers.find(own)) add(std::string(own) + ":");
+    }
+    return lines;
+}
+
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
+    // Programs that are started meanwhile must not keep the connection open.
+    return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+}
+
+}  // namespace
+
+// ---- One exchange
+
+namespace {
+
+class Transfer final : public Stream, CurlTransfer {
+ public:
+    Transfer(Worker& worker, const ClientOptions& options, Request request)
+        : request_(checked(std::move(request))),
+          target_(target_of(request_.url)),
+          lines_(header_lines(request_.headers, options.user_agent)),
+          proxy_(options.proxy_for && !target_.is_loopback() ? options.proxy_for(request_.url).url
+                                                             : std::string()),
+          loop_(CurlLoop::of(worker)),
+          handle_(loop_.take_handle()) {
+        furnish(options);
+        furnish_body();
+        loop_.start(handle_, *this);
+    }
+    ~Transfer() { loop_.give_back(handle_, *this); }
+
+    Task<void> head_arrived() {
+        while (!head_complete_) {
+            if (failure_) std::rethrow_exception(failure_);
+            co_await News(*this);
+        }
+    }
+
+    Task<std::optional<std::string_view>> read() override {
+        while (arrived_.empty()) {
+            if (failure_) std::rethrow_exception(failure_);
+            if (ended_) co_return std::nullopt;
+            co_await News(*this);
+        }
+        given_.clear();
+        std::swap(given_, arrived_);
+        if (std::exchange(paused_, false)) curl_easy_pause(handle_, CURLPAUSE_CONT);
+        co_return given_;
+    }
+
+ private:
+    // Waits until something has come.
+    class News : public Wait {
+     public:
+        explicit News(Transfer& transfer) : transfer_(transfer) {}
+        template <class Promise>
+        bool await_suspend(std::coroutine_handle<Promise> caller) {
+            if (!suspend(caller)) return false;
+            transfer_.reader_ = this;
+            return true;
+        }
+        void await_resume() const { check_stopped(); }
+        void come() { resume(); }
+        void cancel() override {
+            if (transfer_.reader_ != this) return;
+            transfer_.reader_ = nullptr;
+            context_->worker.post([this] { resume(); });
+        }
+
+     private:
+        Transfer& transfer_;
+    };
+
+    void furnish(const ClientOptions& options);
+    void furnish_body();
+
+    // Called by libcurl, with what it counts as success in return.
+    std::size_t take_head_line(std::string_view line);
+    std::size_t take_piece(std::string_view piece);
+    std::size_t give_body(std::span<char> room);
+    void only_sending() override;
+
+    void ended(CURLcode code) override;
+    RequestError error_of(CURLcode code) const;
+
+    void wake() {
+        if (!std::exchange(woken_, true)) loop_.wake(*this);
+    }
+    void go_on() override {
+        woken_ = false;
+        if (reader_) std::exchange(reader_, nullptr)->come();
+    }
+
+    // With more than this the server is held back.
+    static constexpr std::size_t most_unread = 256 << 10;
+
+    Request request_;
+    Target target_;
+    Lines lines_;
+    std::string proxy_;
+    CurlLoop& loop_;
+    CURL* handle_;
+
+    std::string_view unsent_;
+    bool body_given_ = false;
+
+    bool head_complete_ = false;
+    std::string arrived_, given_;
+    bool paused_ = false;
+    bool ended_ = false;
+    std::exception_ptr failure_;
+    std::array<char, CURL_ERROR_SIZE> error_text_{};
+
+    News* reader_ = nullptr;
+    bool woken_ = false;
+};
+
+void Transfer::furnish(const ClientOptions& options) {
+    const auto set = [this](CURLoption option, auto value) {
+        curl_easy_setopt(handle_, option, value);
+    };
+    set(CURLOPT_URL, request_.url.c_str());
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    // Over HTTP/2 a server learns only after seconds that a request was given up.
+    set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(CURLOPT_HTTPHEADER, lines_.get());
+    set(CURLOPT_PATH_AS_IS, 1L);
+    // Without this libcurl encodes some bytes. A proxy for plain HTTP needs the whole address.
+    if (proxy_.empty() || target_.scheme == "https") {
+        set(CURLOPT_REQUEST_TARGET, target_.path.c_str());
+    }
+
+    // Unless both are set, libcurl follows the environment's variables.
+    set(CURLOPT_PROXY, proxy_.c_str());
+    set(CURLOPT_NOPROXY, "");
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());
+
+    set(CURLOPT_CONNECTTIMEOUT_MS,
+        static_cast<long>(request_.connect_limit.value_or(options.connect_limit).count()));
+    if (const auto limit = request_.limit ? request_.limit : options.limit) {
+        set(CURLOPT_TIMEOUT_MS, static_cast<long>(limit->count()));
+    }
+    set(CURLOPT_NOSIGNAL, 1L);
+    // Else giving up while a name is looked up blocks the thread until the look-up ends.
+    set(CURLOPT_QUICK_EXIT, 1L);
+    set(CURLOPT_BUFFERSIZE, 64L << 10);
+    set(CURLOPT_ERRORBUFFER, error_text_.data());
+    set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
+
+    set(CURLOPT_HEADERDATA, this);
+    set(
+        CURLOPT_HEADERFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
+            return static_cast<Transfer*>(self)->take_head_line({data, size});
+        });
+    set(CURLOPT_WRITEDATA, this);
+    set(
+        CURLOPT_WRITEFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
+            return static_cast<Transfer*>(self)->take_piece({data, size});
+        });
+}
+
+void Transfer::furnish_body() {
+    const auto& method = request_.method;
+    if (request_.body) unsent_ = *request_.body;
+    const bool announces_body = method == "POST" || method == "PUT" || method == "PATCH";
+
+    if (!unsent_.empty() || request_.body_pieces || announces_body) {
+        curl_easy_setopt(handle_, CURLOPT_POST, 1L);
+        const curl_off_t size = request_.body_pieces ? -1 : static_cast<curl_off_t>(unsent_.size());
+        curl_easy_setopt(handle_, CURLOPT_POSTFIELDSIZE_LARGE, size);
+        // libcurl sends a request again when a kept connection closes unanswered. It can't repeat a
+        // body that it pulls; where there is none, a connection of its own prevents it.
+        curl_easy_setopt(handle_, CURLOPT_READDATA, this);
+        curl_easy_setopt(
+            handle_, CURLOPT_READFUNCTION,
+            +[](char* room, std::size_t, std::size_t size, void* self) {
+                return static_cast<Transfer*>(self)->give_body({room, size});
+            });
+        if (size == 0) curl_easy_setopt(handle_, CURLOPT_FRESH_CONNECT, 1L);
+    } else if (method == "HEAD") {
+        curl_easy_setopt(handle_, CURLOPT_NOBODY, 1L);
+    }
+    curl_easy_setopt(handle_, CURLOPT_CUSTOMREQUEST, method.c_str());
+}
+
+std::size_t Transfer::give_body(std::span<char> room) {
+    std::size_t given = 0;
+    while (given < room.size()) {
+        if (unsent_.empty()) {
+            if (!request_.body_pieces || body_given_) break;
+            try {
+                unsent_ = request_.body_pieces();
+            } catch (...) {
+                failure_ = std::current_exception();
+                return CURL_READFUNC_ABORT;
+            }
+            body_given_ = unsent_.empty();
+            continue;
+        }
+        const auto size = std::min(room.size() - given, unsent_.size());
+        std::memcpy(room.data() + given, unsent_.data(), size);
+        unsent_.remove_prefix(size);
+        given += size;
+    }
+    return given;
+}
+
+std::size_t Transfer::take_head_line(std::string_view line) {
+    const auto taken = line.size();
+    // What follows the body counts for nothing.
+    if (head_complete_) return taken;
+    while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
+
+    if (line.starts_with("HTTP/")) {
+        // "HTTP/1.1 200 OK"; an interim answer may have stood before.
+        headers = {};
+        const auto code = line.substr(std::min(line.find(' '), line.size()));
+        const auto digits = code.substr(std::min(code.find_first_not_of(' '), code.size()));
+        status = 0;
+        const auto end = std::from_chars(digits.data(), digits.data() + digits.size(), status).ptr;
+        reason = line.substr(end - line.data());
+        if (reason.starts_with(' ')) reason.erase(0, 1);
+    } else if (line.empty()) {
+        head_complete_ = status >= 200;
+        if (head_complete_) wake();
+    } else if (const auto colon = line.find(':'); colon != line.npos) {
+        auto value = line.substr(colon + 1);
+        while (value.starts_with(' ') || value.starts_with('\t')) value.remove_prefix(1);
+        while (value.ends_with(' ') || value.ends_with('\t')) value.remove_suffix(1);
+        headers.add(std::string(line.substr(0, colon)), std::string(value));
+    }
+    return taken;
+}
+
+std::size_t Transfer::take_piece(std::string_view piece) {
+    if (arrived_.size() > most_unread) {
+        paused_ = true;
+        return CURL_WRITEFUNC_PAUSE;
+    }
+    arrived_ += piece;
+    wake();
+    return piece.size();
+}
+
+// An early answer ends the exchange; the rest of the request need not be sent.
+void Transfer::only_sending() {
+    if (!head_complete_ || paused_) return;
+    ended_ = true;
+    wake();
+}
+
+void Transfer::ended(CURLcode code) {
+    if (ended_) return;
+    ended_ = true;
+    if (code != CURLE_OK && !failure_) failure_ = std::make_exception_ptr(error_of(code));
+}
+
+RequestError Transfer::error_of(CURLcode code) const {
+    curl_off_t before_request = 0;
+    long system_error = 0;
+    curl_easy_getinfo(handle_, CURLINFO_PRETRANSFER_TIME_T, &before_request);
+    curl_easy_getinfo(handle_, CURLINFO_OS_ERRNO, &system_error);
+
+    const bool unknown_host =
+        code == CURLE_COULDNT_RESOLVE_HOST || code == CURLE_COULDNT_RESOLVE_PROXY;
+    const bool refused = code == CURLE_COULDNT_CONNECT;
+    const bool tls_failed =
+        code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION;
+    const bool connecting =
+        unknown_host || refused || tls_failed || code == CURLE_PROXY || before_request == 0;
+
+    const auto what = connecting       ? "no connection to {}"
+                      : head_complete_ ? "the answer from {} broke off"
+                                       : "no answer from {}";
+    std::vector<std::string> causes{
+        fmt::format(fmt::runtime(what), target_.origin()),
+        error_text_[0] ? error_text_.data() : curl_easy_strerror(code),
+    };
+    if (refused && system_error) causes.push_back(std::strerror(system_error));
+
+    RequestError error(std::move(causes));
+    error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
+    error.connecting = connecting;
+    error.unknown_host = unknown_host;
+    error.tls_failed = tls_failed;
+    error.refused = refused;
+    return error;
+}
+
+Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> options,
+                                          Request request) {
+    auto& worker = (co_await this_task()).worker;
+    auto transfer = std::make_unique<Transfer>(worker, *options, std::move(request));
+    co_await transfer->head_arrived();
+    co_return transfer;
+}
+
+Task<Answer> fetch_whole(std::shared_ptr<const ClientOptions> options, Request request,
+                         std::size_t size_limit) {
+    const auto check_size = [size_limit](std::size_t size) {
+        if (size <= size_limit) return;
+        RequestError error({fmt::format("the answer is longer than {} bytes", size_limit)});
+        error.too_large = true;
+        throw error;
+    };
+    const bool body_follows = request.method != "HEAD";
+    const auto stream = co_await open_stream(std::move(options), std::move(request));
+
+    Answer answer{.status = stream->status,
+                  .reason = std::move(stream->reason),
+                  .headers = std::move(stream->headers)};
+    std::size_t announced = 0;
+    const auto length = answer.headers.get("content-length");
+    std::from_chars(length.data(), length.data() + length.size(), announced);
+    if (body_follows) {
+        check_size(announced);
+        answer.body.reserve(announced);
+    }
+    while (const auto piece = co_await stream->read()) {
+        check_size(answer.body.size() + piece->size());
+        answer.body += *piece;
+    }
+    co_return answer;
+}
+
+}  // namespace
+
+Client::Client(ClientOptions options)
+    : options_(std::make_shared<const ClientOptions>(std::move(options))) {}
+
+Task<std::unique_ptr<Stream>> Client::open(Request request) const {
+    return open_stream(options_, std::move(request));
+}
+
+Task<Answer> Client::fetch(Request request, std::size_t size_limit) const {
+    return fetch_whole(options_, std::move(request), size_limit);
+}
+
+Answer Client::fetch_now(Request request, std::size_t size_limit) const {
+    return Runtime::shared().run(fetch(std::move(request), size_limit));
+}
+
+}  // namespace korvel::http
