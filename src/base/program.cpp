@@ -1,5 +1,7 @@
 #include "base/program.h"
 
+#include <fstream>
+
 namespace korvel {
 
 namespace {
@@ -9,13 +11,26 @@ std::filesystem::path read_program_path() {
     return std::filesystem::read_symlink("/proc/self/exe", ignored);
 }
 
+std::vector<std::string> read_program_arguments() {
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    std::vector<std::string> words;
+    for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
+    if (!words.empty()) words.erase(words.begin());
+    return words;
+}
+
 // Read before `main` begins.
 const std::filesystem::path path_at_start = read_program_path();
+const std::vector<std::string> arguments_at_start = read_program_arguments();
 
 }  // namespace
 
 const std::filesystem::path& program_path() {
     return path_at_start;
+}
+
+const std::vector<std::string>& program_arguments() {
+    return arguments_at_start;
 }
 
 }  // namespace korvel

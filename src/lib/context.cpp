@@ -33,6 +33,7 @@ shell::Application application_context(const Folders& folders) {
         .version = deployment::version,
         .identifier = deployment::identifier,
         .data_folder = folders.data,
+        .cache_folder = folders.cache,
         .content_policy = content_policy(),
         .main_window = {.label = "main",
                         .title = deployment::product_name,

@@ -29,13 +29,14 @@ class CommonShell : public Shell {
                           if (handlers_.page_event) handlers_.page_event(event, payload);
                       }) {}
 
+    // At the very end of a restart. Returns only when that fails.
+    virtual void start_anew() {}
+
     // On the main thread: answers a page's call, now or later.
     void serve(Call call);
 
     const Application& application() const { return application_; }
     const Handlers& handlers() const { return handlers_; }
-    // Whether the program is to start anew once `run` has returned.
-    bool restarting() const { return restarting_; }
 
  private:
     const Application application_;

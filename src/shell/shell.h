@@ -60,6 +60,7 @@ struct Application {
     std::string version;     // "0.41.50"
     std::string identifier;  // "com.brellan.desktop"
     std::filesystem::path data_folder;
+    std::filesystem::path cache_folder;
     // The Content-Security-Policy of every page; the shell adds the hashes of the embedded scripts.
     std::string content_policy;
     WindowOptions main_window;

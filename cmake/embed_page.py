@@ -1,7 +1,7 @@
-"""Packs a folder into the program: embed.py FUNCTION FOLDER OUTPUT
+"""Packs the built page into the program: embed_page.py FOLDER OUTPUT
 
-Writes OUTPUT.cpp, where FUNCTION gives all files of the folder as EmbeddedFiles, and OUTPUT.bin beside
-it with their bytes. Each file is a Brotli stream; equal files are kept once.
+Writes OUTPUT.cpp with the table of the folder's files, and OUTPUT.bin beside it with their bytes. Each
+file is a Brotli stream; equal files are kept once.
 """
 
 import base64
@@ -10,7 +10,7 @@ import pathlib
 import subprocess
 import sys
 
-function, folder, output = sys.argv[1], pathlib.Path(sys.argv[2]), pathlib.Path(sys.argv[3])
+folder, output = pathlib.Path(sys.argv[1]), pathlib.Path(sys.argv[2])
 cache = output.with_suffix(".cache")
 cache.mkdir(parents=True, exist_ok=True)
 
@@ -44,16 +44,16 @@ output.with_suffix(".cpp").write_text(f"""#include "shell/embedded_files.h"
 
 asm(R"(
     .section .rodata
-{function}_bytes:
+page_bytes:
     .incbin "{output.with_suffix(".bin").as_posix()}"
     .previous
 )");
-extern "C" const char {function}_bytes[];
+extern "C" const char page_bytes[];
 
 namespace korvel::shell {{
 
-const EmbeddedFiles& {function}() {{
-    static const EmbeddedFiles files({function}_bytes, {{
+const EmbeddedFiles& embedded_page() {{
+    static const EmbeddedFiles files(page_bytes, {{
 {"".join(files)}    }}, {{
 {"".join(scripts)}    }});
     return files;

@@ -1,0 +1,173 @@
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <glib-unix.h>
+#include <unistd.h>
+
+#include "base/program.h"
+#include "shell/common_shell.h"
+#include "shell/embedded_files.h"
+#include "shell/gtk/dialogs.h"
+#include "shell/gtk/monitors.h"
+#include "shell/gtk/page_window.h"
+#include "shell/gtk/tray_icon.h"
+#include "shell/single_instance.h"
+
+namespace korvel::shell {
+
+namespace {
+
+Automation asked_automation() {
+#ifdef KORVEL_AUTOMATION
+    const auto& words = program_arguments();
+    if (std::ranges::find(words, "--automation") != words.end()) return Automation::on;
+#endif
+    return Automation::off;
+}
+
+void set_window_icon() {
+    const auto picture = embedded_page().read("/favicon-32.png").value();
+    const Reference<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
+    gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(picture.data()),
+                            picture.size(), nullptr);
+    gdk_pixbuf_loader_close(loader.get(), nullptr);
+    gtk_window_set_default_icon(gdk_pixbuf_loader_get_pixbuf(loader.get()));
+}
+
+class GtkShell final : public CommonShell {
+ public:
+    GtkShell(const Application& application, std::unique_ptr<SingleInstance> instance)
+        : CommonShell(application, EventLoop::Context::common),
+          instance_(std::move(instance)),
+          automation_(asked_automation()),
+          context_(make_web_context(application, automation_,
+                                    [this] { return windows_.at("main")->view(); })) {
+        set_window_icon();
+        instance_->on_started_again = [this] {
+            if (handlers().started_again) handlers().started_again();
+        };
+        // The desktop ends programs this way when the user logs out.
+        for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+            const auto on_signal = [](gpointer self) -> gboolean {
+                static_cast<GtkShell*>(self)->exit(0);
+                return G_SOURCE_CONTINUE;
+            };
+            g_unix_signal_add(signal, on_signal, this);
+        }
+    }
+
+    void emit(std::string_view event, std::string payload,
+              std::optional<std::string> window) override {
+        post([this, event = std::string(event), payload = std::move(payload),
+              only = std::move(window)] {
+            for (const auto& [label, window] : windows_) {
+                if (only && *only != label) continue;
+                PageBridge::send_event(window->view(), event, payload);
+            }
+        });
+    }
+
+    Window* window(std::string_view label) override {
+        const auto found = windows_.find(label);
+        return found == windows_.end() ? nullptr : found->second.get();
+    }
+
+    Window& create_window(const WindowOptions& options) override {
+        const auto& label = options.label;
+        PageWindow::Events events = {
+            .call =
+                [this](Call call) {
+                    post([this, call = std::move(call)]() mutable { serve(std::move(call)); });
+                },
+            .close_requested =
+                [this, label] {
+                    if (handlers().close_requested) handlers().close_requested(label);
+                },
+            .moved =
+                [this, label](Position position) {
+                    if (handlers().moved) handlers().moved(label, position);
+                },
+            .focus_changed =
+                [this, label](bool focused) {
+                    emit("window-focus-changed", focused ? "true" : "false", label);
+                },
+        };
+        auto& window = windows_[label];
+        window = std::make_unique<PageWindow>(
+            options, context_.get(), automation_,
+            [this](std::move_only_function<void()> job) { post(std::move(job)); },
+            std::move(events));
+        return *window;
+    }
+
+    std::vector<Monitor> monitors() const override { return all_monitors(); }
+    Position cursor() const override { return pointer().position; }
+    bool mouse_button_pressed() const override { return pointer().pressed; }
+
+    void set_tray(const Tray& tray) override {
+        auto& icon = trays_[tray.id];
+        if (!icon) {
+            const auto on_chosen = [this](std::string item) {
+                // Later, since the answer may be a new menu.
+                post([this, item = std::move(item)] {
+                    if (handlers().tray_item_chosen) handlers().tray_item_chosen(item);
+                });
+            };
+            icon = std::make_unique<TrayIcon>(tray.id, on_chosen);
+        }
+        icon->update(tray);
+    }
+
+    void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) override {
+        post([this, question = std::move(question), answer = std::move(answer)] {
+            show_question(dialog_parent(), question, answer);
+        });
+    }
+
+    void ask_for_path(PathQuestion question,
+                      std::function<void(std::optional<std::string>)> answer) override {
+        post([this, question = std::move(question), answer = std::move(answer)] {
+            show_path_question(dialog_parent(), question, answer);
+        });
+    }
+
+ private:
+    // A dialog over a hidden window would be hidden as well.
+    GtkWindow* dialog_parent() const {
+        const auto& main = *windows_.at("main");
+        return main.visible() ? main.gtk_window() : nullptr;
+    }
+
+    void start_anew() override {
+        std::vector<std::string> arguments = {program_path()};
+        for (const auto& argument : program_arguments()) {
+            // The user who restarts it wants to see it.
+            if (argument != "--autostart") arguments.push_back(argument);
+        }
+        std::vector<char*> pointers;
+        for (auto& argument : arguments) pointers.push_back(argument.data());
+        pointers.push_back(nullptr);
+        execv(program_path().c_str(), pointers.data());
+        fmt::print(stderr, "[shell] the program can't start anew: {}\n", std::strerror(errno));
+    }
+
+    std::unique_ptr<SingleInstance> instance_;
+    const Automation automation_;
+    Reference<WebKitWebContext> context_;
+    std::map<std::string, std::unique_ptr<PageWindow>, std::less<>> windows_;
+    std::map<std::string, std::unique_ptr<TrayIcon>> trays_;
+};
+
+}  // namespace
+
+std::unique_ptr<Shell> make_gtk_shell(const Application& application) {
+    auto instance = SingleInstance::take(application.data_folder);
+    if (!instance) return nullptr;
+
+    // Wayland lets no program place its windows, and the pet needs its place.
+    gdk_set_allowed_backends("x11,*");
+    g_set_prgname("korvel");
+    g_set_application_name(application.name.c_str());
+    if (!gtk_init_check(nullptr, nullptr)) throw Failure("there is no display");
+    return std::make_unique<GtkShell>(application, std::move(instance));
+}
+
+}  // namespace korvel::shell

@@ -1,0 +1,133 @@
+#include "shell/gtk/page_bridge.h"
+
+#include "base/crypto.h"
+#include "base/text.h"
+#include "shell/gtk/web_context.h"
+
+namespace korvel::shell {
+
+namespace {
+
+// Runs before every script of the page.
+constexpr std::string_view page_script = R"js(
+(() => {
+  const { parse, stringify } = JSON;
+  const channel = webkit.messageHandlers.shell;
+  const post = channel.postMessage.bind(channel);
+  const handlers = new Map();
+
+  // The answer is "+" and the result, or "-" and the reason of the failure.
+  async function invoke(name, args = {}) {
+    const answer = await post(KEY + name + "\n" + stringify(args));
+    const value = parse(answer.slice(1));
+    if (answer[0] === "+") return value;
+    throw value;
+  }
+
+  function listen(event, handler) {
+    const known = handlers.get(event) ?? new Set();
+    handlers.set(event, known.add(handler));
+    return () => void known.delete(handler);
+  }
+
+  function emit(event, payload) {
+    for (const handler of [...(handlers.get(event) ?? [])]) {
+      try {
+        handler(parse(payload));
+      } catch (error) {
+        reportError(error);
+      }
+    }
+  }
+
+  Object.defineProperty(window, "__shell", { value: Object.freeze({ invoke, listen, label: LABEL }) });
+  Object.defineProperty(window, "__shellEmit", { value: emit });
+})();
+)js";
+
+std::string with_constants(const std::string& key, const std::string& label) {
+    return fmt::format("{{ const KEY = {}, LABEL = {};{} }}", json::quoted(key),
+                       json::quoted(label), page_script);
+}
+
+// The page's waiting promise. Lives and dies on the main thread.
+class Reply {
+ public:
+    Reply(JSCContext* context, WebKitScriptMessageReply* reply)
+        : context_(JSC_CONTEXT(g_object_ref(context))),
+          reply_(webkit_script_message_reply_ref(reply)) {}
+    Reply(const Reply&) = delete;
+    ~Reply() { webkit_script_message_reply_unref(reply_); }
+
+    void send(const std::string& text) {
+        const Reference<JSCValue> value(
+            jsc_value_new_string(context_.get(), text::to_valid_utf8(text).c_str()));
+        webkit_script_message_reply_return_value(reply_, value.get());
+    }
+
+ private:
+    Reference<JSCContext> context_;
+    WebKitScriptMessageReply* reply_;
+};
+
+}  // namespace
+
+PageBridge::PageBridge(std::string window, Poster post, std::function<void(Call)> on_call)
+    : window_(std::move(window)),
+      key_(crypto::to_base64url(crypto::random_bytes(24))),
+      post_(std::move(post)),
+      on_call_(std::move(on_call)),
+      content_manager_(webkit_user_content_manager_new()) {
+    const auto on_message = +[](WebKitUserContentManager*, JSCValue* value,
+                                WebKitScriptMessageReply* reply, gpointer self) -> gboolean {
+        const GText message(jsc_value_to_string(value));
+        static_cast<PageBridge*>(self)->receive(message.get(), jsc_value_get_context(value), reply);
+        return true;
+    };
+    g_signal_connect(content_manager_.get(), "script-message-with-reply-received::shell",
+                     G_CALLBACK(on_message), this);
+    webkit_user_content_manager_register_script_message_handler_with_reply(content_manager_.get(),
+                                                                           "shell", nullptr);
+
+    const char* own_pages[] = {own_pages_pattern, nullptr};
+    auto* script = webkit_user_script_new(
+        with_constants(key_, window_).c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+        WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_pages, nullptr);
+    webkit_user_content_manager_add_script(content_manager_.get(), script);
+    webkit_user_script_unref(script);
+}
+
+void PageBridge::receive(std::string_view message, JSCContext* context,
+                         WebKitScriptMessageReply* reply) {
+    if (!crypto::same_secret(message.substr(0, key_.size()), key_)) {
+        webkit_script_message_reply_return_error_message(reply, "not allowed");
+        return;
+    }
+    message.remove_prefix(key_.size());
+    const auto line = message.find('\n');
+
+    // Commands answer from any thread, but the promise belongs to the main thread, its end too.
+    const std::shared_ptr<Reply> waiting(
+        new Reply(context, reply), [post = post_](Reply* done) { post([done] { delete done; }); });
+    const auto answer = [post = post_, waiting](char kind, std::string text) {
+        post([waiting, text = kind + std::move(text)] { waiting->send(text); });
+    };
+    on_call_({
+        .window = window_,
+        .name = std::string(message.substr(0, line)),
+        .arguments = json::try_parse(message.substr(line + 1)),
+        .resolve = [answer](std::string json_text) { answer('+', std::move(json_text)); },
+        .reject = [answer](const json::Value& reason) { answer('-', json::write(reason)); },
+    });
+}
+
+void PageBridge::send_event(WebKitWebView* view, std::string_view event,
+                            std::string_view json_payload) {
+    // The payload goes as text: as code, a key "__proto__" in it would not be data.
+    const auto script = fmt::format("window.__shellEmit?.({}, {})", json::quoted(event),
+                                    json::quoted(text::to_valid_utf8(json_payload)));
+    webkit_web_view_evaluate_javascript(view, script.data(), script.size(), nullptr, nullptr,
+                                        nullptr, nullptr, nullptr);
+}
+
+}  // namespace korvel::shell

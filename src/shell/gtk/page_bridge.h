@@ -1,0 +1,38 @@
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include "shell/gtk/gobject.h"
+#include "shell/shell.h"
+
+namespace korvel::shell {
+
+// Carries the calls of one window's page to the program, and answers and events back. On the main
+// thread.
+//
+// WebKit does not tell which page or frame a message comes from. So the program's own page, and no
+// other, gets a secret key with which every call begins.
+class PageBridge {
+ public:
+    using Poster = std::function<void(std::move_only_function<void()>)>;
+
+    // `post` runs a job on the main thread, later.
+    PageBridge(std::string window, Poster post, std::function<void(Call)> on_call);
+
+    // For the window's view.
+    WebKitUserContentManager* content_manager() { return content_manager_.get(); }
+
+    static void send_event(WebKitWebView* view, std::string_view event,
+                           std::string_view json_payload);
+
+ private:
+    void receive(std::string_view message, JSCContext* context, WebKitScriptMessageReply* reply);
+
+    const std::string window_;
+    const std::string key_;
+    const Poster post_;
+    const std::function<void(Call)> on_call_;
+    Reference<WebKitUserContentManager> content_manager_;
+};
+
+}  // namespace korvel::shell

@@ -1,0 +1,254 @@
+#include "shell/gtk/page_window.h"
+
+#include <gdk/gdkx.h>
+
+#include "shell/grants.h"
+#include "shell/gtk/monitors.h"
+#include "shell/opener.h"
+
+namespace korvel::shell {
+
+namespace {
+
+// A hidden page goes on working: the phone's tasks run while the window is closed.
+void keep_hidden_pages_awake(WebKitSettings* settings) {
+    auto* features = webkit_settings_get_all_features();
+    for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
+        auto* feature = webkit_feature_list_get(features, i);
+        if (std::string_view(webkit_feature_get_identifier(feature)) ==
+            "HiddenPageDOMTimerThrottling") {
+            webkit_settings_set_feature_enabled(settings, feature, false);
+        }
+    }
+    webkit_feature_list_unref(features);
+}
+
+Reference<WebKitSettings> make_settings() {
+    Reference<WebKitSettings> settings(webkit_settings_new());
+    keep_hidden_pages_awake(settings.get());
+    return settings;
+}
+
+// Windows stay with the program's own pages. A link to anywhere else opens outside.
+gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                gpointer) {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return false;
+
+    auto* action = webkit_navigation_policy_decision_get_navigation_action(
+        WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    const std::string address =
+        webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && address.starts_with(own_origin)) {
+        webkit_policy_decision_use(decision);
+        return true;
+    }
+
+    webkit_policy_decision_ignore(decision);
+    const auto clicked =
+        webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED;
+    if (clicked && may_open(address)) {
+        try {
+            open_address(address);
+        } catch (const Failure&) {
+            // The opener has said why on standard error.
+        }
+    }
+    return true;
+}
+
+void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
+    fmt::print(stderr, "[shell] a page's process ended ({}), the page is loaded again\n",
+               static_cast<int>(reason));
+    // Not at once: the cause may last.
+    g_timeout_add(
+        500,
+        [](gpointer view) -> gboolean {
+            webkit_web_view_reload(WEBKIT_WEB_VIEW(view));
+            return G_SOURCE_REMOVE;
+        },
+        view);
+}
+
+}  // namespace
+
+PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
+                       Automation automation, PageBridge::Poster post, Events events)
+    : bridge_(options.label, std::move(post), events.call),
+      events_(std::move(events)),
+      window_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))),
+      view_(WEBKIT_WEB_VIEW(
+          g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager",
+                       bridge_.content_manager(), "settings", make_settings().get(),
+                       "is-controlled-by-automation", automation == Automation::on, nullptr))) {
+    gtk_window_set_title(window_, options.title.c_str());
+    gtk_window_set_default_size(window_, options.size.width, options.size.height);
+    gtk_window_set_resizable(window_, options.resizable);
+    gtk_window_set_decorated(window_, options.decorated);
+    gtk_window_set_keep_above(window_, options.always_on_top);
+    gtk_window_set_skip_taskbar_hint(window_, !options.in_taskbar);
+    gtk_window_set_accept_focus(window_, options.focusable);
+    gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
+    if (!options.resizable) set_size(options.size);
+    if (options.transparent) make_transparent();
+    gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
+    gtk_widget_show(GTK_WIDGET(view_));
+    connect_signals();
+
+    if (options.position) {
+        set_position(*options.position);
+    } else {
+        gtk_window_set_position(window_, GTK_WIN_POS_CENTER);
+    }
+    webkit_web_view_load_uri(view_, (own_origin + options.page).c_str());
+    if (options.visible) show();
+}
+
+PageWindow::~PageWindow() {
+    gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void PageWindow::make_transparent() {
+    auto* widget = GTK_WIDGET(window_);
+    if (auto* visual = gdk_screen_get_rgba_visual(gtk_widget_get_screen(widget))) {
+        gtk_widget_set_visual(widget, visual);
+    }
+    gtk_widget_set_app_paintable(widget, true);
+    const GdkRGBA nothing = {0, 0, 0, 0};
+    webkit_web_view_set_background_color(view_, &nothing);
+}
+
+void PageWindow::connect_signals() {
+    g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), nullptr);
+    g_signal_connect(view_, "web-process-terminated", G_CALLBACK(reload_later), nullptr);
+
+    const auto on_delete = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
+        static_cast<PageWindow*>(self)->events_.close_requested();
+        return true;  // The application hides it or not; the window stays.
+    };
+    g_signal_connect(window_, "delete-event", G_CALLBACK(on_delete), this);
+
+    const auto on_configure = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
+        static_cast<PageWindow*>(self)->note_position();
+        return false;
+    };
+    g_signal_connect(window_, "configure-event", G_CALLBACK(on_configure), this);
+
+    const auto on_active = +[](GObject*, GParamSpec*, gpointer self) {
+        const auto& window = *static_cast<PageWindow*>(self);
+        window.events_.focus_changed(window.focused());
+    };
+    g_signal_connect(window_, "notify::is-active", G_CALLBACK(on_active), this);
+}
+
+void PageWindow::note_position() {
+    GdkPoint place;
+    gtk_window_get_position(window_, &place.x, &place.y);
+    if (place_ && place_->x == place.x && place_->y == place.y) return;
+    place_ = place;
+    events_.moved(position());
+}
+
+void PageWindow::show() {
+    if (!visible() && place_) gtk_window_move(window_, place_->x, place_->y);
+    gtk_widget_show(GTK_WIDGET(window_));
+}
+
+void PageWindow::hide() {
+    gtk_widget_hide(GTK_WIDGET(window_));
+}
+
+void PageWindow::unminimise() {
+    gtk_window_deiconify(window_);
+}
+
+void PageWindow::focus() {
+    // Window managers give the focus only for a reason newer than the user's last action.
+    auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+    const auto now =
+        surface && GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME;
+    gtk_window_present_with_time(window_, now);
+}
+
+void PageWindow::center() {
+    const auto screen = monitor();
+    if (!screen) return;
+    const auto& area = screen->work_area;
+    const auto frame = size();
+    set_position({area.x + static_cast<std::int32_t>((area.width - frame.width) / 2),
+                  area.y + static_cast<std::int32_t>((area.height - frame.height) / 2)});
+}
+
+void PageWindow::set_size(Size size) {
+    const auto width = static_cast<int>(size.width), height = static_cast<int>(size.height);
+    if (gtk_window_get_resizable(window_)) {
+        gtk_window_resize(window_, width, height);
+    } else {
+        // Such a window is as big as what it holds.
+        gtk_widget_set_size_request(GTK_WIDGET(window_), width, height);
+    }
+}
+
+void PageWindow::set_position(Position position) {
+    const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    place_ = GdkPoint{position.x / scale, position.y / scale};
+    gtk_window_move(window_, place_->x, place_->y);
+}
+
+void PageWindow::set_title(const std::string& title) {
+    gtk_window_set_title(window_, title.c_str());
+}
+
+void PageWindow::start_dragging() {
+    const auto [position, pressed] = pointer();
+    if (!pressed) return;
+    const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    gtk_window_begin_move_drag(window_, GDK_BUTTON_PRIMARY, position.x / scale, position.y / scale,
+                               GDK_CURRENT_TIME);
+}
+
+bool PageWindow::visible() const {
+    return gtk_widget_get_visible(GTK_WIDGET(window_));
+}
+
+bool PageWindow::focused() const {
+    return gtk_window_is_active(window_);
+}
+
+std::string PageWindow::title() const {
+    return gtk_window_get_title(window_);
+}
+
+Position PageWindow::position() const {
+    const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    const auto place = place_.value_or(GdkPoint{});
+    return {place.x * scale, place.y * scale};
+}
+
+Size PageWindow::size() const {
+    const double scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+    if (surface && visible()) {
+        GdkRectangle frame;
+        gdk_window_get_frame_extents(surface, &frame);
+        return {frame.width * scale, frame.height * scale};
+    }
+    int width, height;
+    gtk_window_get_size(window_, &width, &height);
+    return {width * scale, height * scale};
+}
+
+double PageWindow::scale_factor() const {
+    return gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+}
+
+std::optional<Monitor> PageWindow::monitor() const {
+    const auto [x, y] = place_.value_or(GdkPoint{});
+    int width, height;
+    gtk_window_get_size(window_, &width, &height);
+    auto* monitor =
+        gdk_display_get_monitor_at_point(gdk_display_get_default(), x + width / 2, y + height / 2);
+    if (!monitor) return std::nullopt;
+    return describe(monitor);
+}
+
+}  // namespace korvel::shell

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "shell/gtk/page_bridge.h"
+#include "shell/gtk/web_context.h"
+
+namespace korvel::shell {
+
+// A GTK window that shows one page. It lives as long as the shell.
+class PageWindow final : public Window {
+ public:
+    struct Events {
+        std::function<void(Call)> call;
+        std::function<void()> close_requested;
+        std::function<void(Position)> moved;
+        std::function<void(bool)> focus_changed;
+    };
+
+    PageWindow(const WindowOptions& options, WebKitWebContext* context, Automation automation,
+               PageBridge::Poster post, Events events);
+    ~PageWindow() override;
+
+    GtkWindow* gtk_window() const { return window_; }
+    WebKitWebView* view() const { return view_; }
+
+    void show() override;
+    void hide() override;
+    void unminimise() override;
+    void focus() override;
+    void center() override;
+    void set_size(Size size) override;
+    void set_position(Position position) override;
+    void set_title(const std::string& title) override;
+    void start_dragging() override;
+
+    bool visible() const override;
+    bool focused() const override;
+    std::string title() const override;
+    Position position() const override;
+    Size size() const override;
+    double scale_factor() const override;
+    std::optional<Monitor> monitor() const override;
+
+ private:
+    void make_transparent();
+    void connect_signals();
+    void note_position();
+
+    PageBridge bridge_;
+    const Events events_;
+    GtkWindow* window_;
+    WebKitWebView* view_;
+    // Window managers forget where a hidden window was. In GTK's pixels.
+    std::optional<GdkPoint> place_;
+};
+
+}  // namespace korvel::shell

@@ -1,0 +1,52 @@
+#include "shell/gtk/tray_icon.h"
+
+namespace korvel::shell {
+
+TrayIcon::TrayIcon(const std::string& id, std::function<void(std::string item)> on_chosen)
+    : on_chosen_(std::move(on_chosen)),
+      indicator_(app_indicator_new(id.c_str(), "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS)) {}
+
+void TrayIcon::update(const Tray& tray) {
+    app_indicator_set_icon_full(indicator_.get(), tray.icon.c_str(), tray.tooltip.c_str());
+    app_indicator_set_title(indicator_.get(), tray.tooltip.c_str());
+    app_indicator_set_menu(indicator_.get(), GTK_MENU(make_menu(tray.menu)));
+    app_indicator_set_status(indicator_.get(), APP_INDICATOR_STATUS_ACTIVE);
+}
+
+GtkWidget* TrayIcon::make_menu(const std::vector<MenuItem>& items) {
+    auto* menu = gtk_menu_new();
+    for (const auto& item : items) gtk_menu_shell_append(GTK_MENU_SHELL(menu), make_item(item));
+    gtk_widget_show_all(menu);
+    return menu;
+}
+
+GtkWidget* TrayIcon::make_item(const MenuItem& item) {
+    if (item.kind == MenuItem::Kind::separator) return gtk_separator_menu_item_new();
+
+    auto* widget = item.kind == MenuItem::Kind::check
+                       ? gtk_check_menu_item_new_with_label(item.label.c_str())
+                       : gtk_menu_item_new_with_label(item.label.c_str());
+    gtk_widget_set_sensitive(widget, item.enabled);
+    if (item.kind == MenuItem::Kind::submenu) {
+        gtk_menu_item_set_submenu(GTK_MENU_ITEM(widget), make_menu(item.items));
+        return widget;
+    }
+    if (item.kind == MenuItem::Kind::check) {
+        gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(widget), item.checked);
+    }
+
+    struct Choice {
+        const TrayIcon& tray;
+        std::string item;
+    };
+    const auto on_activate = +[](GtkMenuItem*, gpointer data) {
+        const auto& choice = *static_cast<Choice*>(data);
+        choice.tray.on_chosen_(choice.item);
+    };
+    g_signal_connect_data(
+        widget, "activate", G_CALLBACK(on_activate), new Choice{*this, item.id},
+        [](gpointer data, GClosure*) { delete static_cast<Choice*>(data); }, GConnectFlags(0));
+    return widget;
+}
+
+}  // namespace korvel::shell

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <libayatana-appindicator/app-indicator.h>
+
+#include "shell/gtk/gobject.h"
+#include "shell/shell.h"
+
+namespace korvel::shell {
+
+// An icon with a menu among the desktop's indicators. A desktop without a place for them shows
+// none.
+class TrayIcon {
+ public:
+    TrayIcon(const std::string& id, std::function<void(std::string item)> on_chosen);
+
+    void update(const Tray& tray);
+
+ private:
+    GtkWidget* make_menu(const std::vector<MenuItem>& items);
+    GtkWidget* make_item(const MenuItem& item);
+
+    const std::function<void(std::string item)> on_chosen_;
+    Reference<AppIndicator> indicator_;
+};
+
+}  // namespace korvel::shell

@@ -1,0 +1,105 @@
+#include "shell/gtk/web_context.h"
+
+#include "shell/page_server.h"
+
+namespace korvel::shell {
+
+namespace {
+
+constexpr auto scheme = "app";
+
+GInputStream* stream_of(std::string text) {
+    auto* content = new std::string(std::move(text));
+    auto* bytes = g_bytes_new_with_free_func(
+        content->data(), content->size(),
+        [](gpointer data) { delete static_cast<std::string*>(data); }, content);
+    auto* stream = g_memory_input_stream_new_from_bytes(bytes);
+    g_bytes_unref(bytes);
+    return stream;
+}
+
+void answer(WebKitURISchemeRequest* request, PageFile file) {
+    auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    // Without this one, fetch() sees no type.
+    soup_message_headers_append(headers, "Content-Type", file.type.c_str());
+    if (!file.policy.empty()) {
+        soup_message_headers_append(headers, "Content-Security-Policy", file.policy.c_str());
+    }
+
+    const auto size = static_cast<gint64>(file.content.size());
+    const Reference<GInputStream> stream(stream_of(std::move(file.content)));
+    const Reference<WebKitURISchemeResponse> response(
+        webkit_uri_scheme_response_new(stream.get(), size));
+    webkit_uri_scheme_response_set_status(response.get(), 200, nullptr);
+    webkit_uri_scheme_response_set_content_type(response.get(), file.type.c_str());
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers);  // Takes them over.
+    webkit_uri_scheme_request_finish_with_response(request, response.get());
+}
+
+void serve(WebKitURISchemeRequest* request, gpointer policy) {
+    // The scheme's other hosts are asked for too.
+    const std::string_view address = webkit_uri_scheme_request_get_uri(request);
+    if (!address.starts_with(own_origin)) {
+        auto* error = g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "no such page");
+        webkit_uri_scheme_request_finish_error(request, error);
+        g_error_free(error);
+        return;
+    }
+    answer(request, page_file(embedded_page(), webkit_uri_scheme_request_get_path(request),
+                              *static_cast<std::string*>(policy)));
+}
+
+void register_scheme(WebKitWebContext* context, const std::string& policy) {
+    webkit_web_context_register_uri_scheme(
+        context, scheme, serve, new std::string(policy),
+        [](gpointer data) { delete static_cast<std::string*>(data); });
+
+    auto* security = webkit_web_context_get_security_manager(context);
+    webkit_security_manager_register_uri_scheme_as_secure(security, scheme);
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme);
+    // No foreign page may frame ours; the policy's frame-ancestors has no effect on this scheme.
+    webkit_security_manager_register_uri_scheme_as_display_isolated(security, scheme);
+}
+
+void allow_automation(WebKitWebContext* context, std::string name,
+                      std::function<WebKitWebView*()> driven_view) {
+    struct Driver {
+        std::string name;
+        std::function<WebKitWebView*()> view;
+    };
+    const auto on_start = +[](WebKitWebContext*, WebKitAutomationSession* session, gpointer data) {
+        const auto& driver = *static_cast<Driver*>(data);
+        auto* info = webkit_application_info_new();
+        webkit_application_info_set_name(info, driver.name.c_str());
+        webkit_automation_session_set_application_info(session, info);
+        webkit_application_info_unref(info);
+
+        const auto give_view = +[](WebKitAutomationSession*, gpointer data) {
+            return static_cast<Driver*>(data)->view();
+        };
+        g_signal_connect(session, "create-web-view", G_CALLBACK(give_view), data);
+    };
+    webkit_web_context_set_automation_allowed(context, true);
+    g_signal_connect_data(
+        context, "automation-started", G_CALLBACK(on_start),
+        new Driver{std::move(name), std::move(driven_view)},
+        [](gpointer data, GClosure*) { delete static_cast<Driver*>(data); }, GConnectFlags(0));
+}
+
+}  // namespace
+
+Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
+                                             std::function<WebKitWebView*()> driven_view) {
+    const Reference<WebKitWebsiteDataManager> storage(webkit_website_data_manager_new(
+        "base-data-directory", (application.data_folder / "page").c_str(), "base-cache-directory",
+        (application.cache_folder / "page").c_str(), nullptr));
+    Reference<WebKitWebContext> context(WEBKIT_WEB_CONTEXT(
+        g_object_new(WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", storage.get(), nullptr)));
+    register_scheme(context.get(), application.content_policy);
+    if (automation == Automation::on) {
+        allow_automation(context.get(), application.name, std::move(driven_view));
+    }
+    return context;
+}
+
+}  // namespace korvel::shell

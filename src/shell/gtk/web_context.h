@@ -1,0 +1,21 @@
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include "shell/gtk/gobject.h"
+#include "shell/shell.h"
+
+namespace korvel::shell {
+
+// Where the program's own pages live. Nothing else is ever shown or heard.
+inline constexpr auto own_origin = "app://localhost/";
+inline constexpr auto own_pages_pattern = "app://localhost/*";
+
+enum class Automation { off, on };
+
+// What all windows share: the embedded page's files, and the folders where WebKit keeps the page's
+// storage. With automation, WebKitWebDriver may drive the view that `driven_view` gives.
+Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
+                                             std::function<WebKitWebView*()> driven_view);
+
+}  // namespace korvel::shell

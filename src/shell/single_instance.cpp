@@ -1,0 +1,87 @@
+#include "shell/single_instance.h"
+
+#include <fcntl.h>
+#include <glib-unix.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
+namespace korvel::shell {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto socket_name = "instance.sock";
+
+Descriptor new_socket() {
+    return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+}
+
+// A socket's path holds 107 bytes, a home folder may be longer: name the folder by its descriptor.
+sockaddr_un address_in(const Descriptor& folder) {
+    sockaddr_un address = {.sun_family = AF_UNIX};
+    const auto path = fmt::format("/proc/self/fd/{}/{}", folder.number(), socket_name);
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    return address;
+}
+
+Descriptor open_folder(const files::Path& folder) {
+    return Descriptor(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+Descriptor listen_in(const files::Path& path) {
+    files::remove_file(path / socket_name);
+    const auto folder = open_folder(path);
+    const auto address = address_in(folder);
+    auto socket = new_socket();
+    if (::bind(socket.number(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        ::listen(socket.number(), 8) != 0) {
+        throw SystemFailure(errno);
+    }
+    return socket;
+}
+
+// The connection alone is the message.
+void tell_other(const files::Path& path) {
+    const auto folder = open_folder(path);
+    const auto address = address_in(folder);
+    // The other one may have begun just now.
+    for (int attempt = 0; attempt < 40; ++attempt) {
+        const auto socket = new_socket();
+        if (::connect(socket.number(), reinterpret_cast<const sockaddr*>(&address),
+                      sizeof address) == 0) {
+            return;
+        }
+        std::this_thread::sleep_for(50ms);
+    }
+    fmt::print(stderr, "[shell] the program runs already, but does not answer\n");
+}
+
+}  // namespace
+
+std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path& folder) {
+    files::make_folders(folder);
+    auto lock = files::Lock::take(folder / "instance.lock", 0ms);
+    if (!lock) {
+        tell_other(folder);
+        return nullptr;
+    }
+    return std::unique_ptr<SingleInstance>(new SingleInstance(std::move(*lock), listen_in(folder)));
+}
+
+SingleInstance::SingleInstance(files::Lock lock, Descriptor socket)
+    : lock_(std::move(lock)), socket_(std::move(socket)) {
+    const auto accept = [](int socket, GIOCondition, gpointer self) -> gboolean {
+        Descriptor(::accept4(socket, nullptr, nullptr, SOCK_CLOEXEC));
+        const auto& instance = *static_cast<SingleInstance*>(self);
+        if (instance.on_started_again) instance.on_started_again();
+        return G_SOURCE_CONTINUE;
+    };
+    watch_ = g_unix_fd_add(socket_.number(), G_IO_IN, accept, this);
+}
+
+SingleInstance::~SingleInstance() {
+    g_source_remove(watch_);
+}
+
+}  // namespace korvel::shell
