@@ -49,14 +49,17 @@ export const workspacesQuery = queryOptions({
 
 export const useOverview = () => useQuery(overviewQuery(useWatched(workspaceId)));
 
-/** The selected team, or null in the personal workspace. `mayManageBilling` waits for the list of teams. */
+/** The selected team, or null in the personal workspace and until the list of teams is there. */
 export function useWorkspace() {
   const selected = useWatched(workspaceId);
   const { data } = useQuery(workspacesQuery);
   const team = data?.workspaces.find((workspace) => workspace.id === selected) ?? null;
+  const personal = selected === "personal";
   return {
     team,
-    personal: selected === "personal",
-    mayManageBilling: selected === "personal" || team?.role === "owner",
+    personal,
+    mayManageBilling: personal || team?.role === "owner",
+    /** The user is no longer in the selected team. */
+    gone: !personal && data !== undefined && !team,
   };
 }

@@ -2,7 +2,7 @@ import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useWorkspace } from "../account/overview";
 import type { EndpointChange } from "../account/routes/client";
 import { report } from "../account/reporter";
-import type { Session } from "../session/session";
+import { type Session, workspaceId } from "../session/session";
 import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
 import { views } from "../views";
@@ -25,7 +25,10 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(listenForRequests, []);
   useEffect(followTeamMessages, []);
   useEffect(reportRouteChanges, []);
-  const { mayManageBilling } = useWorkspace();
+  const { mayManageBilling, gone } = useWorkspace();
+  useEffect(() => {
+    if (gone) workspaceId.set("personal");
+  }, [gone]);
   const mayManage = useRef(mayManageBilling);
   mayManage.current = mayManageBilling;
   useEffect(() => followNotifications(() => mayManage.current), []);

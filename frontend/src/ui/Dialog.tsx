@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { type FormEvent, type ReactNode, useEffect, useId, useRef } from "react";
+import { type FormEvent, type ReactNode, type KeyboardEvent, useId, useLayoutEffect, useRef } from "react";
 import { t } from "../i18n";
 import { IconButton } from "./Button";
 import { classes } from "./classes";
@@ -23,7 +23,8 @@ interface Props {
 export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
-  useEffect(() => {
+  // Closed before it leaves the page, the dialog gives the focus back to where it was.
+  useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();
     element.querySelector<HTMLElement>("[data-first], input, select, textarea")?.focus();
@@ -34,11 +35,19 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
     event.preventDefault();
     onSubmit?.();
   };
+  // Without this a second Escape would close a dialog that has to stay.
+  const holdEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    onClose?.();
+  };
   const Body = onSubmit ? "form" : "div";
   return (
     <dialog
       ref={dialog}
       aria-labelledby={titleId}
+      onKeyDown={holdEscape}
       onCancel={(event) => {
         event.preventDefault();
         onClose?.();

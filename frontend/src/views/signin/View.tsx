@@ -20,6 +20,7 @@ export function SignIn({ expired }: { expired: boolean }) {
   const [failure, setFailure] = useState<string | null>(null);
   const [invitationFailure, setInvitationFailure] = useState<string | null>(null);
   const phoneField = useRef<HTMLInputElement>(null);
+  const codeField = useRef<HTMLInputElement>(null);
   const { phone, requirement } = form;
   const change = (next: Partial<rules.Form>) => setForm((now) => ({ ...now, ...next }));
 
@@ -36,6 +37,10 @@ export function SignIn({ expired }: { expired: boolean }) {
       clearTimeout(timer);
     };
   }, [phone]);
+
+  useEffect(() => {
+    if (form.dismissed) phoneField.current?.focus();
+  }, [form.dismissed]);
 
   const counting = form.secondsLeft > 0;
   useEffect(() => {
@@ -132,6 +137,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           autoFocus
           placeholder={t("login.phonePlaceholder")}
           value={phone}
+          readOnly={form.running !== null}
           onChange={(typed) => {
             setForm((now) => rules.withPhone(now, typed));
             setFailure(null);
@@ -152,6 +158,7 @@ export function SignIn({ expired }: { expired: boolean }) {
         )}
         {rules.inviteCode(form) && <Notice tone="accent">{t("login.inviteValidated")}</Notice>}
         <TextField
+          ref={codeField}
           label={t("login.code")}
           inputMode="numeric"
           autoComplete="one-time-code"
@@ -188,10 +195,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           notice={typeof requirement === "object" ? requirement?.notice : null}
           failure={invitationFailure}
           onSubmit={submitInvitation}
-          onClose={() => {
-            change({ dismissed: true });
-            phoneField.current?.focus();
-          }}
+          onClose={() => change({ dismissed: true })}
         />
       )}
       {form.limit && (
