@@ -26,11 +26,12 @@ add_test(NAME contract COMMAND sh -c
 # The application without a window, for tests that drive it from outside.
 add_executable(korvel-commands tests/runner/main.cpp)
 target_link_libraries(korvel-commands PRIVATE app)
+# With Debian's own Python: it knows Debian's modules.
 file(GLOB python_tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*_test.py)
 foreach(test ${python_tests})
     get_filename_component(name ${test} NAME)
     string(REGEX REPLACE "_test\\.py$" "" name ${name})
-    add_test(NAME tests/${name} COMMAND python3 ${test})
+    add_test(NAME tests/${name} COMMAND /usr/bin/python3 ${test})
     set_tests_properties(tests/${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
         "KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
 endforeach()

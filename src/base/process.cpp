@@ -253,4 +253,9 @@ Result run(const Command& command, std::chrono::milliseconds time_limit, std::si
     return result;
 }
 
+void start_detached(const Command& command) {
+    Child child(command, Stdio::null, Stdio::null, Stdio::null);
+    std::thread([child = std::move(child)]() mutable { child.wait(); }).detach();
+}
+
 }  // namespace korvel::process

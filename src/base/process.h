@@ -100,4 +100,7 @@ class Child {
     std::unique_ptr<ProcessWatchdog> watchdog_;
 };
 
+// Starts a program that goes on by itself, also after our end.
+void start_detached(const Command& command);
+
 }  // namespace korvel::process

@@ -1,5 +1,6 @@
 #include "commands/codex/relay.h"
 #include "commands/dev_tools.h"
+#include "commands/local_notify.h"
 #include "commands/tray/tray.h"
 #include "lib/commands.h"
 
@@ -11,6 +12,7 @@ const Commands& all_commands() {
         Commands all;
         commands::codex::add_commands(all);
         commands::dev_tools::add_commands(all);
+        commands::local_notify::add_commands(all);
         commands::tray::add_commands(all);
         return all;
     }();

@@ -1,4 +1,5 @@
 #include "commands/codex/relay_config.h"
+#include "commands/local_notify.h"
 #include "commands/tray/tray.h"
 #include "lib/application.h"
 #include "lib/commands.h"
@@ -11,9 +12,9 @@ namespace {
 // Starts the background services, each after the one before. Only the tray's failure ends the
 // program.
 void set_up(App& app) {
-    // Network route, proxy preference, provider accounts, notifications and the clean-up of the
-    // system's proxy start here, in this order.
-
+    // Network route, proxy preference and provider accounts start here, in this order.
+    commands::local_notify::initialize_notifications(app);
+    // Then the clean-up of the system's proxy.
     std::thread(commands::codex::retire_stale_top_keys_on_startup, std::ref(app)).detach();
 
     try {

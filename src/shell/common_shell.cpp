@@ -6,9 +6,10 @@ namespace korvel::shell {
 
 int CommonShell::run(Handlers handlers) {
     handlers_ = std::move(handlers);
-    create_window(application_.main_window);
-    if (handlers_.set_up) handlers_.set_up();
-    loop_.run();
+    loop_.run([this] {
+        create_window(application_.main_window);
+        if (handlers_.set_up) handlers_.set_up();
+    });
     if (handlers_.exiting) handlers_.exiting();
     if (restarting_) start_anew();
     return exit_status_.value_or(0);

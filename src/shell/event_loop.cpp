@@ -18,6 +18,17 @@ gboolean run_job(gpointer job) {
     return G_SOURCE_REMOVE;
 }
 
+// While it lives, what this thread asks of GLib is answered by the given context.
+struct GLibThread {
+    explicit GLibThread(GMainContext* context) : context(context) {
+        g_main_context_push_thread_default(context);
+    }
+    GLibThread(const GLibThread&) = delete;
+    ~GLibThread() { g_main_context_pop_thread_default(context); }
+
+    GMainContext* const context;
+};
+
 }  // namespace
 
 EventLoop::EventLoop(Context context)
@@ -31,11 +42,11 @@ EventLoop::~EventLoop() {
     g_main_context_unref(context_);
 }
 
-void EventLoop::run() {
+void EventLoop::run(const std::function<void()>& first) {
     thread_ = std::this_thread::get_id();
-    g_main_context_push_thread_default(context_);
+    const GLibThread answers_come_here(context_);
+    first();
     g_main_loop_run(loop_);
-    g_main_context_pop_thread_default(context_);
 }
 
 void EventLoop::quit() {

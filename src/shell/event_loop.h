@@ -19,8 +19,9 @@ class EventLoop {
     EventLoop(const EventLoop&) = delete;
     ~EventLoop();
 
-    // Runs on the calling thread until `quit`.
-    void run();
+    // Runs on the calling thread until `quit`. `first` runs before all posted jobs; what it throws
+    // comes out here.
+    void run(const std::function<void()>& first);
     // From any thread. The jobs posted before still run.
     void quit();
 

@@ -212,10 +212,8 @@ void ask_for_path(Operations& operations, const Call& call, PathQuestion::Kind k
 
 // Linux asks no permission: notifications appear where a program shows them.
 void ask_for_notifications(const Call& call, std::string_view yes, std::string_view no) {
-    const BusMethod start = {"org.freedesktop.DBus", "/org/freedesktop/DBus",
-                             "org.freedesktop.DBus", "StartServiceByName"};
-    call_session_bus(start, g_variant_new("(su)", "org.freedesktop.Notifications", 0),
-                     [=](bool running) { call.resolve(std::string(running ? yes : no)); });
+    find_session_service("org.freedesktop.Notifications",
+                         [=](bool running) { call.resolve(std::string(running ? yes : no)); });
 }
 
 // ---- The program

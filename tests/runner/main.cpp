@@ -4,6 +4,9 @@
 //     ← {"id":1,"result":{…}}    or    {"id":1,"error":"…"}
 //     ← {"event":"network-proxy-changed","payload":{…},"window":null}
 //
+// The user's part, with null as result: {"id":2,"user":"close_window","window":"main"},
+// {"id":3,"user":"choose_tray_item","item":"tray_show"} and {"id":4,"user":"start_again"}.
+//
 // The end of the input ends the application as quitting does, once every call has its answer.
 #include <unistd.h>
 
@@ -55,12 +58,28 @@ shell::Call read_call(const json::Value& line) {
     };
 }
 
+void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
+    const auto text = [&](std::string_view key) {
+        const auto* value = line[key].string();
+        return value ? *value : "";
+    };
+    const auto action = text("user");
+    if (action == "close_window") shell.close_window(text("window"));
+    if (action == "choose_tray_item") shell.choose_tray_item(text("item"));
+    if (action == "start_again") shell.start_again();
+    print_answer({{"id", line["id"]}, {"result", nullptr}});
+}
+
 void read_calls(shell::HeadlessShell& shell) {
     std::string line;
     while (std::getline(std::cin, line)) {
         if (const auto call = json::try_parse(line)) {
             ++unanswered;
-            shell.call(read_call(*call));
+            if ((*call)["user"].is_null()) {
+                shell.call(read_call(*call));
+            } else {
+                shell.post([&shell, line = *call] { act_as_user(shell, line); });
+            }
         } else {
             print_line({{"error", "this line is no JSON"}});
         }

@@ -16,6 +16,7 @@ import pathlib
 import subprocess
 import tempfile
 import threading
+import time
 import unittest
 
 runner = os.environ.get("KORVEL_COMMANDS", pathlib.Path(__file__).parents[2] / "build/korvel-commands")
@@ -54,8 +55,15 @@ class Korvel:
 
     def start(self, command, /, window="main", **arguments):
         """The same without waiting."""
+        return self._send({"command": command, "args": arguments, "window": window})
+
+    def user(self, action, **details):
+        """What the user does: "close_window" (window), "choose_tray_item" (item), "start_again"."""
+        self._send({"user": action, **details}).result()
+
+    def _send(self, line):
         self.calls += 1
-        line = {"id": self.calls, "command": command, "args": arguments, "window": window}
+        line["id"] = self.calls
         self.process.stdin.write(json.dumps(line) + "\n")
         self.process.stdin.flush()
         return Answer(self, self.calls)
@@ -150,6 +158,14 @@ class KorvelTest(unittest.TestCase):
         korvel, self._korvel = self._korvel, None
         if korvel:
             korvel.quit()
+
+    def eventually(self, look, timeout=10):
+        """Waits until `look` gives something true, and gives that."""
+        end = time.monotonic() + timeout
+        while not (found := look()):
+            self.assertLess(time.monotonic(), end, "this never came true")
+            time.sleep(0.02)
+        return found
 
     def program(self, name, script):
         """Puts a shell script first in the application's PATH."""

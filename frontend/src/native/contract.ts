@@ -39,6 +39,21 @@ export interface ToolState {
   installed: boolean;
   applied: boolean;
   path?: string | null;
+export interface NotificationActivation {
+  id: string;
+  target: NotificationTarget;
+}
+
+export interface NotificationTarget {
+  view: View;
+  workspaceId?: string | null;
+}
+
+export interface NotifyInput {
+  kind: string;
+  title: string;
+  body: string;
+  dedupeKey: string | null;
 }
 
 export interface TrayAccount {
@@ -57,17 +72,26 @@ export interface TrayWorkspace {
   selected: boolean;
 }
 
+export type View = "overview" | "announcement" | "zelvo" | "recharge" | "plans" | "team";
+
 export interface Commands {
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
   clear_relay_config: { arguments: { providerId?: string | null }; result: null };
   dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
+  acknowledge_notification_activation: { arguments: { id: string }; result: null };
+  notification_authorization: { arguments: Record<never, never>; result: string };
+  notify_local: { arguments: { input: NotifyInput }; result: null };
+  notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
+  open_notification_settings: { arguments: Record<never, never>; result: boolean };
+  pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
   set_tray_account: { arguments: { account?: TrayAccount | null }; result: null };
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
 }
 
 export interface Events {
+  "notification-activation": null;
   "tray-service-toggle": null;
   "tray-workspace-selected": string;
 }
@@ -77,6 +101,12 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   clear_relay_config: ["providerId"],
   dev_tools_status: [],
   read_relay_status: [],
+  acknowledge_notification_activation: ["id"],
+  notification_authorization: [],
+  notify_local: ["input"],
+  notify_system: ["title", "body", "target"],
+  open_notification_settings: [],
+  pending_notification_activation: [],
   set_tray_account: ["account"],
   set_tray_active: ["active"],
   set_tray_update: ["version"],

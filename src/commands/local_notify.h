@@ -1,0 +1,54 @@
+#pragma once
+
+#include "lib/commands.h"
+
+// Notifications on the user's desktop, and the way from a click on one into the page.
+namespace desktop_lib::commands::local_notify {
+
+enum class View { overview, announcement, zelvo, recharge, plans, team };
+constexpr auto json_names(View) {
+    return std::array{
+        json::named("overview", View::overview), json::named("announcement", View::announcement),
+        json::named("zelvo", View::zelvo),       json::named("recharge", View::recharge),
+        json::named("plans", View::plans),       json::named("team", View::team),
+    };
+}
+
+struct TargetFields {
+    View view;
+    std::optional<std::string> workspace_id;  // Of a team, and there required.
+
+    static constexpr auto fields = std::tuple{
+        json::required("view", &TargetFields::view),
+        json::left_out("workspaceId", &TargetFields::workspace_id),
+    };
+};
+// What the page shows after a click.
+struct NotificationTarget : TargetFields {
+    static NotificationTarget from_json(const json::Value& value);
+};
+
+struct NotifyInput {
+    std::string kind;
+    std::string title;
+    std::string body;
+    std::optional<std::string> dedupe_key;
+
+    static constexpr auto fields = std::tuple{
+        json::required("kind", &NotifyInput::kind),
+        json::required("title", &NotifyInput::title),
+        json::required("body", &NotifyInput::body),
+        json::optional("dedupeKey", &NotifyInput::dedupe_key),
+    };
+};
+
+// Records in the background whether the desktop shows notifications.
+void initialize_notifications(App& app);
+
+// Tells the user about something that happened, unless the main window shows it anyway. Only once
+// for each kind and key. On the main thread; doesn't wait and never fails.
+void notify_local(App& app, const NotifyInput& input);
+
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::local_notify
