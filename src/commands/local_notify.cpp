@@ -183,11 +183,11 @@ bool open_settings() {
     }
 }
 
-View view_after(std::string_view kind) {
+NotificationView view_after(std::string_view kind) {
     if (kind == "phone_connected" || kind == "phone_turn" || kind == "codex_restarted") {
-        return View::zelvo;
+        return NotificationView::zelvo;
     }
-    return kind == "announcement" ? View::announcement : View::overview;
+    return kind == "announcement" ? NotificationView::announcement : NotificationView::overview;
 }
 
 bool user_looks(App& app) {
@@ -199,7 +199,7 @@ bool user_looks(App& app) {
 
 NotificationTarget NotificationTarget::from_json(const json::Value& value) {
     NotificationTarget target{json::decode<TargetFields>(value, json::Repeated::last_counts)};
-    if (target.view == View::team && !target.workspace_id) {
+    if (target.view == NotificationView::team && !target.workspace_id) {
         throw json::DecodeError("missing field `workspaceId`");
     }
     return target;

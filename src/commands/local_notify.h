@@ -5,17 +5,20 @@
 // Notifications on the user's desktop, and the way from a click on one into the page.
 namespace desktop_lib::commands::local_notify {
 
-enum class View { overview, announcement, zelvo, recharge, plans, team };
-constexpr auto json_names(View) {
+enum class NotificationView { overview, announcement, zelvo, recharge, plans, team };
+constexpr auto json_names(NotificationView) {
     return std::array{
-        json::named("overview", View::overview), json::named("announcement", View::announcement),
-        json::named("zelvo", View::zelvo),       json::named("recharge", View::recharge),
-        json::named("plans", View::plans),       json::named("team", View::team),
+        json::named("overview", NotificationView::overview),
+        json::named("announcement", NotificationView::announcement),
+        json::named("zelvo", NotificationView::zelvo),
+        json::named("recharge", NotificationView::recharge),
+        json::named("plans", NotificationView::plans),
+        json::named("team", NotificationView::team),
     };
 }
 
 struct TargetFields {
-    View view;
+    NotificationView view;
     std::optional<std::string> workspace_id;  // Of a team, and there required.
 
     static constexpr auto fields = std::tuple{

@@ -3,7 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import { fillBridge, fillService } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
-import type { NotificationTarget } from "../native/planned";
+import type { NotificationTarget } from "../native/contract";
 import { restoreSession } from "../session/lifecycle";
 import { App } from "./App";
 import { openView, place, useLeaveGuard } from "./navigation";

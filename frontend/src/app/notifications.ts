@@ -1,6 +1,6 @@
 import { request } from "../account/client";
 import { call, on } from "../native";
-import type { NotificationTarget } from "../native/planned";
+import type { NotificationTarget } from "../native/contract";
 import { notifications } from "../shell";
 import { toast } from "../ui/toasts";
 import { openFromOutside, type ViewKey } from "./navigation";

@@ -45,9 +45,11 @@ export interface NotificationActivation {
 }
 
 export interface NotificationTarget {
-  view: View;
+  view: NotificationView;
   workspaceId?: string | null;
 }
+
+export type NotificationView = "overview" | "announcement" | "zelvo" | "recharge" | "plans" | "team";
 
 export interface NotifyInput {
   kind: string;
@@ -71,8 +73,6 @@ export interface TrayWorkspace {
   name: string;
   selected: boolean;
 }
-
-export type View = "overview" | "announcement" | "zelvo" | "recharge" | "plans" | "team";
 
 export interface Commands {
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };

@@ -51,10 +51,6 @@ export interface PresencePayload {
   capabilities: unknown;
 }
 
-export type NotificationTarget =
-  | { view: "team"; workspaceId: string }
-  | { view: "overview" | "announcement" | "zelvo" | "recharge" | "plans" };
-
 export interface UpdateStatus {
   version: string | null;
   notes: string | null;
@@ -99,14 +95,7 @@ export interface PlannedCommands {
   set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
   client_profile_env: { arguments: None; result: object };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: object };
-  notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
-  pending_notification_activation: {
-    arguments: None;
-    result: { id: string; target: NotificationTarget } | null;
-  };
-  acknowledge_notification_activation: { arguments: { id: string }; result: null };
   set_codex_host: { arguments: { host: "app" | "cli" }; result: null };
-  set_tray_update: { arguments: { version?: string | null }; result: null };
   check_install_location: {
     arguments: None;
     result: { ok: boolean; reason: "translocated" | "dmg" | "readonly" | null; bundlePath: string | null };
@@ -124,7 +113,6 @@ export interface PlannedCommands {
 export interface PlannedEvents {
   "desktop-network-route-changed": RouteState;
   "presence-heartbeat": PresenceEvent;
-  "notification-activation": null;
   "desktop-update-download-progress": { version: string; percent: number };
 }
 
@@ -144,11 +132,7 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   set_prevent_sleep: ["system", "display"],
   client_profile_env: [],
   read_custom_relay_config: ["ownerUserId"],
-  notify_system: ["title", "body", "target"],
-  pending_notification_activation: [],
-  acknowledge_notification_activation: ["id"],
   set_codex_host: ["host"],
-  set_tray_update: ["version"],
   check_install_location: [],
   relocate_to_applications: [],
   check_cached_update: ["authToken"],
