@@ -18,7 +18,10 @@ void set_up(App& app) {
     std::thread(commands::codex::retire_stale_top_keys_on_startup, std::ref(app)).detach();
 
     try {
-        commands::tray::apply_tray_snapshot(app, commands::tray::TrayState::shared().snapshot());
+        commands::tray::apply_tray_snapshot(
+            app, commands::tray::TrayState::shared().change([](auto& snapshot) {
+                snapshot.service_active = commands::codex::relay_currently_applied();
+            }));
     } catch (const Failure& failure) {
         throw Failure(fmt::format("Failed to setup app: error encountered during setup hook: {}",
                                   failure.message()));

@@ -12,6 +12,25 @@ export interface DevToolsStatus {
 
 export type Drift = "modelProviderMismatch" | "providerMissing" | "baseUrlMismatch" | "bearerTokenMismatch";
 
+export interface NotificationActivation {
+  id: string;
+  target: NotificationTarget;
+}
+
+export interface NotificationTarget {
+  view: NotificationView;
+  workspaceId?: string | null;
+}
+
+export type NotificationView = "overview" | "announcement" | "zelvo" | "recharge" | "plans" | "team";
+
+export interface NotifyInput {
+  kind: string;
+  title: string;
+  body: string;
+  dedupeKey: string | null;
+}
+
 export interface RelayConfig {
   baseUrl: string;
   apiKey: string;
@@ -39,23 +58,6 @@ export interface ToolState {
   installed: boolean;
   applied: boolean;
   path?: string | null;
-export interface NotificationActivation {
-  id: string;
-  target: NotificationTarget;
-}
-
-export interface NotificationTarget {
-  view: NotificationView;
-  workspaceId?: string | null;
-}
-
-export type NotificationView = "overview" | "announcement" | "zelvo" | "recharge" | "plans" | "team";
-
-export interface NotifyInput {
-  kind: string;
-  title: string;
-  body: string;
-  dedupeKey: string | null;
 }
 
 export interface TrayAccount {
@@ -75,16 +77,16 @@ export interface TrayWorkspace {
 }
 
 export interface Commands {
+  acknowledge_notification_activation: { arguments: { id: string }; result: null };
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
   clear_relay_config: { arguments: { providerId?: string | null }; result: null };
   dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
-  read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
-  acknowledge_notification_activation: { arguments: { id: string }; result: null };
   notification_authorization: { arguments: Record<never, never>; result: string };
   notify_local: { arguments: { input: NotifyInput }; result: null };
   notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
   open_notification_settings: { arguments: Record<never, never>; result: boolean };
   pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
+  read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
   set_tray_account: { arguments: { account?: TrayAccount | null }; result: null };
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
@@ -97,16 +99,16 @@ export interface Events {
 }
 
 export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
+  acknowledge_notification_activation: ["id"],
   apply_relay_config: ["config"],
   clear_relay_config: ["providerId"],
   dev_tools_status: [],
-  read_relay_status: [],
-  acknowledge_notification_activation: ["id"],
   notification_authorization: [],
   notify_local: ["input"],
   notify_system: ["title", "body", "target"],
   open_notification_settings: [],
   pending_notification_activation: [],
+  read_relay_status: [],
   set_tray_account: ["account"],
   set_tray_active: ["active"],
   set_tray_update: ["version"],
