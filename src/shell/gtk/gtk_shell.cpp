@@ -41,6 +41,12 @@ class GtkShell final : public CommonShell {
           context_(make_web_context(application, automation_,
                                     [this] { return windows_.at("main")->view(); })) {
         set_window_icon();
+        const auto on_quit = +[](GtkShell* self) -> gboolean {
+            self->exit(0);
+            return true;
+        };
+        gtk_accel_group_connect(keys_.get(), GDK_KEY_q, GDK_CONTROL_MASK, GtkAccelFlags(0),
+                                g_cclosure_new_swap(G_CALLBACK(on_quit), this, nullptr));
         instance_->on_started_again = [this] {
             if (handlers().started_again) handlers().started_again();
         };
@@ -95,6 +101,8 @@ class GtkShell final : public CommonShell {
             options, context_.get(), automation_,
             [this](std::move_only_function<void()> job) { post(std::move(job)); },
             std::move(events));
+        refuse_local_http(window->content_manager(), application());
+        gtk_window_add_accel_group(window->gtk_window(), keys_.get());
         return *window;
     }
 
@@ -152,6 +160,7 @@ class GtkShell final : public CommonShell {
     std::unique_ptr<SingleInstance> instance_;
     const Automation automation_;
     Reference<WebKitWebContext> context_;
+    const Reference<GtkAccelGroup> keys_{gtk_accel_group_new()};
     std::map<std::string, std::unique_ptr<PageWindow>, std::less<>> windows_;
     std::map<std::string, std::unique_ptr<TrayIcon>> trays_;
 };

@@ -21,6 +21,7 @@ class PageWindow final : public Window {
 
     GtkWindow* gtk_window() const { return window_; }
     WebKitWebView* view() const { return view_; }
+    WebKitUserContentManager* content_manager() { return bridge_.content_manager(); }
 
     void show() override;
     void hide() override;

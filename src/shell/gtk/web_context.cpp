@@ -102,4 +102,33 @@ Reference<WebKitWebContext> make_web_context(const Application& application, Aut
     return context;
 }
 
+void refuse_local_http(WebKitUserContentManager* page, const Application& application) {
+    if (application.content_policy.contains("http://127.0.0.1")) return;
+
+    static constexpr std::string_view rules = R"([
+        {"trigger": {"url-filter": "^http://127\\.0\\.0\\.1[:/]"}, "action": {"type": "block"}},
+        {"trigger": {"url-filter": "^http://localhost[:/]"}, "action": {"type": "block"}}
+    ])";
+    const auto on_compiled = +[](GObject* store, GAsyncResult* result, gpointer data) {
+        const Reference<WebKitUserContentManager> page(WEBKIT_USER_CONTENT_MANAGER(data));
+        GError* error = nullptr;
+        auto* filter = webkit_user_content_filter_store_save_finish(
+            WEBKIT_USER_CONTENT_FILTER_STORE(store), result, &error);
+        if (!filter) {
+            fmt::print(stderr, "[shell] local addresses stay open to the page: {}\n",
+                       error->message);
+            g_error_free(error);
+            return;
+        }
+        webkit_user_content_manager_add_filter(page.get(), filter);
+        webkit_user_content_filter_unref(filter);
+    };
+    const Reference<WebKitUserContentFilterStore> store(
+        webkit_user_content_filter_store_new((application.cache_folder / "page/filters").c_str()));
+    const auto source = g_bytes_new_static(rules.data(), rules.size());
+    webkit_user_content_filter_store_save(store.get(), "local-http", source, nullptr, on_compiled,
+                                          g_object_ref(page));
+    g_bytes_unref(source);
+}
+
 }  // namespace korvel::shell

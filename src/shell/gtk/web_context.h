@@ -18,4 +18,8 @@ enum class Automation { off, on };
 Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
                                              std::function<WebKitWebView*()> driven_view);
 
+// Refuses plain HTTP to this machine unless the policy names it. The policy's "ws://127.0.0.1:*"
+// alone would let it through.
+void refuse_local_http(WebKitUserContentManager* page, const Application& application);
+
 }  // namespace korvel::shell
