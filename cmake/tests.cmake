@@ -40,3 +40,9 @@ foreach(test ${python_tests})
     set_tests_properties(tests/${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
         "KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
 endforeach()
+
+# Measures what has to be fast: ./dev bench
+file(GLOB bench_sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/bench/*.cpp)
+add_executable(korvel-bench EXCLUDE_FROM_ALL ${bench_sources})
+target_link_libraries(korvel-bench PRIVATE app)
+target_include_directories(korvel-bench PRIVATE tests)
