@@ -9,9 +9,10 @@ namespace desktop_lib {
 shell::Application application_context(const Folders& folders);
 
 // What the application does from its start to its end, the same with windows and without.
-shell::Handlers application_handlers(App& app);
+// "--autostart" among the program's arguments starts it hidden.
+shell::Handlers application_handlers(App& app, std::vector<std::string> arguments);
 
 // The application with its windows, on the main thread. Gives the exit status.
-int run();
+int run(std::vector<std::string> arguments);
 
 }  // namespace desktop_lib

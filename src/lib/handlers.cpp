@@ -11,7 +11,7 @@ namespace {
 
 // Starts the background services, each after the one before. Only the tray's failure ends the
 // program.
-void set_up(App& app) {
+void set_up(App& app, const std::vector<std::string>& arguments) {
     // Network route, proxy preference and provider accounts start here, in this order.
     commands::local_notify::initialize_notifications(app);
     // Then the clean-up of the system's proxy.
@@ -29,6 +29,10 @@ void set_up(App& app) {
 
     // Command-line bridge, presence, announcements, rollout watcher and pet start here, in this
     // order.
+
+    if (std::ranges::count(arguments, "--autostart") > 0) {
+        if (auto* main = app.shell().window("main")) main->hide();
+    }
 }
 
 // Stops what must not outlive the program, strictly in this order, each whatever the others did.
@@ -43,9 +47,9 @@ void close_window(App& app, const std::string& label) {
 
 }  // namespace
 
-shell::Handlers application_handlers(App& app) {
+shell::Handlers application_handlers(App& app, std::vector<std::string> arguments) {
     return {
-        .set_up = [&app] { set_up(app); },
+        .set_up = [&app, arguments = std::move(arguments)] { set_up(app, arguments); },
         .command = [&app](shell::Call call) { return all_commands().call(app, std::move(call)); },
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
         .moved = [](const std::string&, shell::Position) {},

@@ -90,14 +90,14 @@ void read_calls(shell::HeadlessShell& shell) {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
     const auto folders = application_folders();
     shell::HeadlessShell shell(application_context(folders), print_event);
     App app(shell, folders);
     std::thread(read_calls, std::ref(shell)).detach();
     int status = 101;
     try {
-        status = shell.run(application_handlers(app));
+        status = shell.run(application_handlers(app, {arguments, arguments + count}));
     } catch (const Failure& failure) {
         fmt::print(stderr, "{}\n", failure.message());
     }
