@@ -22,3 +22,6 @@ korvel_library(shell_gtk FOLDERS src/shell/gtk USES shell embedded_page PkgConfi
 if(KORVEL_AUTOMATION)
     target_compile_definitions(shell_gtk PRIVATE KORVEL_AUTOMATION)
 endif()
+
+add_executable(korvel src/main.cpp)
+target_link_libraries(korvel PRIVATE app shell_gtk)
