@@ -233,15 +233,14 @@ void append(const Path& path, std::string_view bytes) {
 // ---- Folders, moving and deleting
 
 void make_folders(const Path& folder) {
+    if (folder.empty()) return;  // the working folder
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     check(error);
 }
 
 void make_private_folder(const Path& folder) {
-    if (const auto parent = paths::parent_of(folder); parent && !parent->empty()) {
-        make_folders(*parent);
-    }
+    if (const auto parent = paths::parent_of(folder)) make_folders(*parent);
     if (mkdir(folder.c_str(), private_folder) == 0) return;
     if (errno != EEXIST || !is_folder(folder)) fail();
     chmod(folder.c_str(), private_folder);

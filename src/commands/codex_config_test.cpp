@@ -1,6 +1,8 @@
 #include "commands/codex_config.h"
 
 #include <doctest/doctest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "base/crypto.h"
 #include "support/test_home.h"
@@ -118,17 +120,24 @@ TEST_CASE("a check of its own decides what an edit may touch") {
     CHECK(home.read(".codex/config.toml") == "b = 2\n");
 }
 
-TEST_CASE("edits at the same time all arrive") {
+TEST_CASE("programs that edit at the same time lose nothing") {
     const TestHome home;
     home.write(".codex/config.toml", "");
-    std::vector<std::jthread> threads;
-    for (int i = 0; i < 8; ++i) {
-        threads.emplace_back([i] {
+    std::vector<pid_t> programs;
+    for (int i = 0; i < 6; ++i) {
+        programs.push_back(fork());
+        if (programs.back() != 0) continue;
+        [i]() noexcept {
             edit(plain, [i](Session& session) {
                 session.document.root().set("key" + std::to_string(i), i);
             });
-        });
+        }();
+        _exit(0);
     }
-    threads.clear();
-    CHECK(toml::parse(home.read(".codex/config.toml")).root().size() == 8);
+    for (const auto program : programs) {
+        int status = -1;
+        waitpid(program, &status, 0);
+        CHECK(status == 0);
+    }
+    CHECK(toml::parse(home.read(".codex/config.toml")).root().size() == 6);
 }

@@ -18,6 +18,12 @@ files::Path folder_in(const files::Path& codex_home) {
     return codex_home / ".korvel.lock";
 }
 
+// Keeps others from taking over or releasing the lock. An empty path is the working folder.
+std::optional<files::Lock> take_home(const files::Path& codex_home,
+                                     std::chrono::milliseconds limit) {
+    return files::Lock::take(codex_home / ".", limit);
+}
+
 // False when somebody else holds the lock.
 bool create(const files::Path& folder) {
     std::error_code error;
@@ -40,7 +46,7 @@ bool remove_abandoned(const files::Path& codex_home) {
     const auto folder = folder_in(codex_home);
     try {
         if (!is_abandoned(folder)) return false;
-        const auto alone = files::Lock::take(codex_home, 0ms);
+        const auto alone = take_home(codex_home, 0ms);
         if (!alone || !is_abandoned(folder)) return false;
         files::remove_tree(folder);
         return true;
@@ -72,7 +78,7 @@ ConfigLock::ConfigLock(files::Path codex_home, std::string_view who)
 
 ConfigLock::~ConfigLock() {
     try {
-        const auto alone = files::Lock::take(codex_home_, patience);
+        const auto alone = take_home(codex_home_, patience);
         if (is_ours()) files::remove_tree(folder_);
     } catch (const SystemFailure&) {
         // The next writer removes it when it is old enough.
@@ -80,7 +86,7 @@ ConfigLock::~ConfigLock() {
 }
 
 files::Lock ConfigLock::confirm() const {
-    auto alone = files::Lock::take(codex_home_, patience);
+    auto alone = take_home(codex_home_, patience);
     if (!alone || !is_ours()) throw Failure(busy);
     return std::move(*alone);
 }

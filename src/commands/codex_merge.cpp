@@ -141,29 +141,35 @@ void verify(std::string_view old_text, std::string_view new_text, const MayVanis
     }
 }
 
+// The header that a dotted key at the top stands for.
+std::string header_of(const std::string& key) {
+    return "[" + key + "]";
+}
+
 }  // namespace
 
 void verify_preserved(std::string_view old_text, std::string_view new_text,
                       std::string_view provider_id) {
     const auto sub_tables = fmt::format("[model_providers.{}.", provider_id);
-    verify(
-        old_text, new_text,
-        [&](const std::string& header) { return header.starts_with(sub_tables); },
-        [](const std::string&) { return false; });
+    const auto may_vanish = [&](const std::string& header) {
+        return header.starts_with(sub_tables);
+    };
+    verify(old_text, new_text, may_vanish,
+           [&](const std::string& key) { return may_vanish(header_of(key)); });
 }
 
 void verify_preserved(std::string_view old_text, std::string_view new_text,
                       const Removals& removals) {
-    const auto is_removed = [&](const std::string& header) {
+    const auto may_vanish = [&](const std::string& header) {
         if (header == "[model_providers]") return true;
         return std::ranges::any_of(removals.provider_ids, [&](const std::string& id) {
             const auto table = fmt::format("[model_providers.{}", id);
-            return header == table || header.starts_with(table + ".") ||
-                   header.starts_with(table + "]");
+            return header.starts_with(table + ".") || header.starts_with(table + "]");
         });
     };
-    verify(old_text, new_text, is_removed,
-           [&](const std::string& key) { return holds(removals.top_keys, key); });
+    verify(old_text, new_text, may_vanish, [&](const std::string& key) {
+        return holds(removals.top_keys, key) || may_vanish(header_of(key));
+    });
 }
 
 }  // namespace desktop_lib::commands::codex_merge

@@ -35,6 +35,7 @@ TEST_CASE("an edit may not lose what is not its own") {
         {"x = '''\n[gone]\ny = \"\"\"\n'''\nz = 1", "x = 0\nz = 1", ""},
         {"", "a = \n", "生成的配置无法解析：line 1, column 5: expected a value; texts need quotes"},
         {"[model_providers.custom.http_headers]\n", "", ""},
+        {"model_providers.custom.env_key = 'X'\n", "", ""},
         {"[model_providers.custom]\n", "", "有 1 个配置段没能保留下来"},
     };
     for (const auto& [before, after, expected] : cases) {

@@ -1,6 +1,7 @@
 #include "commands/codex/relay_config.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "commands/codex_config.h"
 #include "commands/codex_context_window.h"
@@ -194,7 +195,7 @@ void remove_model_catalog() {
         const auto config = files::read_if_exists(codex_dir() / "config.toml");
         if (!config || !config->contains(catalog.filename().native())) files::remove_file(catalog);
     } catch (const Failure& failure) {
-        fmt::print(stderr, "[codex] the list of models stays: {}\n", failure.message());
+        log_line("[codex] the list of models stays: {}", failure.message());
     }
 }
 
@@ -223,15 +224,15 @@ void retire_stale_top_keys_on_startup(App& app) {
 
     try {
         if (codex_config::edit(intent, retire) != codex_config::Outcome::written) return;
-        fmt::print(stderr,
-                   "已从 config.toml 摘掉我方上一版下发的 [\"model_context_window\", "
-                   "\"model_auto_compact_token_limit\"]（它们会把上下文推过上游 272000 "
-                   "的双倍计费线）\n");
+        log_line(
+            "已从 config.toml 摘掉我方上一版下发的 [\"model_context_window\", "
+            "\"model_auto_compact_token_limit\"]（它们会把上下文推过上游 272000 "
+            "的双倍计费线）");
     } catch (const codex_config::EditError& error) {
         const auto reason = error.step == codex_config::Step::verify
                                 ? fmt::format("配置校验未通过({}),未做任何改动", error.cause)
                                 : error.message();
-        fmt::print(stderr, "清理存量顶层键失败（不影响使用）: {}\n", reason);
+        log_line("清理存量顶层键失败（不影响使用）: {}", reason);
     }
 }
 

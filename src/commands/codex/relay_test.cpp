@@ -88,6 +88,16 @@ TEST_CASE("applying to a new Codex home writes only what is needed") {
     CHECK(relay_currently_applied());
 }
 
+TEST_CASE("an empty CODEX_HOME means the working folder") {
+    Korvel korvel;
+    korvel.home.set("CODEX_HOME", "");
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(korvel.home.path());
+    CHECK(korvel.apply().link_drift.empty());
+    std::filesystem::current_path(before);
+    CHECK(files::is_file(korvel.home / "config.toml"));
+}
+
 TEST_CASE("a full configuration keeps its lines when Korvel comes, and when it goes") {
     Korvel korvel;
     korvel.write_config(R"(# My settings
