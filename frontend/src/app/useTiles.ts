@@ -3,7 +3,7 @@ import { useOverview, useWorkspace } from "../account/overview";
 import { session, workspaceId } from "../session/session";
 import { views } from "../views";
 import { StoredText, useWatched } from "../watched";
-import { arranged, type Layout, layoutKey, shownTiles, type Tile } from "./tiles";
+import { arranged, type Layout, layoutKey, shownTiles } from "./tiles";
 
 /** The user's arrangement of the feature tiles, and how to change it. */
 export function useTiles(): [Layout, (layout: Layout) => void] {
@@ -31,5 +31,3 @@ function parse(text: string): unknown {
     return null;
   }
 }
-
-export type { Tile };

@@ -60,6 +60,7 @@ export function SignIn({ expired }: { expired: boolean }) {
         secondsLeft: resendAfterSeconds,
         code: now.code || (answer?.devCode ?? ""),
       }));
+      codeField.current?.focus();
     } catch (error) {
       const text = failureText(error, "signin.sendCode");
       if (error instanceof ApiError && error.code === "invite_code_invalid") {
