@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -48,6 +49,12 @@ bool same_name(std::string_view a, std::string_view b);
 
 // A body that is held once, however many use it.
 using Body = std::shared_ptr<const std::string>;
+
+// Thrown by a write when the other end of the connection has gone.
+class PeerGone : public std::runtime_error {
+ public:
+    using std::runtime_error::runtime_error;
+};
 
 inline Body body_of(std::string text) {
     return std::make_shared<const std::string>(std::move(text));

@@ -155,6 +155,19 @@ Task<bool> Connection::read_head() {
     }
 }
 
+Task<tcp::socket> Connection::take_socket() {
+    if (answer_ != Answer::none) throw std::logic_error("another protocol after the answer");
+    if (receiving_) {
+        boost::system::error_code ignored;
+        socket_.cancel(ignored);
+        co_await Arrival(*this);
+    }
+    // Nothing of the other protocol may come before it has been agreed on.
+    if (input_ended_ || !input_.unused().empty()) throw ClientGone();
+    answer_ = Answer::other_protocol;
+    co_return std::move(socket_);
+}
+
 Task<bool> Connection::refuse(int status) {
     malformed_ = true;
     head_ = {};
@@ -168,10 +181,10 @@ Task<void> Connection::handle() {
     receive();
     try {
         co_await group_.handler(*this);
-        if (answer_ != Answer::complete && answer_ != Answer::cut) {
+        if (answer_ == Answer::none || answer_ == Answer::begun) {
             print_failure(head_.method, "its handler gave no whole answer");
         }
-    } catch (const ClientGone&) {
+    } catch (const PeerGone&) {
     } catch (const std::exception& error) {
         print_failure(head_.method, error.what());
     } catch (const Cancelled&) {
@@ -223,15 +236,16 @@ void Connection::receive() {
     if (input_.full()) return look_behind_input();
     receiving_ = true;
     const auto space = input_.free_space();
-    socket_.async_read_some(
-        asio::buffer(space.data(), space.size()),
-        [self = shared_from_this()](const auto&, std::size_t size) { self->received(size); });
+    socket_.async_read_some(asio::buffer(space.data(), space.size()),
+                            [self = shared_from_this()](const auto& error, std::size_t size) {
+                                self->received(error, size);
+                            });
 }
 
-void Connection::received(std::size_t size) {
+void Connection::received(const boost::system::error_code& error, std::size_t size) {
     receiving_ = false;
     input_.received(size);
-    if (size == 0) input_ended_ = true;
+    if (size == 0 && error != asio::error::operation_aborted) input_ended_ = true;
     if (reader_) return std::exchange(reader_, nullptr)->notice();
     if (!owes_answer()) return;
     size == 0 ? client_left() : receive();

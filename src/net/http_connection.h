@@ -49,6 +49,9 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
 
     void end_if_idle();
 
+    // For another protocol that the request asks for. The server has no more to do with the socket.
+    Task<boost::asio::ip::tcp::socket> take_socket();
+
     const std::string& method() const override { return head_.method; }
     const std::string& target() const override { return head_.target; }
     const Headers& headers() const override { return head_.headers; }
@@ -88,7 +91,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     void send_waiting_head();
 
     void receive();
-    void received(std::size_t size);
+    void received(const boost::system::error_code& error, std::size_t size);
     void look_behind_input();
     bool owes_answer() const;
     void client_left();
@@ -111,7 +114,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     bool invites_body_ = false;  // The client waits for "100 Continue".
     bool malformed_ = false;
 
-    enum class Answer { none, begun, complete, cut };
+    enum class Answer { none, begun, complete, cut, other_protocol };
     enum class Framing { length, chunked, until_close, no_body };
     Answer answer_ = Answer::none;
     Framing framing_ = Framing::length;

@@ -50,9 +50,9 @@ class Exchange {
 };
 
 // Thrown by an exchange whose client has gone. Handlers let it pass.
-class ClientGone : public std::runtime_error {
+class ClientGone : public PeerGone {
  public:
-    ClientGone() : std::runtime_error("the client has gone") {}
+    ClientGone() : PeerGone("the client has gone") {}
 };
 
 // Answers one request. Stopped when the client goes, wherever it waits: what must happen in any

@@ -1,79 +1,17 @@
 #include "net/http_server.h"
 
-#include <arpa/inet.h>
 #include <doctest/doctest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <future>
 
 #include "base/failure.h"
+#include "support/raw_client.h"
 
 using namespace korvel;
 using namespace korvel::http;
 using namespace std::chrono_literals;
 
 namespace {
-
-// The client's end of a connection, byte for byte.
-class Peer {
- public:
-    explicit Peer(std::uint16_t port) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
-        const timeval limit{.tv_sec = 10};
-        ::setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-        const sockaddr_in place{
-            .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        connected =
-            ::connect(socket_, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
-    }
-    Peer(const Peer&) = delete;
-    ~Peer() { close(); }
-
-    Peer& send(std::string_view text) {
-        while (!text.empty()) {
-            const auto sent = ::send(socket_, text.data(), text.size(), MSG_NOSIGNAL);
-            if (sent <= 0) break;
-            text.remove_prefix(sent);
-        }
-        return *this;
-    }
-    // All up to and with `end`; what came before the connection's end when that is sooner.
-    std::string read_until(std::string_view end) {
-        while (received_.find(end) == received_.npos && receive()) {
-        }
-        const auto found = received_.find(end);
-        const auto size = found == received_.npos ? received_.size() : found + end.size();
-        const auto text = received_.substr(0, size);
-        received_.erase(0, size);
-        return text;
-    }
-    std::string read_all() {
-        while (receive()) {
-        }
-        return std::exchange(received_, {});
-    }
-    void end_sending() { ::shutdown(socket_, SHUT_WR); }
-    void close() {
-        if (socket_ >= 0) ::close(std::exchange(socket_, -1));
-    }
-
-    bool connected = false;
-    bool was_reset = false;
-
- private:
-    bool receive() {
-        std::array<char, 65536> space;
-        const auto size = ::recv(socket_, space.data(), space.size(), 0);
-        if (size < 0) was_reset = errno == ECONNRESET;
-        if (size <= 0) return false;
-        received_.append(space.data(), size);
-        return true;
-    }
-
-    int socket_;
-    std::string received_;
-};
 
 std::string without_date(std::string answer) {
     const auto start = answer.find("date: ");
@@ -95,7 +33,7 @@ Task<void> echo(Exchange& exchange) {
 
 TEST_CASE("requests follow each other on one connection, whatever pieces they come in") {
     auto server = serve(echo);
-    Peer peer(server.port());
+    RawClient peer(server.port());
     peer.send("POST /a?b=%20c HTTP/1.1\r\nContent-Length: 5\r\n\r\nhelloGET /next HT");
     CHECK(without_date(peer.read_until("hello")) ==
           "HTTP/1.1 200 OK\r\ncontent-length: 20\r\n\r\nPOST /a?b=%20c hello");
@@ -136,7 +74,7 @@ TEST_CASE("an answer in pieces is framed as its client and its status allow") {
         {"GET /200 HTTP/1.0",
          "HTTP/1.1 200 OK\r\nx: 1  y: 2\r\nDate: now\r\nconnection: close\r\n\r\nabcdef"},
     };
-    Peer peer(server.port());
+    RawClient peer(server.port());
     for (const auto& [request, answer] : cases) {
         CAPTURE(request);
         peer.send(request + "\r\n\r\n");
@@ -153,7 +91,7 @@ TEST_CASE("the head of an answer leaves while its first piece is still awaited")
         co_await exchange.write("abc");
         co_await exchange.finish();
     });
-    Peer peer(server.port());
+    RawClient peer(server.port());
     peer.send("GET / HTTP/1.1\r\n\r\n");
     CHECK(peer.read_until("\r\n\r\n").ends_with("chunked\r\n\r\n"));
     arrived.give();
@@ -172,11 +110,11 @@ TEST_CASE("an answer that fails on its way is cut, so that the client can tell")
     });
     for (const std::string path : {"/cut", "/throw", "/forget"}) {
         CAPTURE(path);
-        Peer peer(server.port());
+        RawClient peer(server.port());
         peer.send("GET " + path + " HTTP/1.1\r\n\r\n");
         CHECK(peer.read_all().ends_with("\r\n\r\n3\r\nabc\r\n"));
 
-        Peer old(server.port());
+        RawClient old(server.port());
         old.send("GET " + path + " HTTP/1.0\r\n\r\n");
         old.read_all();
         CHECK(old.was_reset);
@@ -207,7 +145,7 @@ TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
         CAPTURE(path);
         began = {};
         stopped = {};
-        Peer peer(server.port());
+        RawClient peer(server.port());
         peer.send(fmt::format("POST {} HTTP/1.1\r\ncontent-length: {}\r\n\r\n{:x<{}}", path, size,
                               "", size));
         began.get_future().wait();
@@ -222,7 +160,7 @@ TEST_CASE("the body is asked for only when it is wanted") {
         co_await echo(exchange);
     });
     const std::string rest = " HTTP/1.1\r\nexpect: 100-continue\r\ncontent-length: 3\r\n\r\n";
-    Peer peer(server.port());
+    RawClient peer(server.port());
     peer.send("POST /read" + rest);
     CHECK(peer.read_until("\r\n\r\n") == "HTTP/1.1 100 Continue\r\n\r\n");
     peer.send("abc");
@@ -240,7 +178,7 @@ TEST_CASE("a refused upload still gets its answer") {
     const std::string large(16 << 20, 'x');
     for (const std::string framing :
          {"content-length: 16777216\r\n\r\n", "transfer-encoding: chunked\r\n\r\n1000000\r\n"}) {
-        Peer peer(server.port());
+        RawClient peer(server.port());
         peer.send("POST / HTTP/1.1\r\n" + framing).send(large);
         CHECK(peer.read_all().starts_with("HTTP/1.1 413 "));
         CHECK_FALSE(peer.was_reset);
@@ -274,7 +212,7 @@ TEST_CASE("a body in pieces comes whole, and its early end is no end") {
     for (const auto& [start, expected, answer] : cases) {
         CAPTURE(start);
         outcome = {};
-        Peer peer(server.port());
+        RawClient peer(server.port());
         peer.send("POST / HTTP/1.1\r\n" + start).send(large).end_sending();
         CHECK(outcome.get_future().get() == expected);
         CHECK(peer.read_all().substr(0, answer.size()) == answer);
@@ -303,7 +241,7 @@ TEST_CASE("malformed requests are refused, large ones are taken") {
     };
     for (const auto& [request, status] : cases) {
         CAPTURE(request.substr(0, 60));
-        Peer peer(server.port());
+        RawClient peer(server.port());
         peer.send(request);
         CHECK(peer.read_until("\r\n").starts_with("HTTP/1.1 " + std::to_string(status)));
     }
@@ -319,7 +257,7 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
         co_await exchange.answer(200, {}, "done");
     };
     auto server = serve(handler);
-    Peer idle(server.port()), peer(server.port());
+    RawClient idle(server.port()), peer(server.port());
     peer.send("GET /quick HTTP/1.1\r\n\r\n");
     began.get_future().wait();
     auto stopped = std::async(std::launch::async, [&] { return server.stop(10s); });
@@ -327,12 +265,12 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
     go_on.give();
     CHECK(peer.read_all().ends_with("done"));
     CHECK(stopped.get());
-    CHECK_FALSE(Peer(server.port()).connected);
+    CHECK_FALSE(RawClient(server.port()).connected);
 
     Server again({.thread_name = "test-server", .port = server.port()}, handler);
     CHECK_THROWS_AS(Server({.port = server.port()}, handler), Failure);
     began = {};
-    Peer slow(again.port());
+    RawClient slow(again.port());
     slow.send("GET /slow HTTP/1.1\r\n\r\n");
     began.get_future().wait();
     CHECK_FALSE(again.stop(1ms));
@@ -370,7 +308,7 @@ TEST_CASE("the router chooses by method and path") {
     };
     for (const auto& [request, answer] : cases) {
         CAPTURE(request);
-        Peer peer(server.port());
+        RawClient peer(server.port());
         peer.send(request + " HTTP/1.1\r\nconnection: close\r\n\r\n");
         const auto text = peer.read_all();
         CHECK(text.substr(9, 4) + text.substr(text.find("\r\n\r\n") + 4) == answer);
