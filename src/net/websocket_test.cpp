@@ -27,7 +27,7 @@ Task<void> connected(std::string url) {
 }
 
 void run(Task<void> task) {
-    static Runtime runtime("test-client", 1);
+    Runtime runtime("test-client", 1);
     runtime.run(std::move(task));
 }
 
