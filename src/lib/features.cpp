@@ -1,4 +1,5 @@
 #include "commands/codex/relay.h"
+#include "commands/codex_http_proxy/server.h"
 #include "commands/dev_tools.h"
 #include "commands/local_notify.h"
 #include "commands/tray/tray.h"
@@ -11,6 +12,7 @@ const Commands& all_commands() {
     static const Commands commands = [] {
         Commands all;
         commands::codex::add_commands(all);
+        commands::codex_http_proxy::add_commands(all);
         commands::dev_tools::add_commands(all);
         commands::local_notify::add_commands(all);
         commands::tray::add_commands(all);

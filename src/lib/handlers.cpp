@@ -1,4 +1,5 @@
 #include "commands/codex/relay_config.h"
+#include "commands/codex_http_proxy/server.h"
 #include "commands/local_notify.h"
 #include "commands/tray/tray.h"
 #include "lib/application.h"
@@ -37,8 +38,11 @@ void set_up(App& app, const std::vector<std::string>& arguments) {
 
 // Stops what must not outlive the program, strictly in this order, each whatever the others did.
 void shut_down(App&) {
-    // Command-line bridge, forward proxy, Codex app-server, runners, model proxy, prevention of
-    // sleep and chat transfer stop here, in this order.
+    // Command-line bridge, forward proxy, Codex app-server and runners stop here, in this order.
+
+    commands::codex_http_proxy::stop_codex_proxy();
+
+    // Prevention of sleep and chat transfer stop here, in this order.
 }
 
 void close_window(App& app, const std::string& label) {

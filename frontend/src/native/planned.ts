@@ -88,7 +88,6 @@ export interface PlannedCommands {
     arguments: { ownerUserId?: string | null; sessionToken?: string | null };
     result: null;
   };
-  stop_codex_proxy_cmd: { arguments: None; result: null };
   presence_heartbeat_start: { arguments: { token: string; payload: PresencePayload }; result: null };
   presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
   presence_heartbeat_stop: { arguments: None; result: null };
@@ -125,7 +124,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   failover_network_route: ["failed"],
   desktop_route_fetch: ["url", "method", "headers", "body", "timeoutMs", "useActiveRoute"],
   workbuddy_session: ["ownerUserId", "sessionToken"],
-  stop_codex_proxy_cmd: [],
   presence_heartbeat_start: ["token", "payload"],
   presence_heartbeat_update: ["payload", "immediate"],
   presence_heartbeat_stop: [],

@@ -1,0 +1,92 @@
+#include "commands/codex_http_proxy/answering.h"
+
+#include "base/text.h"
+#include "commands/codex_http_proxy/forwarding.h"
+#include "commands/codex_http_proxy/metering.h"
+#include "commands/codex_http_proxy/shared.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+namespace {
+
+std::optional<std::string> text_header(const http::Headers& headers, std::string_view name) {
+    const auto value = visible_header(headers, name);
+    return value ? std::optional<std::string>(*value) : std::nullopt;
+}
+
+http::Headers answer_headers(const http::Headers& received) {
+    constexpr std::string_view framing[] = {"connection", "keep-alive", "content-length",
+                                            "transfer-encoding"};
+    http::Headers headers;
+    for (const auto& [name, value] : received) {
+        if (std::ranges::none_of(framing, [&](auto own) { return http::same_name(name, own); })) {
+            headers.add(name, value);
+        }
+    }
+    return headers;
+}
+
+// What the default upstream's gateway says about the account goes to the page.
+RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known, const http::Stream& answer) {
+    const auto code = visible_header(answer.headers, "x-korvel-gate");
+    if (code && proxy.gate_notice.observe(*code)) {
+        ProxyGateEvent event{.code = std::string(*code), .request_id = known.request_id};
+        if (auto other = parse_model_substitution(
+                visible_header(answer.headers, "x-korvel-model-substitution"))) {
+            event.from_model = std::move(other->from_model);
+            event.to_model = std::move(other->to_model);
+        }
+        proxy.sink.emit_gate(event);
+    }
+    if (const auto timing =
+            parse_gateway_timing(visible_header(answer.headers, "x-korvel-timing").value_or(""))) {
+        known.gw_ms = timing->gw_ms;
+        known.up_ms = timing->up_ms;
+    }
+    const auto type = visible_header(answer.headers, "content-type").value_or("");
+    const bool is_event_stream =
+        http::same_name(text::trim(type.substr(0, type.find(';'))), "text/event-stream");
+    return {proxy.sink, proxy.gate_notice, RiskScanner(answer.status, is_event_stream),
+            known.request_id, code.has_value()};
+}
+
+}  // namespace
+
+Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
+                       std::unique_ptr<http::Stream> answer, bool routed) {
+    auto& known = running.known;
+    running.show_phase("receiving");
+    known.status = answer->status;
+    known.request_id = text_header(answer->headers, "x-request-id");
+    known.upstream_request_id = text_header(answer->headers, "x-upstream-request-id");
+    running.answered = true;
+    std::optional<RiskNotice> notice;
+    if (!routed) notice.emplace(read_gateway_headers(proxy, known, *answer));
+
+    co_await exchange.begin_answer(answer->status, answer_headers(answer->headers));
+    Meter meter(running);
+    std::optional<http::RequestError> failure;
+    try {
+        while (const auto piece = co_await answer->read()) {
+            if (notice) notice->take(*piece);
+            meter.take(*piece);
+            co_await exchange.write(*piece);
+        }
+    } catch (const http::RequestError& error) {
+        failure = error;
+    }
+    if (failure) {
+        known.error = "upstream_stream_interrupted: " + err_chain(*failure);
+        known.failure = "stream_interrupted";
+        running.end();
+        // The client must not take what it has for the whole answer.
+        exchange.cut();
+        co_return;
+    }
+    if (notice) notice->finish();
+    meter.finish();
+    running.end();
+    co_await exchange.finish();
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

@@ -1,0 +1,268 @@
+#include "commands/codex_http_proxy/forwarding.h"
+
+#include <expected>
+
+#include "base/crypto.h"
+#include "commands/codex_http_proxy/answering.h"
+#include "commands/codex_http_proxy/shared.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+namespace {
+
+constexpr std::size_t most_forwarded = 64 << 20;
+constexpr std::size_t least_compressed = 1024;
+constexpr std::size_t least_streamed = 64 << 10;
+constexpr std::size_t upload_piece = 16 << 10;
+
+// ---- Where to
+
+struct Destination {
+    ProxyUpstreamConfig upstream;
+    bool routed = false;               // Not the default upstream.
+    std::optional<std::string> model;  // To be written into the body.
+};
+
+std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
+                                                       IncomingRequest& request) {
+    const bool is_post = request.known.method == "POST";
+    std::optional<CatalogMatch> match;
+    RouteDecision decision;
+    if (!request.fallback_retry) {
+        if (is_post && is_codex_model_path(request.path)) {
+            match = proxy.catalog_routes.with(
+                [&](const auto& routes) { return resolve_catalog_route(routes, request.model); });
+        }
+        decision = resolve_route(proxy, request, match);
+    }
+
+    std::optional<ProxyUpstreamConfig> chosen = match ? match->upstream : decision.upstream;
+    switch (decision.kind) {
+        using enum RouteDecision::Kind;
+        case unavailable:
+            return std::unexpected(Refusal{409, "tool_route_unavailable", decision.message});
+        case image_turn:
+            request.known.routing_reason = "tool_route_image_turn";
+            break;
+        case unassociated:
+            request.known.routing_reason = "tool_route_unassociated_default";
+            break;
+        case session:
+            break;
+        case none:
+            if (!match && !request.fallback_retry) chosen = proxy.upstream_override.copy();
+    }
+
+    const bool routed = chosen.has_value();
+    if (!routed) chosen = proxy.upstream.copy();
+    if (!chosen) {
+        return std::unexpected(
+            Refusal{503, "proxy_not_ready", "Korvel：请在 Korvel 应用中登录后再继续使用。"});
+    }
+    if (match) chosen->model_override = match->model;
+
+    Destination destination{.upstream = std::move(*chosen), .routed = routed};
+    const auto& model = destination.upstream.model_override;
+    const bool names_model =
+        is_codex_model_path(request.path) && (match || !is_tool_path(request.path));
+    if (is_post && names_model && model && !model->empty()) destination.model = model;
+    if (routed) {
+        request.known.upstream_id = destination.upstream.relay_id;
+        request.known.upstream_label = destination.upstream.label;
+    }
+    return destination;
+}
+
+// ---- What is sent
+
+Content with_model(const IncomingRequest& request, const std::string& model) {
+    if (request.form) return {http::body_of(request.form->with_model(model)), {}};
+    if (!request.content.string({"model"})) return request.content;
+    return {http::body_of(request.content.json->write_sorted("model", model)), {}};
+}
+
+// Headers that concern this connection alone, or that the proxy writes itself.
+bool stays_here(std::string_view name) {
+    constexpr std::string_view names[] = {
+        "te",
+        "host",
+        "expect",
+        "trailer",
+        "upgrade",
+        "x-api-key",
+        "connection",
+        "keep-alive",
+        "authorization",
+        "content-length",
+        "accept-encoding",
+        "x-korvel-client",
+        "proxy-connection",
+        "transfer-encoding",
+        "proxy-authenticate",
+        "proxy-authorization",
+        "x-korvel-client-version",
+        "x-korvel-client-channel",
+        "x-korvel-client-platform",
+    };
+    return std::ranges::any_of(names, [&](auto known) { return http::same_name(name, known); });
+}
+
+// Other services must not see what Korvel's own is told.
+bool is_for_own_service(std::string_view name) {
+    return http::same_name(name.substr(0, 9), "x-korvel-") ||
+           http::same_name(name, "x-openai-actor-authorization");
+}
+
+http::Headers outgoing_headers(const http::Headers& received, const Destination& destination,
+                               bool compressed) {
+    http::Headers headers;
+    for (const auto& [name, value] : received) {
+        if (stays_here(name) || (destination.routed && is_for_own_service(name))) continue;
+        headers.add(name, value);
+    }
+    headers.add("authorization", "Bearer " + destination.upstream.api_key);
+    if (!destination.routed) {
+        headers.add("x-korvel-client", "desktop");
+        headers.add("x-korvel-client-version", deployment::version);
+        headers.add("x-korvel-client-channel", "web");
+        headers.add("x-korvel-client-platform", "macos");
+    }
+    if (compressed) headers.add("x-korvel-encoding", "zstd");
+    return headers;
+}
+
+std::string url_of(const ProxyUpstreamConfig& upstream, std::string_view target) {
+    const auto base = without_trailing_slashes(upstream.base_url);
+    return fmt::format("{}{}", base, strip_v1_if_base_carries_it(base, target));
+}
+
+// Gives a large body in pieces and notes when the last one was taken.
+std::function<std::string_view()> upload(http::Body body, std::optional<std::uint64_t>& upload_ms) {
+    return [body = std::move(body), &upload_ms, sent = std::size_t(0),
+            start = times::steady_now()]() mutable -> std::string_view {
+        if (body && sent < body->size()) {
+            const auto piece = std::string_view(*body).substr(sent, upload_piece);
+            sent += piece.size();
+            return piece;
+        }
+        if (body) upload_ms = ms_since(start);
+        body = nullptr;
+        return {};
+    };
+}
+
+}  // namespace
+
+// ---- Failures
+
+std::string err_chain(const http::RequestError& error) {
+    const auto count = std::min<std::size_t>(5, error.causes.size());
+    return fmt::format("{}", fmt::join(std::span(error.causes).first(count), " ← "));
+}
+
+std::string_view classify_send_failure(const http::RequestError& error) {
+    if (error.timed_out) return "net_timeout";
+    if (error.unknown_host) return "net_dns";
+    if (error.tls_failed) return "net_tls";
+    if (error.refused) return "net_refused";
+    return "net_unreachable";
+}
+
+namespace {
+
+// Ends a request that has counted as active with an answer of the proxy's own.
+Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal,
+                    std::string error) {
+    running.known.status = refusal.status;
+    running.known.error = std::move(error);
+    running.known.failure = refusal.failure;
+    running.end();
+    co_await refuse(exchange, std::move(refusal));
+}
+
+}  // namespace
+
+// ---- The way of a request
+
+Task<void> forward(ProxyShared& proxy, http::Exchange& exchange) {
+    auto request = co_await admit(proxy, exchange);
+    if (request) co_await forward_admitted(proxy, std::move(*request));
+}
+
+Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest request) {
+    auto& exchange = request.exchange;
+    auto destination = choose_destination(proxy, request);
+    if (!destination) {
+        emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
+        co_return co_await refuse(exchange, std::move(destination.error()));
+    }
+    request.known.model = stat_model_name(destination->model ? destination->model : request.model);
+    EndEventGuard running(proxy.sink, proxy.stats, std::move(request.known));
+    auto& known = running.known;
+    const bool is_post = exchange.method() == "POST";
+
+    std::optional<GatewayCaps> caps;
+    if (!destination->routed) {
+        caps = proxy.gateway_caps.copy();
+        if (caps && caps->probed_base != destination->upstream.base_url) caps.reset();
+    }
+
+    // The body as it leaves. Each step replaces the content by its own; one that has nothing to
+    // change leaves the client's bytes as they are.
+    auto& content = request.content;
+    if (destination->model) {
+        content = co_await work_on(known.bytes_in,
+                                   [&] { return with_model(request, *destination->model); });
+    }
+    if (!destination->routed && content.bytes->size() > most_forwarded) {
+        auto error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
+                                 content.bytes->size(), known.bytes_in);
+        co_return co_await end_with(running, exchange, too_large("too_large"), std::move(error));
+    }
+    auto body = std::move(content.bytes);
+    request.content = {};
+    request.form.reset();
+    if (is_post && caps && caps->zstd && body->size() >= least_compressed) {
+        auto smaller =
+            co_await work_on(body->size(), [&] { return crypto::compress_zstd(*body, 3); });
+        if (smaller.size() < body->size()) {
+            body = http::body_of(std::move(smaller));
+            known.encoding = "zstd";
+        }
+    }
+    known.bytes_sent = body->size();
+    known.ready_ms = running.age_ms();
+    running.show_phase("waiting_response");
+
+    std::optional<std::uint64_t> upload_ms;
+    http::Request outgoing{
+        .method = exchange.method(),
+        .url = url_of(destination->upstream, exchange.target()),
+        .headers = outgoing_headers(exchange.headers(), *destination, known.encoding.has_value())};
+    if (body->size() < least_streamed) {
+        outgoing.body = std::move(body);
+    } else {
+        outgoing.body_pieces = upload(std::move(body), upload_ms);
+    }
+
+    std::unique_ptr<http::Stream> answer;
+    std::optional<http::RequestError> failure;
+    try {
+        answer = co_await proxy.client.open(std::move(outgoing));
+    } catch (const http::RequestError& error) {
+        failure = error;
+    }
+    if (failure) {
+        const auto code = classify_send_failure(*failure);
+        co_return co_await end_with(
+            running, exchange,
+            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code},
+            "upstream_unreachable: " + err_chain(*failure));
+    }
+    known.ttfb_ms = running.age_ms();
+    known.upload_ms = upload_ms;
+    co_await pass_answer(proxy, running, exchange, std::move(answer), destination->routed);
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "base/json/outline.h"
+#include "commands/codex_http_proxy/events.h"
+#include "commands/codex_http_proxy/multipart.h"
+#include "commands/codex_http_proxy/routing.h"
+#include "net/http_server.h"
+
+// The first stage of a request: who may pass, and what the later stages have to know.
+namespace desktop_lib::commands::codex_http_proxy {
+
+struct ProxyShared;
+
+// ---- Paths. Slashes at the end don't count.
+
+bool is_responses_path(std::string_view path);
+// Pictures and web search.
+bool is_tool_path(std::string_view path);
+// Those whose requests name a model of Codex's.
+bool is_codex_model_path(std::string_view path);
+
+// ---- Answers of the proxy's own
+
+struct Refusal {
+    int status;
+    std::string type;     // For programs.
+    std::string message;  // For the user.
+    std::optional<std::string_view> failure = std::nullopt;
+};
+Task<void> refuse(http::Exchange& exchange, Refusal refusal);
+
+// Codex shows it when a conversation has grown too long.
+Refusal too_large(std::string_view failure);
+
+// ---- What a request says
+
+// The value of the header's first line; nothing when it holds other bytes than visible ones.
+std::optional<std::string_view> visible_header(const http::Headers& headers, std::string_view name);
+
+// A body, and where the values in it lie when it is JSON.
+struct Content {
+    http::Body bytes;
+    std::optional<json::Outline> json;
+
+    std::optional<std::string> string(std::initializer_list<std::string_view> keys) const {
+        return json ? json->string(keys) : std::nullopt;
+    }
+};
+
+// A request that has passed the gate.
+struct IncomingRequest {
+    http::Exchange& exchange;
+    std::string_view path, query;
+    TurnMetadata turn;
+    // What events tell of it.
+    ProxyEvent known;
+
+    Content content;
+    std::optional<multipart::Form> form;
+    std::optional<std::string> model;  // That the body asks for.
+
+    // It was sent to another upstream before, which could not serve it: the default one does now.
+    bool fallback_retry = false;
+};
+
+// The name under which statistics count a model.
+std::optional<std::string> stat_model_name(const std::optional<std::string>& model);
+
+// Refuses the request, or reads it whole. Nothing when it was refused.
+Task<std::optional<IncomingRequest>> admit(ProxyShared& proxy, http::Exchange& exchange);
+
+// Work on a body: where it is large it would hold up the other answers of this worker.
+template <class F>
+Task<std::invoke_result_t<F>> work_on(std::size_t size, F work) {
+    if (size < (1 << 20)) co_return work();
+    co_return co_await blocking(std::move(work));
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

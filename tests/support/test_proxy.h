@@ -1,0 +1,98 @@
+#pragma once
+
+#include "commands/codex_http_proxy/server.h"
+#include "commands/codex_http_proxy/shared.h"
+#include "net/http_client.h"
+#include "net/http_server.h"
+#include "support/test_home.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+// A model service for tests. It keeps what it receives and answers as the test says.
+class TestUpstream {
+ public:
+    struct Received {
+        std::string method, target;
+        http::Headers headers;
+        std::string body;
+    };
+    using Answer = std::function<Task<void>(http::Exchange&)>;
+
+    explicit TestUpstream(Answer answer = answer_ok)
+        : answer_(std::move(answer)),
+          server_({.thread_name = "test-upstream"},
+                  [this](auto& exchange) { return serve(exchange); }) {}
+
+    std::string url() const { return fmt::format("http://127.0.0.1:{}/v1", server_.port()); }
+    // The requests that came since the last call.
+    std::vector<Received> take() {
+        return received_.with([](auto& all) { return std::exchange(all, {}); });
+    }
+
+    static Task<void> answer_ok(http::Exchange& exchange) {
+        co_await exchange.answer(200, {{"content-type", "application/json"}}, R"({"ok":true})");
+    }
+
+ private:
+    Task<void> serve(http::Exchange& exchange) {
+        const auto body = co_await exchange.read_body(512 << 20);
+        received_.with([&](auto& all) {
+            all.push_back({exchange.method(), exchange.target(), exchange.headers(),
+                           body.data ? *body.data : ""});
+        });
+        co_await answer_(exchange);
+    }
+
+    const Answer answer_;
+    Guarded<std::vector<Received>> received_;
+    http::Server server_;
+};
+
+// The proxy, running on a free port between the test and an upstream.
+class TestProxy {
+ public:
+    explicit TestProxy(const std::string& upstream_url)
+        : status(start_codex_proxy(
+              nullptr, {.upstream = ProxyUpstreamConfig{.base_url = upstream_url, .api_key = "key"},
+                        .preferred_port = 0})) {}
+    ~TestProxy() { stop_codex_proxy(); }
+
+    http::Request request(std::string method, std::string_view target, std::string body = "",
+                          const http::Headers& headers = {}) const {
+        http::Request request{.method = std::move(method),
+                              .url = fmt::format("http://127.0.0.1:{}{}", *status.port, target),
+                              .headers = {{"authorization", "Bearer " + *status.local_token}}};
+        for (const auto& [name, value] : headers) request.headers.add(name, value);
+        if (!body.empty()) request.body = http::body_of(std::move(body));
+        return request;
+    }
+    http::Answer ask(std::string method, std::string_view target, std::string body = "",
+                     const http::Headers& headers = {}) const {
+        return http::Client().fetch_now(
+            request(std::move(method), target, std::move(body), headers));
+    }
+    // As Codex asks for a model.
+    http::Answer ask_model(std::string_view path, std::string_view model,
+                           const http::Headers& headers = {}) const {
+        return ask("POST", path, fmt::format(R"({{"model":"{}"}})", model), headers);
+    }
+
+    // The newest event of that kind, once `count` of them have come. Requests may end a moment
+    // after their client has seen the answer.
+    ProxyEvent last(std::string_view kind, std::size_t count = 1) const {
+        for (int tries = 0;; ++tries) {
+            auto events = running_proxy()->sink.recent();
+            std::erase_if(events, [&](const auto& event) { return event.kind != kind; });
+            if (events.size() == count) return events.front();
+            if (tries == 500) {
+                throw Failure(fmt::format("{} events of kind {}", events.size(), kind));
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+
+    TestHome home;
+    const CodexProxyStatus status;
+};
+
+}  // namespace desktop_lib::commands::codex_http_proxy
