@@ -1,0 +1,350 @@
+#include "base/json/outline.h"
+
+namespace korvel::json {
+
+// ---- Reading
+
+// Runs over the text once. Every `read_…` leaves `at_` behind what it took, or gives false.
+class OutlineReader {
+ public:
+    explicit OutlineReader(Outline& outline)
+        : outline_(outline),
+          start_(outline.text_.data()),
+          at_(start_),
+          end_(start_ + outline.text_.size()) {}
+
+    bool read_all() {
+        if (outline_.text_.size() > std::numeric_limits<std::uint32_t>::max()) return false;
+        outline_.nodes_.reserve(outline_.text_.size() / 256 + 16);
+        if (!read_value(0)) return false;
+        skip_blanks();
+        return at_ == end_;
+    }
+
+ private:
+    using Kind = Outline::Kind;
+
+    void skip_blanks() {
+        while (at_ < end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
+    }
+    bool take(char wanted) {
+        skip_blanks();
+        if (at_ == end_ || *at_ != wanted) return false;
+        ++at_;
+        return true;
+    }
+    std::size_t left() const { return end_ - at_; }
+
+    bool read_value(std::size_t level) {
+        skip_blanks();
+        if (at_ == end_) return false;
+        const auto index = outline_.nodes_.size();
+        const auto* start = at_;
+        outline_.nodes_.push_back(
+            {.start = static_cast<std::uint32_t>(start - start_), .as_written = true});
+        bool valid = false;
+        auto kind = Kind::other;
+        bool as_written = true;
+        switch (*at_) {
+            case '{':
+                kind = Kind::object;
+                valid = level < most_levels && read_items('}', level, true);
+                break;
+            case '[':
+                kind = Kind::array;
+                valid = level < most_levels && read_items(']', level, false);
+                break;
+            case '"':
+                kind = Kind::string;
+                valid = read_string(as_written);
+                break;
+            case 't':
+                valid = read_word("true");
+                break;
+            case 'f':
+                valid = read_word("false");
+                break;
+            case 'n':
+                valid = read_word("null");
+                break;
+            default:
+                valid = read_number(as_written);
+        }
+        auto& node = outline_.nodes_[index];
+        node.size = at_ - start;
+        node.next = outline_.nodes_.size();
+        node.kind = kind;
+        node.as_written = as_written;
+        return valid;
+    }
+
+    bool read_items(char close, std::size_t level, bool with_keys) {
+        ++at_;
+        if (take(close)) return true;
+        do {
+            skip_blanks();
+            if (with_keys && (at_ == end_ || *at_ != '"' || !read_value(level) || !take(':'))) {
+                return false;
+            }
+            if (!read_value(level + 1)) return false;
+        } while (take(','));
+        return take(close);
+    }
+
+    bool read_word(std::string_view word) {
+        if (!std::string_view(at_, left()).starts_with(word)) return false;
+        at_ += word.size();
+        return true;
+    }
+
+    bool read_string(bool& as_written) {
+        for (++at_;;) {
+            skip_plain();
+            if (at_ == end_) return false;
+            const auto byte = static_cast<unsigned char>(*at_);
+            if (byte == '"') {
+                ++at_;
+                return true;
+            }
+            if (byte == '\\' ? !read_escape(as_written) : !read_long_character()) return false;
+        }
+    }
+
+    // Up to the next quote, backslash, control character or character of several bytes: eight bytes
+    // at a time, since nearly all of a large text lies in long strings.
+    void skip_plain() {
+        constexpr std::uint64_t ones = 0x0101010101010101, highs = 0x8080808080808080;
+        const auto zero_bytes = [](std::uint64_t word) { return (word - ones) & ~word; };
+        while (left() >= 8) {
+            std::uint64_t word;
+            std::memcpy(&word, at_, 8);
+            const auto special = (zero_bytes(word ^ ones * '"') | zero_bytes(word ^ ones * '\\') |
+                                  ((word - ones * ' ') & ~word) | word) &
+                                 highs;
+            if (special) {
+                at_ += std::countr_zero(special) / 8;
+                return;
+            }
+            at_ += 8;
+        }
+        while (at_ < end_ && *at_ >= ' ' && *at_ != '"' && *at_ != '\\') ++at_;
+    }
+
+    bool read_escape(bool& as_written) {
+        if (left() < 2) return false;
+        const char escaped = at_[1];
+        at_ += 2;
+        if (escaped == 'u') return read_unicode_escape(as_written);
+        if (escaped == '/') as_written = false;
+        return std::string_view("\"\\/bfnrt").contains(escaped);
+    }
+
+    bool read_unicode_escape(bool& as_written) {
+        const auto read_unit = [this](unsigned& unit) {
+            const auto read =
+                std::from_chars(at_, at_ + std::min<std::size_t>(4, left()), unit, 16);
+            const bool valid = read.ptr - at_ == 4;
+            at_ += 4;
+            return valid;
+        };
+        unsigned unit = 0;
+        const auto* digits = at_;
+        if (left() < 4 || !read_unit(unit)) return false;
+        if (unit < ' ' && !std::string_view("\b\f\n\r\t").contains(static_cast<char>(unit)) &&
+            (digits[3] < 'A' || digits[3] > 'F')) {
+            return true;
+        }
+        as_written = false;
+        if (unit < 0xd800 || unit > 0xdfff) return true;
+        // Two of them make one character, and only so.
+        if (unit > 0xdbff || left() < 6 || at_[0] != '\\' || at_[1] != 'u') return false;
+        at_ += 2;
+        return read_unit(unit) && unit >= 0xdc00 && unit <= 0xdfff;
+    }
+
+    bool read_long_character() {
+        const auto byte = [this](std::size_t i) { return static_cast<unsigned char>(at_[i]); };
+        const auto first = byte(0);
+        const std::size_t size = first < 0xc2 ? 0 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+        if (size == 0 || first > 0xf4 || left() < size) return false;
+        // The second byte tells overlong forms, surrogates and what lies beyond the last character.
+        const unsigned low = first == 0xe0 ? 0xa0 : first == 0xf0 ? 0x90 : 0x80;
+        const unsigned high = first == 0xed ? 0x9f : first == 0xf4 ? 0x8f : 0xbf;
+        if (byte(1) < low || byte(1) > high) return false;
+        for (std::size_t i = 2; i < size; ++i) {
+            if (byte(i) >> 6 != 2) return false;
+        }
+        at_ += size;
+        return true;
+    }
+
+    bool read_number(bool& as_written) {
+        const auto* start = at_;
+        const auto read_digits = [this] {
+            const auto* first = at_;
+            while (at_ < end_ && *at_ >= '0' && *at_ <= '9') ++at_;
+            return at_ - first;
+        };
+        if (*at_ == '-') ++at_;
+        const auto* digits = at_;
+        const auto count = read_digits();
+        if (count == 0 || (count > 1 && *digits == '0')) return false;
+        if (at_ == end_ || (*at_ != '.' && *at_ != 'e' && *at_ != 'E')) {
+            // Others become floating-point numbers, as does −0.
+            as_written = count <= 18 && (digits == start || *digits != '0');
+            return as_written || is_number(start);
+        }
+        as_written = false;
+        if (*at_ == '.') {
+            ++at_;
+            if (read_digits() == 0) return false;
+        }
+        if (at_ < end_ && (*at_ == 'e' || *at_ == 'E')) {
+            ++at_;
+            if (at_ < end_ && (*at_ == '+' || *at_ == '-')) ++at_;
+            if (read_digits() == 0) return false;
+        }
+        return is_number(start);
+    }
+    // It may be too large.
+    bool is_number(const char* start) const { return try_parse({start, at_}).has_value(); }
+
+    Outline& outline_;
+    const char* start_;
+    const char* at_;
+    const char* end_;
+};
+
+std::optional<Outline> Outline::of(std::string_view text) {
+    Outline outline(text);
+    if (!OutlineReader(outline).read_all()) return std::nullopt;
+    return outline;
+}
+
+std::string Outline::string_of(const Node& node) const {
+    const auto text = text_of(node);
+    if (!text.contains('\\')) return std::string(text.substr(1, text.size() - 2));
+    return *parse(text).string();
+}
+
+const Outline::Node* Outline::member(const Node& object, std::string_view key) const {
+    const Node* found = nullptr;
+    if (object.kind != Kind::object) return found;
+    const auto end = object.next;
+    for (std::uint32_t i = &object - nodes_.data() + 1; i < end; i = nodes_[i + 1].next) {
+        if (string_of(nodes_[i]) == key) found = &nodes_[i + 1];
+    }
+    return found;
+}
+
+const Outline::Node* Outline::find(std::initializer_list<std::string_view> keys) const {
+    const auto* node = &nodes_.front();
+    for (const auto key : keys) {
+        if (node) node = member(*node, key);
+    }
+    return node;
+}
+
+std::optional<std::string> Outline::string(std::initializer_list<std::string_view> keys) const {
+    const auto* node = find(keys);
+    if (!node || node->kind != Kind::string) return std::nullopt;
+    return string_of(*node);
+}
+
+std::optional<Value> Outline::value(std::initializer_list<std::string_view> keys) const {
+    const auto* node = find(keys);
+    if (!node) return std::nullopt;
+    return parse(text_of(*node));
+}
+
+// ---- Writing
+
+class OutlineWriter {
+ public:
+    OutlineWriter(const Outline& outline, std::string& out) : outline_(outline), out_(out) {}
+
+    // In place of this value the text is written.
+    const Outline::Node* replaced = nullptr;
+    std::string replacement;
+
+    void write(const Outline::Node& node) {
+        using enum Outline::Kind;
+        if (&node == replaced) {
+            out_ += replacement;
+        } else if (node.kind == object) {
+            write_object(node);
+        } else if (node.kind == array) {
+            write_array(node);
+        } else if (node.as_written) {
+            out_ += outline_.text_of(node);
+        } else {
+            out_ += json::write(parse(outline_.text_of(node)));
+        }
+    }
+
+ private:
+    struct Member {
+        std::string_view key;
+        const Outline::Node* name;
+        auto operator<=>(const Member&) const = default;  // Repeated ones in their order.
+    };
+
+    void write_array(const Outline::Node& array) {
+        out_ += '[';
+        const auto first = index_of(array) + 1;
+        for (auto i = first; i < array.next; i = outline_.nodes_[i].next) {
+            if (i > first) out_ += ',';
+            write(outline_.nodes_[i]);
+        }
+        out_ += ']';
+    }
+
+    void write_object(const Outline::Node& object) {
+        // Members of the objects around this one stand before `first`.
+        const auto first = members_.size();
+        for (auto i = index_of(object) + 1; i < object.next; i = outline_.nodes_[i + 1].next) {
+            members_.push_back({key_of(outline_.nodes_[i]), &outline_.nodes_[i]});
+        }
+        std::sort(members_.begin() + first, members_.end());
+        out_ += '{';
+        bool any = false;
+        const auto end = members_.size();
+        for (auto i = first; i < end; ++i) {
+            if (i + 1 < end && members_[i].key == members_[i + 1].key) continue;
+            if (std::exchange(any, true)) out_ += ',';
+            const auto* name = members_[i].name;
+            write(*name);
+            out_ += ':';
+            write(name[1]);
+        }
+        out_ += '}';
+        members_.resize(first);
+    }
+
+    std::string_view key_of(const Outline::Node& name) {
+        const auto text = outline_.text_of(name);
+        if (!text.contains('\\')) return text.substr(1, text.size() - 2);
+        return decoded_keys_.emplace_back(outline_.string_of(name));
+    }
+
+    std::uint32_t index_of(const Outline::Node& node) const {
+        return &node - outline_.nodes_.data();
+    }
+
+    const Outline& outline_;
+    std::string& out_;
+    std::vector<Member> members_;
+    std::deque<std::string> decoded_keys_;
+};
+
+std::string Outline::write_sorted(std::string_view key, std::string_view new_string) const {
+    std::string out;
+    out.reserve(text_.size() + new_string.size());
+    OutlineWriter writer(*this, out);
+    writer.replaced = member(nodes_.front(), key);
+    writer.replacement = quoted(new_string);
+    writer.write(nodes_.front());
+    return out;
+}
+
+}  // namespace korvel::json
