@@ -12,6 +12,7 @@
 //
 // Anything else is answered with "You said: …".
 #include "base/crypto.h"
+#include "base/times.h"
 #include "service/stand.h"
 
 namespace korvel::service {
@@ -85,13 +86,12 @@ Value shell_call(std::string command, bool ask) {
                   {"arguments", json::write(arguments)}};
 }
 
-Object usage_of(const Request& request, std::uint64_t words) {
-    const auto input = request.body.size() / 4;
-    return {{"input_tokens", input},
-            {"input_tokens_details", Object{{"cached_tokens", input / 2}}},
-            {"output_tokens", words},
+Object usage_of(const Use& use) {
+    return {{"input_tokens", use.input},
+            {"input_tokens_details", Object{{"cached_tokens", use.cached}}},
+            {"output_tokens", use.output},
             {"output_tokens_details", Object{{"reasoning_tokens", 0}}},
-            {"total_tokens", input + words}};
+            {"total_tokens", use.input + use.output}};
 }
 
 // What the model does with the conversation.
@@ -132,14 +132,14 @@ Turn decide(const Array& input) {
     return {.items = {message("You said: " + said)}};
 }
 
-Task<void> respond(const Request& request, http::Exchange& exchange) {
+Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange) {
     const auto body = request.json();
-    const auto* input = body["input"].array();
-    if (!input) {
+    const auto* conversation = body["input"].array();
+    if (!conversation) {
         co_return co_await answer_json(
             exchange, 400, Object{{"error", Object{{"message", "input must be a list"}}}});
     }
-    auto turn = decide(*input);
+    auto turn = decide(*conversation);
     if (turn.status != 200) {
         co_return co_await answer_json(
             exchange, turn.status,
@@ -165,9 +165,14 @@ Task<void> respond(const Request& request, http::Exchange& exchange) {
                              {{"output_index", i}, {"item", turn.items[i]}});
     }
     if (!turn.unfinished) {
+        const auto* model = body["model"].string();
+        const auto input = request.body.size() / 4;
+        const Use use{times::now_ms(), model ? *model : "", input, input / 2,
+                      std::max<std::uint64_t>(turn.words, 5)};
+        stand.add_use(use);
         response.add("status", "completed");
         response.add("output", turn.items);
-        response.add("usage", usage_of(request, std::max<std::uint64_t>(turn.words, 5)));
+        response.add("usage", usage_of(use));
         co_await events.send("response.completed", {{"response", response}});
     }
     co_await exchange.finish();
@@ -188,7 +193,9 @@ Task<void> make_image(const Request&, http::Exchange& exchange) {
 }  // namespace
 
 void add_models(Stand& stand) {
-    stand.on("POST", "/v1/responses", respond);
+    stand.on("POST", "/v1/responses", [&stand](const Request& request, http::Exchange& exchange) {
+        return respond(stand, request, exchange);
+    });
     stand.on("GET", "/v1/models", list_models);
     stand.on("POST", "/v1/images/generations", make_image);
     stand.on("POST", "/v1/images/edits", make_image);

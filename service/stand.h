@@ -36,6 +36,13 @@ struct Fault {
     http::Headers headers;
 };
 
+// Tokens that one answer of the model service used.
+struct Use {
+    std::int64_t at_ms;
+    std::string model;
+    std::uint64_t input, cached, output;
+};
+
 // Callable from any thread.
 class Stand {
  public:
@@ -48,6 +55,12 @@ class Stand {
 
     Task<void> serve(http::Exchange& exchange);
 
+    // What the model service counts, the account service shows.
+    void add_use(Use use) {
+        uses_.with([&](std::vector<Use>& uses) { uses.push_back(std::move(use)); });
+    }
+    std::vector<Use> uses() { return uses_.copy(); }
+
  private:
     Task<void> serve_path(Answer answer, http::Exchange& exchange);
     std::optional<Fault> next_fault(std::string_view path);
@@ -55,11 +68,13 @@ class Stand {
     http::Router router_;
     Guarded<json::Array> requests_;
     Guarded<std::vector<Fault>> faults_;
+    Guarded<std::vector<Use>> uses_;
 };
 
 Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
 
 // One service each.
 void add_models(Stand& stand);
+void add_vendor(Stand& stand);
 
 }  // namespace korvel::service

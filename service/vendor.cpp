@@ -1,0 +1,295 @@
+// Korvel's own service: sign-in, account, teams, announcements, the relay's address and key, and
+// what was used of the model service. Anybody may sign in with any phone number; the code is
+// printed.
+#include <ctime>
+#include <random>
+
+#include "base/crypto.h"
+#include "base/times.h"
+#include "service/stand.h"
+
+namespace korvel::service {
+
+namespace {
+
+using json::Array;
+using json::Object;
+using json::Value;
+
+// What one token costs, in fen: enough to see the account's balance move.
+constexpr double fen_per_token = 0.001;
+
+std::string text(const Value& value) {
+    return value.string() ? *value.string() : std::string();
+}
+
+// The session token names its user, so that it stays good when this program starts anew.
+constexpr std::string_view token_start = "session-";
+
+std::string phone_of(const Request& request) {
+    const auto bearer = request.headers.get("authorization");
+    const auto start = "Bearer " + std::string(token_start);
+    return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
+}
+
+Value user_of(const std::string& phone) {
+    return Object{{"id", "user-" + phone}, {"phone", phone}};
+}
+
+Value error(std::string code, std::string message) {
+    return Object{{"error", Object{{"code", std::move(code)}, {"message", std::move(message)}}}};
+}
+
+std::string date_of(std::int64_t at_ms) {
+    return times::date_text(times::local_time(at_ms).date());
+}
+
+int hour_of(std::int64_t at_ms) {
+    const std::time_t seconds = at_ms / 1000;
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return local.tm_hour;
+}
+
+// Sums of a list of uses.
+struct Sum {
+    std::uint64_t input = 0, cached = 0, output = 0;
+
+    void add(const Use& use) {
+        input += use.input;
+        cached += use.cached;
+        output += use.output;
+    }
+    std::uint64_t tokens() const { return input + output; }
+    std::uint64_t fen() const { return static_cast<std::uint64_t>(tokens() * fen_per_token + 0.5); }
+};
+
+Object totals(const Sum& sum) {
+    return {{"tokens", sum.tokens()}, {"costFen", sum.fen()}};
+}
+
+Array by_model(const std::map<std::string, Sum>& models) {
+    Array rows;
+    for (const auto& [model, sum] : models) {
+        auto row = totals(sum);
+        row.add("model", model);
+        row.add("inputTokens", sum.input - std::min(sum.cached, sum.input));
+        row.add("outputTokens", sum.output);
+        row.add("cacheCreationTokens", 0);
+        row.add("cacheReadTokens", sum.cached);
+        rows.push_back(row);
+    }
+    return rows;
+}
+
+// The dates from the first to the last, both included.
+std::vector<std::string> dates_of(std::string_view range) {
+    constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
+    const auto now = times::now_ms();
+    std::vector<std::string> dates;
+    if (const auto middle = range.find('~'); middle != range.npos) {
+        const auto first = range.substr(0, middle), last = range.substr(middle + 1);
+        for (int back = 400; back >= 0; --back) {
+            const auto date = date_of(now - back * day_ms);
+            if (first <= date && date <= last) dates.push_back(date);
+        }
+        return dates;
+    }
+    const int days = range == "7d" ? 7 : range == "14d" ? 14 : range == "30d" ? 30 : 1;
+    for (int back = days - 1; back >= 0; --back) dates.push_back(date_of(now - back * day_ms));
+    return dates;
+}
+
+Value summary(const std::vector<Use>& uses, std::string_view range) {
+    const auto dates = dates_of(range);
+    std::map<std::string, Sum> days, models;
+    std::map<int, std::map<std::string, Sum>> hours;
+    Sum all;
+    for (const auto& use : uses) {
+        const auto date = date_of(use.at_ms);
+        if (std::ranges::find(dates, date) == dates.end()) continue;
+        all.add(use);
+        days[date].add(use);
+        models[use.model].add(use);
+        hours[hour_of(use.at_ms)][use.model].add(use);
+    }
+
+    Array series;
+    for (const auto& date : dates) {
+        auto day = totals(days[date]);
+        day.add("date", date);
+        series.push_back(day);
+    }
+    Object result{{"totalTokens", all.tokens()},
+                  {"totalCostFen", all.fen()},
+                  {"series", series},
+                  {"byModel", by_model(models)}};
+    if (range == "today") {
+        Array hourly;
+        for (int hour = 0; hour < 24; ++hour) {
+            Sum sum;
+            for (const auto& use : uses) {
+                if (date_of(use.at_ms) == dates[0] && hour_of(use.at_ms) == hour) sum.add(use);
+            }
+            auto row = totals(sum);
+            row.add("hour", hour);
+            row.add("models", by_model(hours[hour]));
+            hourly.push_back(row);
+        }
+        result.add("hourly", hourly);
+    }
+    return result;
+}
+
+std::string query_value(const Request& request, std::string_view name) {
+    const auto start = request.target.find(std::string(name) + "=");
+    if (start == std::string::npos) return "";
+    const auto value = start + name.size() + 1;
+    return request.target.substr(value, request.target.find('&', value) - value);
+}
+
+// Answers of the account service. Each call but signing in needs a session.
+class Vendor {
+ public:
+    explicit Vendor(Stand& stand) : stand_(stand) {
+        open("GET", "/api/health", [](const Request&) { return Object{{"ok", true}}; });
+        open("GET", "/api/status", [](const Request&) { return Object{{"ok", true}}; });
+        open("GET", "/api/app/policy",
+             [](const Request&) { return Object{{"minSupportedVersion", "0.40.0"}}; });
+        open("POST", "/api/log/client", [](const Request&) { return Object(); });
+        add_sign_in();
+        add_account();
+        add_relay();
+    }
+
+ private:
+    using Answer = std::function<Value(const Request&)>;
+    using AccountAnswer = std::function<Value(const Request&, const std::string& phone)>;
+
+    void open(std::string method, std::string path, Answer answer) {
+        stand_.on(std::move(method), std::move(path),
+                  [answer = std::move(answer)](const Request& request,
+                                               http::Exchange& exchange) -> Task<void> {
+                      const auto value = answer(request);
+                      const int status = value["error"].is_null() ? 200 : 400;
+                      co_await answer_json(exchange, status, value);
+                  });
+    }
+
+    void account(std::string method, std::string path, AccountAnswer answer) {
+        stand_.on(std::move(method), std::move(path),
+                  [answer = std::move(answer)](const Request& request,
+                                               http::Exchange& exchange) -> Task<void> {
+                      const auto phone = phone_of(request);
+                      if (phone.empty()) {
+                          co_return co_await answer_json(exchange, 401,
+                                                         error("unauthorized", "请重新登录"));
+                      }
+                      co_await answer_json(exchange, 200, answer(request, phone));
+                  });
+    }
+
+    void add_sign_in() {
+        open("POST", "/api/auth/registration-requirement",
+             [](const Request&) { return Object{{"inviteRequired", false}}; });
+        open("POST", "/api/auth/validate-invite-code",
+             [](const Request&) { return Object{{"inviteRequired", false}}; });
+        open("POST", "/api/auth/send-code", [this](const Request& request) {
+            const auto phone = text(request.json()["phone"]);
+            const auto code = fmt::format("{:06}", std::random_device()() % 1'000'000);
+            codes_.with([&](auto& codes) { codes[phone] = code; });
+            fmt::print("验证码 {}：{}\n", phone, code);
+            std::fflush(stdout);
+            return Object{{"devCode", code}};
+        });
+        open("POST", "/api/auth/verify", [this](const Request& request) -> Value {
+            const auto body = request.json();
+            const auto phone = text(body["phone"]);
+            const bool right = codes_.with([&](auto& codes) {
+                const auto sent = codes.find(phone);
+                return sent != codes.end() && sent->second == text(body["code"]);
+            });
+            if (!right) return error("invalid_code", "验证码不正确，请重新输入");
+            return Object{{"token", std::string(token_start) + phone}, {"user", user_of(phone)}};
+        });
+    }
+
+    void add_account() {
+        account("GET", "/api/account/overview",
+                [this](const Request&, const std::string&) -> Value {
+                    const auto uses = stand_.uses();
+                    Sum all;
+                    for (const auto& use : uses) all.add(use);
+                    return Object{
+                        {"account", Object{{"balance", Object{{"amountFen", 12'850 - all.fen()}}},
+                                           {"apiKeysAllowed", true}}},
+                        {"subscription", nullptr},
+                        {"usage", summary(uses, "today")}};
+                });
+        account("GET", "/api/usage/summary", [this](const Request& request, const std::string&) {
+            return summary(stand_.uses(), query_value(request, "range"));
+        });
+        account("GET", "/api/team/workspaces", [](const Request&, const std::string&) -> Value {
+            return Object{{"workspaces", Array()}, {"activeWorkspaceId", nullptr}};
+        });
+        account("GET", "/api/hub/notifications", [](const Request&, const std::string&) -> Value {
+            return Object{{"notifications", Array()}};
+        });
+        account("GET", "/api/announcements", [](const Request&, const std::string&) -> Value {
+            return Object{{"items", Array{Object{{"id", "welcome"},
+                                                 {"title", "欢迎使用 Korvel"},
+                                                 {"body", "打开服务开关，Codex 就能使用。"},
+                                                 {"createdAt", "2026-01-05T02:00:00Z"}}}}};
+        });
+        account("GET", "/api/account/devices", [](const Request&, const std::string&) -> Value {
+            return Object{{"devices", Array()}};
+        });
+        for (const auto* path : {"/api/account/devices/profile", "/api/workspace/active",
+                                 "/api/hub/notifications", "/api/subscription/overflow"}) {
+            account("POST", path, [](const Request&, const std::string&) { return Object(); });
+        }
+    }
+
+    // The relay is this program too: its models answer below "/v1".
+    void add_relay() {
+        account("GET", "/api/relay/config", [](const Request& request, const std::string& phone) {
+            return relay_config(request, "qoz-" + phone);
+        });
+        account("POST", "/api/relay/refresh-key",
+                [](const Request& request, const std::string& phone) {
+                    return relay_config(request,
+                                        "qoz-" + phone + "-" + crypto::new_uuid().substr(0, 8));
+                });
+        account("POST", "/api/relay/revoke",
+                [](const Request&, const std::string&) { return Object(); });
+        open("GET", "/api/relay/models", [](const Request&) {
+            return Object{
+                {"models", Array{Object{{"id", "gpt-5.5"}}, Object{{"id", "gpt-5.5-mini"}}}}};
+        });
+        open("GET", "/api/gateway-caps", [](const Request&) {
+            return Object{{"encodings", Array{"zstd"}},
+                          {"imagePresign", false},
+                          {"filePresign", false},
+                          {"maxConcurrency", 8}};
+        });
+    }
+
+    static Value relay_config(const Request& request, std::string key) {
+        const auto base = fmt::format("http://{}/v1", request.headers.get("host"));
+        return Object{{"baseUrl", base},        {"apiKey", std::move(key)}, {"model", "gpt-5.5"},
+                      {"providerId", "custom"}, {"providerName", "OpenAI"}, {"version", "1"}};
+    }
+
+    Stand& stand_;
+    Guarded<std::map<std::string, std::string>> codes_;
+};
+
+}  // namespace
+
+void add_vendor(Stand& stand) {
+    // Lives as long as the answers that use it.
+    static std::vector<std::unique_ptr<Vendor>> vendors;
+    vendors.push_back(std::make_unique<Vendor>(stand));
+}
+
+}  // namespace korvel::service
