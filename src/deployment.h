@@ -27,6 +27,11 @@ inline constexpr auto image_cache_host = "images." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto skill_storage_host = "skills-storage." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto raw_files_host = "raw.githubusercontent.com";
 
+// The relay service, and the published list of all routes to it.
+inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto route_catalog =
+    "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
+
 // The development mode: KORVEL_ROUTE_STATE_DEV is exactly "1".
 bool development();
 

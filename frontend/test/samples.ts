@@ -1,4 +1,4 @@
-import type { RouteState } from "../src/native/planned";
+import type { RouteState } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 import type { FakeService } from "./fakeService";
 

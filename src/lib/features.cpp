@@ -2,6 +2,8 @@
 #include "commands/codex_http_proxy/server.h"
 #include "commands/dev_tools.h"
 #include "commands/local_notify.h"
+#include "commands/network_proxy/network_proxy.h"
+#include "commands/network_route/network_route.h"
 #include "commands/tray/tray.h"
 #include "lib/commands.h"
 
@@ -15,6 +17,8 @@ const Commands& all_commands() {
         commands::codex_http_proxy::add_commands(all);
         commands::dev_tools::add_commands(all);
         commands::local_notify::add_commands(all);
+        commands::network_proxy::add_commands(all);
+        commands::network_route::add_commands(all);
         commands::tray::add_commands(all);
         return all;
     }();

@@ -1,6 +1,8 @@
 #include "commands/codex/relay_config.h"
 #include "commands/codex_http_proxy/server.h"
 #include "commands/local_notify.h"
+#include "commands/network_proxy/network_proxy.h"
+#include "commands/network_route/network_route.h"
 #include "commands/tray/tray.h"
 #include "lib/application.h"
 #include "lib/commands.h"
@@ -13,7 +15,9 @@ namespace {
 // Starts the background services, each after the one before. Only the tray's failure ends the
 // program.
 void set_up(App& app, const std::vector<std::string>& arguments) {
-    // Network route, proxy preference and provider accounts start here, in this order.
+    commands::network_route::initialize();
+    commands::network_proxy::initialize();
+    // Provider accounts start here.
     commands::local_notify::initialize_notifications(app);
     // Then the clean-up of the system's proxy.
     std::thread(commands::codex::retire_stale_top_keys_on_startup, std::ref(app)).detach();

@@ -33,6 +33,12 @@ struct FreeLines {
     void operator()(curl_slist* lines) const { curl_slist_free_all(lines); }
 };
 
+RequestError not_begun(std::string cause) {
+    RequestError error({std::move(cause)});
+    error.not_begun = true;
+    return error;
+}
+
 // An address as libcurl reads it, so that nothing here sees another host than the connection does.
 struct Target {
     std::string scheme, host, port;
@@ -63,7 +69,7 @@ Target target_of(const std::string& url) {
     // Browsers read a backslash as a slash, libcurl as part of the host.
     if (url.substr(0, path_at).contains('\\') ||
         curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_PATH_AS_IS) != CURLUE_OK) {
-        throw RequestError({"not a valid address"});
+        throw not_begun("not a valid address");
     }
     Target target{.scheme = part(CURLUPART_SCHEME),
                   .host = part(CURLUPART_HOST),
@@ -82,8 +88,17 @@ bool is_token(std::string_view text) {
 }
 
 Request checked(Request request) {
-    if (!is_token(request.method)) throw RequestError({"not a valid method"});
+    if (!is_token(request.method)) throw not_begun("not a valid method");
     return request;
+}
+
+std::string proxy_of(const ClientOptions& options, const std::string& url, const Target& target) {
+    if (!options.proxy_for || target.is_loopback()) return {};
+    try {
+        return options.proxy_for(url).url;
+    } catch (const Failure& failure) {
+        throw not_begun(failure.message());
+    }
 }
 
 using Lines = std::unique_ptr<curl_slist, FreeLines>;
@@ -95,7 +110,7 @@ Lines header_lines(const Headers& headers, const std::string& user_agent) {
     };
     for (const auto& [name, value] : headers) {
         if (!is_token(name) || value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) {
-            throw RequestError({fmt::format("not a valid header: {}", name)});
+            throw not_begun(fmt::format("not a valid header: {}", name));
         }
         if (same_name(name, "content-length") || same_name(name, "transfer-encoding")) continue;
         // libcurl takes "name:" as the wish to leave the line out, "name;" as an empty value.
@@ -126,8 +141,7 @@ class Transfer final : public Stream, CurlTransfer {
         : request_(checked(std::move(request))),
           target_(target_of(request_.url)),
           lines_(header_lines(request_.headers, options.user_agent)),
-          proxy_(options.proxy_for && !target_.is_loopback() ? options.proxy_for(request_.url).url
-                                                             : std::string()),
+          proxy_(proxy_of(options, request_.url, target_)),
           loop_(CurlLoop::of(worker)),
           handle_(loop_.take_handle()) {
         furnish(options);

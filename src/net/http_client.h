@@ -25,6 +25,7 @@ class RequestError : public Failure {
     bool tls_failed = false;
     bool refused = false;    // Refused, reset or unreachable while connecting.
     bool too_large = false;  // The answer's body exceeds what `fetch` was to take.
+    bool not_begun = false;  // The address, a header or the choice of a proxy was of no use.
 };
 
 struct Request {
@@ -72,8 +73,8 @@ struct ProxyChoice {
 };
 
 struct ClientOptions {
-    // Asked for each request with its URL; loopback addresses go direct without asking. Throws a
-    // Failure when the request may not leave. Absent: no proxy, whatever the environment says.
+    // Asked for each request with its URL; loopback addresses go direct without asking. A Failure
+    // keeps the request from leaving. Absent: no proxy, whatever the environment says.
     std::function<ProxyChoice(const std::string& url)> proxy_for;
     std::string user_agent;  // Empty: none is sent.
     std::chrono::milliseconds connect_limit{15'000};

@@ -1,5 +1,5 @@
 import { call } from "../native";
-import type { RouteToken } from "../native/planned";
+import type { RouteToken } from "../native/contract";
 
 export const appVersion = "0.41.50";
 

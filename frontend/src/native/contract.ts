@@ -28,6 +28,14 @@ export interface DevToolsStatus {
 
 export type Drift = "modelProviderMismatch" | "providerMissing" | "baseUrlMismatch" | "bearerTokenMismatch";
 
+export interface FetchedAnswer {
+  status: number;
+  headers: Record<string, string>;
+  body: string;
+}
+
+export type Mode = "direct" | "system";
+
 export interface NotificationActivation {
   id: string;
   target: NotificationTarget;
@@ -93,6 +101,10 @@ export interface ProxyGateEvent {
   to_model?: string | null;
 }
 
+export interface ProxyPreference {
+  mode: Mode;
+}
+
 export interface ProxyUpstreamConfig {
   baseUrl: string;
   apiKey: string;
@@ -124,9 +136,67 @@ export interface RelayStatus {
   linkDrift: Drift[];
 }
 
+export interface RouteCatalog {
+  schemaVersion: number;
+  version: string;
+  routes: RouteEntry[];
+}
+
+export interface RouteChange {
+  status: RouteChangeStatus;
+  state: RouteState;
+}
+
+export type RouteChangeStatus = "applied" | "superseded";
+
+export interface RouteChoice {
+  id: string;
+  origin: string;
+}
+
+export interface RouteEntry {
+  id: string;
+  name: string;
+  baseUrl: string;
+  primary: boolean;
+}
+
+export interface RoutePreferences {
+  catalog: RouteCatalog;
+  custom: RouteEntry[];
+  manualId: string | null;
+}
+
+export interface RouteSample {
+  origin: string;
+  ms: number;
+}
+
+export interface RouteState {
+  origin: string | null;
+  origins: string[];
+  revision: number;
+  preferences: RoutePreferences | null;
+  catalog: RouteCatalog | null;
+  manualId: string | null;
+}
+
+export interface RouteToken {
+  origin: string;
+  revision: number;
+}
+
 export interface StartCodexProxyOptions {
   upstream: ProxyUpstreamConfig | null;
   preferredPort: number | null;
+}
+
+export interface SystemProxyInfo {
+  probed: boolean;
+  pac: boolean;
+  fixed: boolean;
+  ours: boolean;
+  pacUrl: string | null;
 }
 
 export interface ToolState {
@@ -154,10 +224,18 @@ export interface TrayWorkspace {
 export interface Commands {
   acknowledge_notification_activation: { arguments: { id: string }; result: null };
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
+  choose_network_route: { arguments: { samples: RouteSample[]; manualId?: string | null }; result: RouteChoice };
   clear_relay_config: { arguments: { providerId?: string | null }; result: null };
   codex_proxy_recent_events: { arguments: Record<never, never>; result: ProxyEvent[] };
   codex_proxy_status: { arguments: Record<never, never>; result: CodexProxyStatus };
+  configure_network_route: { arguments: { origin: string; preferences: RoutePreferences; expectedRevision: number }; result: RouteChange };
+  desktop_route_fetch: { arguments: { url: string; method: string; headers: Record<string, string>; body?: string | null; timeoutMs: number; useActiveRoute: boolean }; result: FetchedAnswer };
   dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
+  failover_network_route: { arguments: { failed: RouteToken }; result: RouteState | null };
+  fetch_relay_route_catalog: { arguments: { source: string }; result: RouteCatalog };
+  network_proxy_preference: { arguments: Record<never, never>; result: ProxyPreference };
+  network_route_is_dev: { arguments: Record<never, never>; result: boolean };
+  network_route_snapshot: { arguments: Record<never, never>; result: RouteState };
   notification_authorization: { arguments: Record<never, never>; result: string };
   notify_local: { arguments: { input: NotifyInput }; result: null };
   notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
@@ -166,17 +244,21 @@ export interface Commands {
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
+  set_network_proxy_mode: { arguments: { mode: Mode; cliRequestId?: string | null }; result: ProxyPreference };
   set_tray_account: { arguments: { account?: TrayAccount | null }; result: null };
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
   start_codex_proxy: { arguments: { options?: StartCodexProxyOptions | null }; result: CodexProxyStatus };
   stop_codex_proxy_cmd: { arguments: Record<never, never>; result: null };
+  system_proxy_info: { arguments: Record<never, never>; result: SystemProxyInfo };
   update_codex_proxy_upstream: { arguments: { config: ProxyUpstreamConfig }; result: null };
 }
 
 export interface Events {
   "codex-proxy-event": ProxyEvent;
   "codex-proxy-gate": ProxyGateEvent;
+  "desktop-network-route-changed": RouteState;
+  "network-proxy-changed": ProxyPreference;
   "notification-activation": null;
   "tray-service-toggle": null;
   "tray-workspace-selected": string;
@@ -185,10 +267,18 @@ export interface Events {
 export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   acknowledge_notification_activation: ["id"],
   apply_relay_config: ["config"],
+  choose_network_route: ["samples", "manualId"],
   clear_relay_config: ["providerId"],
   codex_proxy_recent_events: [],
   codex_proxy_status: [],
+  configure_network_route: ["origin", "preferences", "expectedRevision"],
+  desktop_route_fetch: ["url", "method", "headers", "body", "timeoutMs", "useActiveRoute"],
   dev_tools_status: [],
+  failover_network_route: ["failed"],
+  fetch_relay_route_catalog: ["source"],
+  network_proxy_preference: [],
+  network_route_is_dev: [],
+  network_route_snapshot: [],
   notification_authorization: [],
   notify_local: ["input"],
   notify_system: ["title", "body", "target"],
@@ -197,10 +287,12 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   read_relay_status: [],
   set_codex_catalog_routes: ["routes"],
   set_codex_proxy_upstream_override: ["config"],
+  set_network_proxy_mode: ["mode", "cliRequestId"],
   set_tray_account: ["account"],
   set_tray_active: ["active"],
   set_tray_update: ["version"],
   start_codex_proxy: ["options"],
   stop_codex_proxy_cmd: [],
+  system_proxy_info: [],
   update_codex_proxy_upstream: ["config"],
 };

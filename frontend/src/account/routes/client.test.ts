@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { bridge } from "../../../test/setup";
-import type { RouteCatalog, RouteState } from "../../native/planned";
+import type { RouteCatalog, RouteState } from "../../native/contract";
 import { routes } from "./client";
 import { builtInCatalog, checkedCatalog, isPublicIpv4, median } from "./rules";
 

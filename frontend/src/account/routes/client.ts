@@ -1,5 +1,5 @@
 import { call, on } from "../../native";
-import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/planned";
+import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/contract";
 import { Watched } from "../../watched";
 import { Problem } from "../../problem";
 import { report } from "../reporter";

@@ -1,5 +1,5 @@
 import { deployment } from "../../deployment";
-import type { RouteCatalog, RouteEntry, RoutePreferences, RouteState } from "../../native/planned";
+import type { RouteCatalog, RouteEntry, RoutePreferences, RouteState } from "../../native/contract";
 import { Problem } from "../../problem";
 
 export const customPrefix = "custom:";

@@ -1,0 +1,191 @@
+import http.server
+import json
+import threading
+import unittest
+
+from korvel import KorvelTest, Refused
+
+
+class Relay:
+    """A relay on this machine. `answer` gives status, headers and body for a request's path."""
+
+    def __init__(self, test, answer=lambda path: (200, {}, '{"ok": true}')):
+        relay = self
+        self.requests = []
+
+        class Handler(http.server.BaseHTTPRequestHandler):
+            protocol_version = "HTTP/1.1"
+
+            def do_GET(self):
+                body = self.rfile.read(int(self.headers.get("content-length", 0))).decode()
+                relay.requests.append((self.command, self.path, dict(self.headers), body))
+                status, headers, text = answer(self.path)
+                self.send_response_only(status)
+                for name, value in headers.items():
+                    self.send_header(name, value)
+                self.send_header("content-length", str(len(text.encode())))
+                self.end_headers()
+                self.wfile.write(text.encode())
+
+            do_POST = do_GET
+
+            def log_message(self, *_):
+                pass
+
+        self.server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+        self.server.daemon_threads = True
+        threading.Thread(target=self.server.serve_forever, daemon=True).start()
+        test.addCleanup(self.stop)
+        self.origin = f"http://127.0.0.1:{self.server.server_port}"
+
+    def stop(self):
+        self.server.shutdown()
+        self.server.server_close()
+
+
+def route(id, origin, primary=False):
+    return {"id": id, "name": id, "baseUrl": origin + "/v1", "primary": primary}
+
+
+def preferences(*origins, manual=None):
+    routes = [route(f"r{i}", origin, i == 0) for i, origin in enumerate(origins)]
+    return {"catalog": {"schemaVersion": 1, "version": "1", "routes": routes}, "custom": [], "manualId": manual}
+
+
+class Proxy(KorvelTest):
+    def test_keeps_the_choice_of_the_proxy(self):
+        file = self.data / "network-proxy.json"
+        self.assertEqual(self.korvel.call("network_proxy_preference"), {"mode": "direct"})
+        self.assertEqual(file.read_bytes(), b'{"mode":"direct"}')
+        self.assertEqual(self.korvel.call("set_network_proxy_mode", mode="system"), {"mode": "system"})
+        self.assertEqual(self.korvel.wait_for("network-proxy-changed"), {"mode": "system"})
+        with self.assertRaisesRegex(Refused, "unknown variant `pac`, expected `direct` or `system`"):
+            self.korvel.call("set_network_proxy_mode", mode="pac")
+
+        file.write_text("damaged")
+        self.restart()
+        with self.assertRaisesRegex(Refused, "^无法读取网络连接设置$"):
+            self.korvel.call("network_proxy_preference")
+        self.assertEqual(file.read_text(), "damaged")
+        file.unlink()
+        file.mkdir()
+        with self.assertRaisesRegex(Refused, "^无法保存网络连接设置$"):
+            self.korvel.call("set_network_proxy_mode", mode="system")
+
+
+class Routes(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"
+        self.folder = self.home / "Library/Application Support/com.brellan.desktop.dev"
+
+    def configure(self, origin, wanted, revision):
+        return self.korvel.call("configure_network_route", origin=origin, preferences=wanted,
+                                expectedRevision=revision)
+
+    def test_keeps_the_route_that_the_page_commits(self):
+        a, b = "http://localhost:1001", "https://127.0.0.1:1002"
+        self.assertTrue(self.korvel.call("network_route_is_dev"))
+        empty = {"origin": None, "origins": [], "revision": 0, "preferences": None, "catalog": None, "manualId": None}
+        self.assertEqual(self.korvel.call("network_route_snapshot"), empty)
+        with self.assertRaisesRegex(Refused, "^线路尚未初始化$"):
+            self.korvel.call("choose_network_route", samples=[])
+
+        wanted = preferences(a, b, manual="r1")
+        state = {"origin": a, "origins": [a, b], "revision": 1, "preferences": wanted,
+                 "catalog": wanted["catalog"], "manualId": "r1"}
+        self.assertEqual(self.configure(a, wanted, 0), {"status": "applied", "state": state})
+        self.assertEqual(self.korvel.wait_for("desktop-network-route-changed"), state)
+        self.assertEqual(self.configure(b, wanted, 0), {"status": "superseded", "state": state})
+
+        for origin, refused, text in [
+            (a, preferences("https://relay.example"), "开发环境不能使用生产线路清单"),
+            ("http://localhost:9", wanted, "线路清单无效"),
+            (a, preferences(a, a), "线路清单无效"),
+        ]:
+            with self.subTest(text), self.assertRaisesRegex(Refused, f"^{text}$"):
+                self.configure(origin, refused, 1)
+
+        self.restart()
+        self.assertEqual(self.korvel.call("network_route_snapshot"), state)
+
+    def test_drops_a_saved_route_that_may_not_be_used_here(self):
+        wanted = preferences("https://relay.korvel-service.example")
+        stored = {"version": 1, "origin": "https://relay.korvel-service.example", "revision": 7, "preferences": wanted}
+        self.write(self.folder / "network-route.json", json.dumps(stored))
+        state = self.korvel.call("network_route_snapshot")
+        self.assertEqual((state["origin"], state["revision"], state["preferences"]), (None, 0, wanted))
+        self.korvel.quit()
+        self.assertIn("[network-route] stored route rejected for current application environment",
+                      self.korvel.errors)
+
+    def test_fails_over_to_a_route_that_answers(self):
+        bad = Relay(self, lambda path: (200, {}, '{"ok": false}'))
+        good = Relay(self)
+        gone = "http://127.0.0.1:1"
+        wanted = preferences(gone, bad.origin, good.origin, manual="r0")
+        self.configure(gone, wanted, 0)
+        failed = {"origin": gone, "revision": 1}
+        state = self.korvel.call("failover_network_route", failed=failed)
+        self.assertEqual((state["origin"], state["revision"], state["manualId"]), (good.origin, 2, "r0"))
+        self.assertEqual(self.korvel.wait_for("desktop-network-route-changed", where=lambda s: s["revision"] == 2), state)
+        self.assertRegex(good.requests[0][1], r"^/api/health\?routeProbe=\d+-\w+$")
+
+        # Whoever fails late gets the route that is in use now, without another search.
+        self.assertEqual(self.korvel.call("failover_network_route", failed=failed), state)
+        self.assertEqual(len(good.requests), 1)
+        good.stop()
+        self.assertIsNone(self.korvel.call("failover_network_route", failed={"origin": good.origin, "revision": 2}))
+
+    def test_fetches_for_the_page(self):
+        elsewhere = Relay(self)
+
+        def answer(path):
+            return {
+                "/moved?a=b": (307, {"location": "/api/x?y"}, ""),
+                "/away": (302, {"location": elsewhere.origin + "/"}, "stay"),
+            }.get(path, (401, {"X-Korvel-Gate": "a", "x-korvel-gate": "b"}, "nein\x00"))
+
+        relay = Relay(self, answer)
+        self.configure(relay.origin, preferences(relay.origin), 0)
+
+        def fetch(url, active=True, timeout=5000):
+            return self.korvel.call("desktop_route_fetch", url=url, method="POST", headers={"authorization": "Bearer t"},
+                                    body="{}", timeoutMs=timeout, useActiveRoute=active)
+
+        fetched = fetch("https://anything.example/moved?a=b")
+        self.assertEqual((fetched["status"], fetched["body"], fetched["headers"]["x-korvel-gate"]), (401, "nein\x00", "a, b"))
+        method, path, headers, body = relay.requests[-1]
+        self.assertEqual((method, path, headers["authorization"], body), ("POST", "/api/x?y", "Bearer t", "{}"))
+
+        # The token goes to nobody else.
+        self.assertEqual(fetch("https://anything.example/away")["body"], "stay")
+        self.assertEqual(elsewhere.requests, [])
+
+        relay.stop()
+        token = {"origin": relay.origin, "revision": 1}
+        for url, active, failure in [
+            ("https://anything.example/", True, {"cause": "connect", "route": token}),
+            ("http://127.0.0.1:1/", False, {"cause": "connect", "route": None}),
+            ("http://example.com/", False, {"cause": "other", "route": None}),
+        ]:
+            with self.subTest(url), self.assertRaises(Refused) as refused:
+                fetch(url, active)
+            self.assertEqual(json.loads(str(refused.exception)), failure)
+
+    def test_reads_the_catalog_of_the_development_mode(self):
+        wanted = preferences("http://127.0.0.1:1001")["catalog"]
+        self.write(self.folder / "relay-routes.dev.json", json.dumps(wanted))
+        self.assertEqual(self.korvel.call("fetch_relay_route_catalog", source="oss"), wanted)
+        self.write(self.folder / "relay-routes.dev.json", "{}")
+        for source, text in [
+            ("oss", "暂时无法读取线路清单"),
+            ("site", "开发环境使用独立开发清单，不读取生产站点清单"),
+            ("cdn", "线路清单来源无效"),
+        ]:
+            with self.subTest(source), self.assertRaisesRegex(Refused, f"^{text}$"):
+                self.korvel.call("fetch_relay_route_catalog", source=source)
+
+
+if __name__ == "__main__":
+    unittest.main()
