@@ -13,7 +13,8 @@ foreach(source ${test_sources})
     file(RELATIVE_PATH name ${PROJECT_SOURCE_DIR} ${source})
     string(REGEX REPLACE "_test\\.cpp$" "" name ${name})
     string(REGEX REPLACE "^src/" "" name ${name})
-    add_test(NAME ${name} COMMAND unit-tests --source-file=*/${name}_test.cpp)
+    add_test(NAME ${name} COMMAND unit-tests --source-file=*/${name}_test.cpp
+             WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
     set_tests_properties(${name} PROPERTIES TIMEOUT 120)
 endforeach()
 

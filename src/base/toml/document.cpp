@@ -14,6 +14,11 @@ std::string_view without_line_end(std::string_view trail) {
     return trail.substr(0, trail.find_last_not_of("\r\n") + 1);
 }
 
+// The lines up to the last comment.
+std::string up_to_comment(const std::string& lines) {
+    return lines.substr(0, lines.find('\n', lines.rfind('#')) + 1);
+}
+
 }  // namespace
 
 ParseError::ParseError(int line, int column, const std::string& reason)
@@ -78,14 +83,9 @@ bool Item::remove(std::string_view key) {
     auto& item = (*this)[key];
     if (!item.exists()) return false;
     std::ranges::move(item.release_comments(), std::back_inserter(comments_));
-    if (kind_ == Kind::inline_table && &item == &children_.back()) {
-        // The blanks before the closing bracket stay, the comma before it may not.
-        if (children_.size() == 1)
-            text_.clear();
-        else if (auto& last = *std::prev(children_.end(), 2); last.trail_.empty())
-            last.trail_ = item.trail_;
-    }
     children_.remove_if([&](const Item& child) { return &child == &item; });
+    // No comma may stay alone in an inline table.
+    if (is_value() && children_.empty()) text_.clear();
     return true;
 }
 
@@ -94,7 +94,7 @@ void Item::clear() {
     std::vector<int> orders;
     collect_orders(orders);
     std::ranges::sort(orders);
-    std::erase_if(comments_, [](const Comment& comment) { return !comment.between_tables; });
+    std::erase_if(comments_, [](const Comment& comment) { return comment.where == Where::inside; });
     for (auto& child : children_) child.release_comments(form_ == Form::dotted, orders, comments_);
     children_.clear();
     text_.clear();
@@ -181,13 +181,7 @@ Item& Item::add(std::string_view key) {
     auto& item = children_.emplace_back();
     item.key_ = key;
     item.order_ = order;
-    if (kind_ == Kind::inline_table && children_.size() > 1) {
-        // The blanks before the closing bracket stay there.
-        auto& last = *std::prev(children_.end(), 2);
-        if (!has_comment(last.trail_)) std::swap(item.trail_, last.trail_);
-    } else if (kind_ == Kind::inline_table && text_.empty()) {
-        text_ = " ";
-    }
+    if (kind_ == Kind::inline_table && text_.empty() && children_.size() == 1) text_ = " ";
     return item;
 }
 
@@ -206,19 +200,24 @@ Item& Item::ensure(std::string_view key, Kind kind, Form form) {
 Item Item::exchange(Item next) {
     need(form_ != Form::root && form_ != Form::element);
     const bool same_line = is_value() && next.is_value();
-    auto comments = is_value() ? std::vector<Comment>() : release_comments();
+    auto comments = same_line ? std::move(comments_) : release_comments();
+    for (auto& comment : comments)
+        if (comment.where == Where::inside) comment.where = Where::beside;
     Item old = std::move(*this);
 
     next.key_ = old.key_;
     next.set_orders(old.order_);
+    // The keys of a dotted table are spelled with its own, which no longer belongs there.
+    if (next.form_ == Form::dotted)
+        for (auto& child : next.children_)
+            if (child.is_value()) child.lead_.clear();
     if (next.is_value()) {
         next.form_ = Form::implicit;
         next.above_ = same_line ? old.above_ : "";
         next.lead_ = same_line ? old.lead_ : "";
         next.trail_ = same_line ? old.trail_ : "";
-    } else {
-        if (next.form_ != Form::implicit) next.form_ = Form::header;
-        if (has_comment(old.above_)) next.above_ = old.above_;
+    } else if (next.form_ != Form::implicit) {
+        next.form_ = Form::header;
     }
     std::ranges::move(comments, std::back_inserter(next.comments_));
     *this = std::move(next);
@@ -239,21 +238,25 @@ std::vector<Item::Comment> Item::release_comments() {
 // not.
 void Item::release_comments(bool lines_stay, const std::vector<int>& orders,
                             std::vector<Comment>& released) {
+    const bool keys_stay = lines_stay && !is_section();
     if (is_section()) {
         const bool outside = !std::ranges::binary_search(orders, order_ - 1);
-        if (outside && has_comment(above_))
-            released.push_back({order_, true, std::exchange(above_, "")});
-        lines_stay = false;
-    } else if (lines_stay && !above_.empty()) {
-        released.push_back({order_, false, std::exchange(above_, "")});
+        if (outside && has_comment(above_)) {
+            released.push_back({order_, Where::between_tables, up_to_comment(above_)});
+            above_.clear();
+        }
+    } else if (keys_stay && !above_.empty()) {
+        released.push_back({order_, Where::inside, std::exchange(above_, "")});
     }
     std::erase_if(comments_, [&](Comment& comment) {
-        if (!comment.between_tables && !lines_stay) return false;
+        if (comment.where == Where::inside && !keys_stay) return false;
+        if (comment.where == Where::beside && !lines_stay) return false;
+        if (comment.where == Where::beside) comment.where = Where::inside;
         released.push_back(std::move(comment));
         return true;
     });
     if (is_value()) return;
-    for (auto& child : children_) child.release_comments(lines_stay, orders, released);
+    for (auto& child : children_) child.release_comments(keys_stay, orders, released);
 }
 
 Document::Document() : root_(std::make_unique<Item>()) {

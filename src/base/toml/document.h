@@ -147,12 +147,17 @@ class Item {
     // How a table stands in the file.
     enum class Form : std::uint8_t { implicit, dotted, header, element, root };
 
-    // Comment and blank lines that belong to no key or header that follows.
+    // Comment and blank lines that belong to no key or header that follows. They stand among the
+    // keys of the item that holds them, among those of the table around it, or between tables.
     struct Comment {
+        enum class Where : std::uint8_t { inside, beside, between_tables };
+
         int order;
-        bool between_tables;
+        Where where;
         std::string text;
     };
+
+    using Where = Comment::Where;
 
     Item(Kind kind, std::string text) : kind_(kind), text_(std::move(text)) {}
     Item& operator=(Item&&) = default;

@@ -49,7 +49,8 @@ class Parser {
             if (lexer_.at_end()) {
                 const auto own = keep_own_comment(gap, true);
                 if (own < gap.size())
-                    root.comments_.push_back({++order_, true, std::string(gap.substr(own))});
+                    root.comments_.push_back(
+                        {++order_, Where::between_tables, std::string(gap.substr(own))});
                 return;
             }
             const auto above_size = gap.size() - indentation;
@@ -68,10 +69,13 @@ class Parser {
     }
 
  private:
+    using Where = Item::Comment::Where;
+
     std::size_t keep_own_comment(std::string_view gap, bool at_end_of_file) {
         const auto size = own_comment_size(gap, at_end_of_file);
         if (size > 0)
-            section_->comments_.push_back({++order_, false, std::string(gap.substr(0, size))});
+            section_->comments_.push_back(
+                {++order_, Where::inside, std::string(gap.substr(0, size))});
         return size;
     }
 
@@ -192,9 +196,12 @@ class Parser {
             }
             const auto trail = lexer_.position();
             lexer_.skip_gap();
-            item->trail_ = lexer_.since(trail);
+            // Blanks before the closing bracket belong to it, a comment to the item before.
+            const auto gap = lexer_.since(trail);
+            const bool is_last = lexer_.peek() == closing && !gap.contains('#');
+            if (!is_last) item->trail_ = gap;
 
-            rest = lexer_.position();
+            rest = is_last ? trail : lexer_.position();
             if (lexer_.take(',')) {
                 start = lexer_.position();
                 lexer_.skip_gap();

@@ -134,16 +134,11 @@ bool is_date_time(std::string_view word) {
 }  // namespace
 
 std::optional<std::int64_t> read_integer(std::string_view word) {
-    constexpr auto prefixes =
-        std::to_array<std::pair<std::string_view, int>>({{"0x", 16}, {"0o", 8}, {"0b", 2}});
-    int base = 10;
-    std::string sign;
-    for (const auto& [prefix, prefix_base] : prefixes)
-        if (word.starts_with(prefix)) base = prefix_base, word.remove_prefix(2);
-    if (base == 10) {
-        if (word.starts_with('-')) sign = "-";
-        take(word, "+-");
-    }
+    const auto prefix = word.substr(0, 2);
+    const int base = prefix == "0x" ? 16 : prefix == "0o" ? 8 : prefix == "0b" ? 2 : 10;
+    if (base != 10) word.remove_prefix(2);
+    const std::string sign = base == 10 && word.starts_with('-') ? "-" : "";
+    if (base == 10) take(word, "+-");
 
     const auto digits = take_digits(word, base);
     if (digits.empty() || !word.empty() || (base == 10 && has_leading_zero(digits))) return {};

@@ -5,15 +5,14 @@
 namespace korvel::toml {
 namespace {
 
-// Whether a header or key, as it was written once, still names this path. Items may have moved.
-bool names(std::string_view written, const std::vector<std::string_view>& path) {
+// Whether a key or header, as it was written once, still names this path. Items may have moved.
+bool names(std::string_view written, const std::vector<std::string_view>& path, int brackets = 0) {
     Lexer lexer(written);
     lexer.skip_gap();
-    while (lexer.take('[')) {
-    }
+    while (lexer.take('[')) --brackets;
     std::vector<std::string> keys;
     lexer.read_keys(keys);
-    return std::ranges::equal(keys, path);
+    return brackets == 0 && std::ranges::equal(keys, path);
 }
 
 bool is_open_comment(std::string_view trail) {
@@ -43,7 +42,8 @@ void Writer::write(const Item& root) {
 // In the order of the tree, so that new tables come behind what was there before them.
 void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& sections) {
     for (const auto& comment : item.comments_)
-        if (comment.between_tables) sections.push_back({comment.order, nullptr, &comment.text, {}});
+        if (comment.where == Where::between_tables)
+            sections.push_back({comment.order, nullptr, &comment.text, {}});
     if (item.is_value()) return;
 
     const bool implicit = item.form_ == Item::Form::implicit;
@@ -73,21 +73,20 @@ bool Writer::has_lines(const Item& table) {
 }
 
 void Writer::collect_lines(const Item& table, Path& path, std::vector<Piece>& lines) {
-    const auto add_comments = [&](const Item& item) {
+    const auto add_comments = [&](const Item& item, Where where) {
         for (const auto& comment : item.comments_)
-            if (!comment.between_tables)
+            if (comment.where == where)
                 lines.push_back({comment.order, nullptr, &comment.text, {}});
     };
-    const bool inside_value = table.kind_ == Kind::inline_table;
-    add_comments(table);
+    const bool inside_value = table.is_value();
+    add_comments(table, Where::inside);
     for (const auto& child : table.children_) {
+        add_comments(child, Where::beside);
         path.push_back(child.key_);
-        if (child.is_table_or_inline() && child.form_ == Item::Form::dotted) {
+        if (child.is_table_or_inline() && child.form_ == Item::Form::dotted)
             collect_lines(child, path, lines);
-        } else if (child.is_value() || inside_value) {
-            add_comments(child);
+        else if (child.is_value() || inside_value)
             lines.push_back({child.order_, &child, nullptr, path.size() > 1 ? path : Path()});
-        }
         path.pop_back();
     }
 }
@@ -98,6 +97,10 @@ std::vector<Writer::Piece> Writer::lines_of(const Item& table) {
     collect_lines(table, path, lines);
     sort(lines);
     return lines;
+}
+
+std::string Writer::spelled(const Item& item, const Path& path) {
+    return written_keys(path.empty() ? Path{item.key_} : path) + " = ";
 }
 
 void Writer::start_line() {
@@ -116,7 +119,7 @@ void Writer::write_header(const Item& table, const Path& path) {
 
     out_ += table.above_;
     const bool element = table.form_ == Item::Form::element;
-    if (!table.lead_.empty() && names(table.lead_, path)) {
+    if (!table.lead_.empty() && names(table.lead_, path, element ? 2 : 1)) {
         out_ += table.lead_;
     } else {
         out_ += element ? "[[" : "[";
@@ -135,7 +138,7 @@ void Writer::write_lines(const Item& table) {
             continue;
         }
         out_ += line.item->above_;
-        write_key(*line.item, line.path);
+        write_key(*line.item, line.path, "");
         write_value(*line.item);
         out_ += line.item->trail_;
     }
@@ -143,11 +146,13 @@ void Writer::write_lines(const Item& table) {
                      lines.back().item->lead_.empty();
 }
 
-void Writer::write_key(const Item& item, const Path& path) {
-    if (!item.lead_.empty() && (path.empty() || names(item.lead_, path)))
+void Writer::write_key(const Item& item, const Path& path, std::string_view before_new) {
+    if (!item.lead_.empty() && (path.empty() || names(item.lead_, path))) {
         out_ += item.lead_;
-    else
-        out_ += written_keys(path.empty() ? Path{item.key_} : path) + " = ";
+    } else {
+        out_ += before_new;
+        out_ += spelled(item, path);
+    }
 }
 
 void Writer::write_value(const Item& value) {
@@ -163,25 +168,24 @@ void Writer::write_container(const Item& container) {
     const bool is_array = container.kind_ == Kind::array;
     out_ += is_array ? '[' : '{';
     bool first = true;
-    const auto write_item = [&](const Item& item, const Path& path) {
+    for (const auto& line : lines_of(container)) {
+        if (line.comment) continue;
         if (!std::exchange(first, false)) out_ += ',';
-        // What was a table elsewhere brings its header along, which has no place here.
-        const bool new_key = item.lead_.empty() || !item.is_value();
-        if (!is_array && new_key)
-            out_ += ' ' + written_keys(path.empty() ? Path{item.key_} : path) + " = ";
-        else if (!is_array)
-            write_key(item, path);
-        else if (item.is_value())
+        const auto& item = *line.item;
+        if (!item.is_value()) {
+            // What was a table elsewhere brings its header along, which has no place here.
+            out_ += is_array ? " " : " " + spelled(item, line.path);
+            write_inline(item);
+            continue;
+        }
+        if (is_array)
             out_ += item.lead_;
+        else
+            write_key(item, line.path, " ");
         write_value(item);
-        if (!item.is_value()) return;
         out_ += item.trail_;
         if (is_open_comment(item.trail_)) out_ += line_end_;
-    };
-    if (is_array)
-        for (const auto& element : container.children_) write_item(element, {});
-    else
-        for (const auto& line : lines_of(container)) write_item(*line.item, line.path);
+    }
     out_ += container.text_;
     out_ += is_array ? ']' : '}';
 }

@@ -19,6 +19,7 @@ class Writer {
     std::string take() { return std::move(out_); }
 
  private:
+    using Where = Item::Comment::Where;
     using Path = std::vector<std::string_view>;
 
     // A header, a key with its value, or comment lines, and where it belongs.
@@ -34,12 +35,13 @@ class Writer {
     static void collect_lines(const Item& table, Path& path, std::vector<Piece>& lines);
     static std::vector<Piece> lines_of(const Item& table);
     static void sort(std::vector<Piece>& pieces);
+    static std::string spelled(const Item& item, const Path& path);
     static bool has_lines(const Item& table);
 
     void start_paragraph();
     void write_header(const Item& table, const Path& path);
     void write_lines(const Item& table);
-    void write_key(const Item& item, const Path& path);
+    void write_key(const Item& item, const Path& path, std::string_view before_new);
     void write_value(const Item& value);
     void write_container(const Item& container);
     void write_inline(const Item& table);
