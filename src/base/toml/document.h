@@ -72,6 +72,7 @@ class Item {
     Item(const std::string& text) : Item(std::string_view(text)) {}
     Item(const char* text) : Item(std::string_view(text)) {}
     template <std::integral T>
+        requires(std::signed_integral<T> || sizeof(T) < sizeof(std::int64_t))
     Item(T value) : Item(std::same_as<T, bool> ? Kind::boolean : Kind::integer, written(value)) {}
 
     Item(const Item&) = default;

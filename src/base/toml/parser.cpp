@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "base/toml/syntax.h"
 
 namespace korvel::toml {
@@ -223,10 +224,9 @@ class Parser {
 };
 
 Document parse(std::string_view text) {
-    for (std::size_t i = 0; i < text.size();) {
-        const auto size = text[i] >= 0 ? 1 : utf8_size(text.substr(i, 4));
-        if (size == 0) Lexer(text).fail("not valid UTF-8", i);
-        i += size;
+    if (!text::is_valid_utf8(text)) {
+        const auto first_fault = std::ranges::mismatch(text, text::to_valid_utf8(text)).in1;
+        Lexer(text).fail("not valid UTF-8", first_fault - text.begin());
     }
 
     Document document;

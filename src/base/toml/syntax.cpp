@@ -1,5 +1,7 @@
 #include "base/toml/syntax.h"
 
+#include "base/text.h"
+
 namespace korvel::toml {
 namespace {
 
@@ -14,24 +16,6 @@ bool is_bare_key(char c) {
 bool is_control(char c) {
     const auto byte = static_cast<unsigned char>(c);
     return (byte < 0x20 && byte != '\t') || byte == 0x7f;
-}
-
-void append_utf8(std::string& out, std::uint32_t c) {
-    if (c < 0x80) {
-        out += static_cast<char>(c);
-    } else if (c < 0x800) {
-        out += static_cast<char>(0xc0 | c >> 6);
-        out += static_cast<char>(0x80 | (c & 0x3f));
-    } else if (c < 0x10000) {
-        out += static_cast<char>(0xe0 | c >> 12);
-        out += static_cast<char>(0x80 | (c >> 6 & 0x3f));
-        out += static_cast<char>(0x80 | (c & 0x3f));
-    } else {
-        out += static_cast<char>(0xf0 | c >> 18);
-        out += static_cast<char>(0x80 | (c >> 12 & 0x3f));
-        out += static_cast<char>(0x80 | (c >> 6 & 0x3f));
-        out += static_cast<char>(0x80 | (c & 0x3f));
-    }
 }
 
 // Takes digits from the front of the word, single underscores between them allowed, and gives them
@@ -149,44 +133,19 @@ std::optional<std::int64_t> read_integer(std::string_view word) {
     return value;
 }
 
-std::size_t utf8_size(std::string_view text) {
-    const auto byte = [&](std::size_t i) {
-        return i < text.size() ? static_cast<unsigned char>(text[i]) : 0;
-    };
-    const auto continues = [&](std::size_t i) { return (byte(i) & 0xc0) == 0x80; };
-    const auto first = byte(0), second = byte(1);
-    if (first < 0x80) return text.empty() ? 0 : 1;
-    if (first >= 0xc2 && first < 0xe0) return continues(1) ? 2 : 0;
-    if (first >= 0xe0 && first < 0xf0) {
-        const bool fits = (first != 0xe0 || second >= 0xa0) && (first != 0xed || second < 0xa0);
-        return fits && continues(1) && continues(2) ? 3 : 0;
-    }
-    if (first >= 0xf0 && first < 0xf5) {
-        const bool fits = (first != 0xf0 || second >= 0x90) && (first != 0xf4 || second < 0x90);
-        return fits && continues(1) && continues(2) && continues(3) ? 4 : 0;
-    }
-    return 0;
-}
-
 std::string quoted(std::string_view text) {
     std::string out = "\"";
-    while (!text.empty()) {
-        const char c = text[0];
-        const auto size = utf8_size(text);
-        if (size == 0) {
-            out += "\uFFFD";
-        } else if (c == '"' || c == '\\') {
+    for (const char c : text::to_valid_utf8(text)) {
+        if (c == '"' || c == '\\')
             out += {'\\', c};
-        } else if (c == '\n') {
+        else if (c == '\n')
             out += "\\n";
-        } else if (c == '\t') {
+        else if (c == '\t')
             out += "\\t";
-        } else if (is_control(c)) {
+        else if (is_control(c))
             out += fmt::format("\\u{:04x}", c);
-        } else {
-            out += text.substr(0, size);
-        }
-        text.remove_prefix(std::max<std::size_t>(size, 1));
+        else
+            out += c;
     }
     return out + '"';
 }
@@ -304,7 +263,7 @@ void Lexer::read_escape(std::string* decoded, bool may_join_lines) {
     if (!whole || c > 0x10ffff || (c >= 0xd800 && c < 0xe000))
         fail("an invalid escape sequence in a string", start);
     at_ += width;
-    if (decoded) append_utf8(*decoded, c);
+    if (decoded) *decoded += text::to_utf8(c);
 }
 
 void Lexer::read_string(std::string* decoded) {

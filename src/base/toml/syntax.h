@@ -51,13 +51,9 @@ class Lexer {
 
 std::optional<std::int64_t> read_integer(std::string_view word);
 
-// A text as TOML string; invalid UTF-8 becomes U+FFFD.
 std::string quoted(std::string_view text);
 
 // Keys as they stand in a header, quoted where needed.
 std::string written_keys(const std::vector<std::string_view>& keys);
-
-// The length of the UTF-8 character at the start of the text, 0 when it is none.
-std::size_t utf8_size(std::string_view text);
 
 }  // namespace korvel::toml

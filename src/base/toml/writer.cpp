@@ -93,6 +93,7 @@ void Writer::collect_lines(const Item& table, Path& path, std::vector<Piece>& li
 
 std::vector<Writer::Piece> Writer::lines_of(const Item& table) {
     std::vector<Piece> lines;
+    lines.reserve(table.children_.size());
     Path path;
     collect_lines(table, path, lines);
     sort(lines);
@@ -142,6 +143,7 @@ void Writer::write_lines(const Item& table) {
         write_value(*line.item);
         out_ += line.item->trail_;
     }
+    // New keys above the first header stand apart from it.
     new_root_keys_ = table.form_ == Item::Form::root && !lines.empty() && lines.back().item &&
                      lines.back().item->lead_.empty();
 }
@@ -193,13 +195,15 @@ void Writer::write_container(const Item& container) {
 // A table that now stands where only a value can.
 void Writer::write_inline(const Item& table) {
     const bool is_array = table.kind_ == Kind::array_of_tables;
-    out_ += is_array ? "[" : "{ ";
+    out_ += is_array ? '[' : '{';
     for (const auto& child : table.children_) {
-        if (&child != &table.children_.front()) out_ += ", ";
-        if (!is_array) out_ += written_keys({child.key_}) + " = ";
+        if (&child != &table.children_.front()) out_ += ',';
+        out_ += ' ';
+        if (!is_array) out_ += spelled(child, {});
         write_value(child);
     }
-    out_ += is_array ? "]" : " }";
+    if (!table.children_.empty()) out_ += ' ';
+    out_ += is_array ? ']' : '}';
 }
 
 }  // namespace korvel::toml
