@@ -4,6 +4,7 @@
 #include "commands/local_notify.h"
 #include "commands/network_proxy/network_proxy.h"
 #include "commands/network_route/network_route.h"
+#include "commands/power.h"
 #include "commands/tray/tray.h"
 #include "lib/commands.h"
 
@@ -19,6 +20,7 @@ const Commands& all_commands() {
         commands::local_notify::add_commands(all);
         commands::network_proxy::add_commands(all);
         commands::network_route::add_commands(all);
+        commands::power::add_commands(all);
         commands::tray::add_commands(all);
         return all;
     }();

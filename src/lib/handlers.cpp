@@ -3,6 +3,7 @@
 #include "commands/local_notify.h"
 #include "commands/network_proxy/network_proxy.h"
 #include "commands/network_route/network_route.h"
+#include "commands/power.h"
 #include "commands/tray/tray.h"
 #include "lib/application.h"
 #include "lib/commands.h"
@@ -40,13 +41,22 @@ void set_up(App& app, const std::vector<std::string>& arguments) {
     }
 }
 
+void whatever_happens(const std::function<void()>& stop) {
+    try {
+        stop();
+    } catch (const std::exception&) {
+        // Who stops something tells by itself what went wrong.
+    }
+}
+
 // Stops what must not outlive the program, strictly in this order, each whatever the others did.
 void shut_down(App&) {
     // Command-line bridge, forward proxy, Codex app-server and runners stop here, in this order.
 
     commands::codex_http_proxy::stop_codex_proxy();
+    whatever_happens([] { commands::power::imp::set(false, false); });
 
-    // Prevention of sleep and chat transfer stop here, in this order.
+    // Then the chat transfer.
 }
 
 void close_window(App& app, const std::string& label) {

@@ -5,6 +5,10 @@
             logind = self.service("logind")
 """
 
+import os
+import subprocess
+
+import dbus
 import dbusmock
 from korvel import KorvelTest
 
@@ -13,18 +17,31 @@ class DesktopTest(dbusmock.DBusTestCase, KorvelTest):
     @classmethod
     def setUpClass(cls):
         super().setUpClass()
-        cls.start_session_bus()
-        cls.start_system_bus()
+        for name in ("DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"):
+            bus = subprocess.Popen(["dbus-daemon", "--session", "--nofork", "--print-address"],
+                                   stdout=subprocess.PIPE, text=True)
+            cls.addClassCleanup(bus.communicate)
+            cls.addClassCleanup(bus.terminate)
+            os.environ[name] = bus.stdout.readline().strip()
 
     def setUp(self):
         super().setUp()
         del self.environment["DBUS_SESSION_BUS_ADDRESS"], self.environment["DBUS_SYSTEM_BUS_ADDRESS"]
-        self.environment |= {name: dbusmock.testcase.os.environ[name]
+        self.environment |= {name: os.environ[name]
                              for name in ("DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS")}
 
     def service(self, template, **parameters):
         """Starts the stand-in and gives its object; `GetMethodCalls` tells what was asked of it."""
-        process, service = self.spawn_server_template(template, parameters)
+        process, service = self.spawn_server_template(template, parameters, stdout=subprocess.DEVNULL)
+        self._end_later(process)
+        return service
+
+    def object(self, name, path):
+        """An object of the user's session without methods; `AddMethod` gives it some."""
+        process = self.spawn_server(name, path, name, stdout=subprocess.DEVNULL)
+        self._end_later(process)
+        return dbus.Interface(self.get_dbus().get_object(name, path), dbusmock.MOCK_IFACE)
+
+    def _end_later(self, process):
         self.addCleanup(process.wait)
         self.addCleanup(process.terminate)
-        return service

@@ -245,6 +245,7 @@ export interface Commands {
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
   set_network_proxy_mode: { arguments: { mode: Mode; cliRequestId?: string | null }; result: ProxyPreference };
+  set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
   set_tray_account: { arguments: { account?: TrayAccount | null }; result: null };
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
@@ -288,6 +289,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   set_codex_catalog_routes: ["routes"],
   set_codex_proxy_upstream_override: ["config"],
   set_network_proxy_mode: ["mode", "cliRequestId"],
+  set_prevent_sleep: ["system", "display"],
   set_tray_account: ["account"],
   set_tray_active: ["active"],
   set_tray_update: ["version"],

@@ -35,7 +35,6 @@ export interface PlannedCommands {
   presence_heartbeat_start: { arguments: { token: string; payload: PresencePayload }; result: null };
   presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
   presence_heartbeat_stop: { arguments: None; result: null };
-  set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
   client_profile_env: { arguments: None; result: object };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: object };
   set_codex_host: { arguments: { host: "app" | "cli" }; result: null };
@@ -63,7 +62,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   presence_heartbeat_start: ["token", "payload"],
   presence_heartbeat_update: ["payload", "immediate"],
   presence_heartbeat_stop: [],
-  set_prevent_sleep: ["system", "display"],
   client_profile_env: [],
   read_custom_relay_config: ["ownerUserId"],
   set_codex_host: ["host"],
