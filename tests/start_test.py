@@ -11,6 +11,15 @@ class Start(KorvelTest):
             self.korvel.call("set_tray_active", active="yes")
         self.assertEqual(self.korvel.quit(), 0)
 
+    def test_quitting_from_the_tray_asks_while_codex_depends_on_it(self):
+        self.korvel.call("start_codex_proxy", options={})
+        self.korvel.user("answer", button=1)
+        self.korvel.user("choose_tray_item", item="tray_quit")
+        self.assertTrue(self.korvel.call("codex_proxy_status")["running"])
+        self.korvel.user("answer", button=0)
+        self.korvel.user("choose_tray_item", item="tray_quit")
+        self.assertEqual(self.korvel.process.wait(10), 0)
+
     def test_ends_when_the_tray_cannot_be_built(self):
         self.write(self.cache, "a file where the folder should be")
         self.assertNotEqual(self.korvel.quit(), 0)

@@ -73,8 +73,8 @@ TEST_CASE("large pictures become smaller ones that look the same") {
     CHECK(size_of(optimize_image_for_upload({noise("png", 2560, 160), "png"})) == "jpeg 2048x128");
     CHECK(size_of(optimize_image_for_upload({noise("png", 256, 400, true), "png"})) ==
           "webp 256x400");
-    const auto upright = optimize_image_for_upload({turned(noise("jpeg", 3072, 300)), "jpeg"});
-    CHECK(size_of(upright) == "jpeg 200x2048");
+    const auto upright = optimize_image_for_upload({turned(noise("jpeg", 4096, 300)), "jpeg"});
+    CHECK(size_of(upright) == "jpeg 150x2048");
 }
 
 TEST_CASE("what would gain nothing or lose something stays as it is") {

@@ -5,7 +5,8 @@
 //     ← {"event":"network-proxy-changed","payload":{…},"window":null}
 //
 // The user's part, with null as result: {"id":2,"user":"close_window","window":"main"},
-// {"id":3,"user":"choose_tray_item","item":"tray_show"} and {"id":4,"user":"start_again"}.
+// {"id":3,"user":"choose_tray_item","item":"tray_show"}, {"id":4,"user":"start_again"} and, for all
+// questions to come, {"id":5,"user":"answer","button":0}.
 //
 // The end of the input ends the application as quitting does, once every call has its answer.
 #include <unistd.h>
@@ -67,6 +68,10 @@ void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
     if (action == "close_window") shell.close_window(text("window"));
     if (action == "choose_tray_item") shell.choose_tray_item(text("item"));
     if (action == "start_again") shell.start_again();
+    if (action == "answer") {
+        shell.on_question(
+            [button = line["button"].unsigned_integer()](const auto&) { return button; });
+    }
     print_answer({{"id", line["id"]}, {"result", nullptr}});
 }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/files.h"
+#include "commands/codex_http_proxy/server.h"
 #include "lib/embedded.h"
 #include "lib/setup_tray.h"
 
@@ -79,6 +80,22 @@ void select_workspace(App& app, const std::string& id) {
     apply_tray_snapshot(app, snapshot);
 }
 
+void quit(App& app) {
+    if (!codex_http_proxy::is_running()) return app.shell().exit(0);
+
+    static bool asking = false;
+    if (std::exchange(asking, true)) return;
+    const shell::Question question = {
+        .title = "退出 Korvel",
+        .text = "高速模式正在运行,退出后当前工具将无法连接,直至应用再次启动。确定退出吗?",
+        .buttons = {"退出", "取消"},
+    };
+    app.shell().ask(question, [&app](std::optional<std::size_t> button) {
+        asking = false;
+        if (button == 0) app.shell().exit(0);
+    });
+}
+
 }  // namespace
 
 TrayState& TrayState::shared() {
@@ -144,7 +161,7 @@ void handle_tray_menu_event(App& app, const std::string& item) {
     } else if (item.starts_with(workspace_item)) {
         select_workspace(app, item.substr(workspace_item.size()));
     } else if (item == "tray_quit") {
-        app.shell().exit(0);
+        quit(app);
     }
 }
 
