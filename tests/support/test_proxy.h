@@ -71,17 +71,13 @@ class TestProxy {
         return http::Client().fetch_now(
             request(std::move(method), target, std::move(body), headers));
     }
-    // As Codex asks for a model.
-    http::Answer ask_model(std::string_view path, std::string_view model,
-                           const http::Headers& headers = {}) const {
-        return ask("POST", path, fmt::format(R"({{"model":"{}"}})", model), headers);
-    }
+    static EventSink& sink() { return running_proxy()->sink; }
 
     // The newest event of that kind, once `count` of them have come. Requests may end a moment
     // after their client has seen the answer.
     ProxyEvent last(std::string_view kind, std::size_t count = 1) const {
         for (int tries = 0;; ++tries) {
-            auto events = running_proxy()->sink.recent();
+            auto events = sink().recent();
             std::erase_if(events, [&](const auto& event) { return event.kind != kind; });
             if (events.size() == count) return events.front();
             if (tries == 500) {
