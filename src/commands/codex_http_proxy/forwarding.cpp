@@ -5,7 +5,7 @@
 #include "base/crypto.h"
 #include "commands/codex_http_proxy/answering.h"
 #include "commands/codex_http_proxy/shared.h"
-#include "deployment.h"
+#include "commands/network_route/network_route.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -20,8 +20,9 @@ constexpr std::size_t upload_piece = 16 << 10;
 
 struct Destination {
     ProxyUpstreamConfig upstream;
-    bool routed = false;               // Not the default upstream.
-    std::optional<std::string> model;  // To be written into the body.
+    bool routed = false;                                            // Not the default upstream.
+    std::optional<network_route::RouteToken> route = std::nullopt;  // To the default one.
+    std::optional<std::string> model;                               // To be written into the body.
 };
 
 std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
@@ -54,20 +55,23 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
             if (!match && !request.fallback_retry) chosen = proxy.upstream_override.copy();
     }
 
-    const bool routed = chosen.has_value();
-    if (!routed) chosen = proxy.upstream.copy();
-    if (!chosen) {
-        return std::unexpected(
-            Refusal{503, "proxy_not_ready", "Korvel：请在 Korvel 应用中登录后再继续使用。"});
+    Destination destination{.routed = chosen.has_value()};
+    if (!destination.routed) {
+        destination.route = network_route::request_route();
+        chosen = proxy.upstream.copy();
+        if (!chosen) {
+            return std::unexpected(
+                Refusal{503, "proxy_not_ready", "Korvel：请在 Korvel 应用中登录后再继续使用。"});
+        }
+        if (destination.route) chosen->base_url = destination.route->origin + "/v1";
     }
     if (match) chosen->model_override = match->model;
-
-    Destination destination{.upstream = std::move(*chosen), .routed = routed};
+    destination.upstream = std::move(*chosen);
     const auto& model = destination.upstream.model_override;
     const bool names_model =
         is_codex_model_path(request.path) && (match || !is_tool_path(request.path));
     if (is_post && names_model && model && !model->empty()) destination.model = model;
-    if (routed) {
+    if (destination.routed) {
         request.known.upstream_id = destination.upstream.relay_id;
         request.known.upstream_label = destination.upstream.label;
     }
@@ -123,10 +127,7 @@ http::Headers outgoing_headers(const http::Headers& received, const Destination&
     }
     headers.add("authorization", "Bearer " + destination.upstream.api_key);
     if (!destination.routed) {
-        headers.add("x-korvel-client", "desktop");
-        headers.add("x-korvel-client-version", deployment::version);
-        headers.add("x-korvel-client-channel", "web");
-        headers.add("x-korvel-client-platform", "macos");
+        for (const auto& [name, value] : network_route::client_headers()) headers.add(name, value);
     }
     if (compressed) headers.add("x-korvel-encoding", "zstd");
     return headers;
@@ -253,8 +254,9 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest request) {
     } catch (const http::RequestError& error) {
         failure = error;
     }
+    const auto code = failure ? std::optional(classify_send_failure(*failure)) : std::nullopt;
+    if (auto* app = proxy.sink.app()) network_route::model_result(*app, destination->route, code);
     if (failure) {
-        const auto code = classify_send_failure(*failure);
         co_return co_await end_with(
             running, exchange,
             {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code},

@@ -6,6 +6,7 @@
 #include "commands/codex/relay.h"
 #include "commands/codex_http_proxy/forwarding.h"
 #include "commands/codex_http_proxy/shared.h"
+#include "commands/network_proxy/network_proxy.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -110,10 +111,24 @@ CodexProxyStatus status_of(const ProxyServer& server) {
             .max_concurrency = concurrency ? std::optional(concurrency) : std::nullopt};
 }
 
+http::ClientOptions client_options() {
+    auto options = network_proxy::builder();
+    try {
+        // With settings that can't be read no request could leave.
+        options.proxy_for("https://localhost");
+    } catch (const Failure&) {
+        throw Failure("初始化上游连接失败");
+    }
+    options.connect_limit = 15s;
+    return options;
+}
+
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
-    std::shared_ptr<ProxyShared> proxy(new ProxyShared{
-        .sink = EventSink(app), .local_token = local_token(), .generation = new_id()});
+    std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app),
+                                                       .local_token = local_token(),
+                                                       .generation = new_id(),
+                                                       .client = http::Client(client_options())});
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {
         auto server = listen(options.preferred_port.value_or(usual_port), routes(proxy));

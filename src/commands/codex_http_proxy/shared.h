@@ -30,7 +30,7 @@ struct ProxyShared {
     Guarded<std::optional<ProxyUpstreamConfig>> upstream;  // The default one.
     Guarded<std::optional<GatewayCaps>> gateway_caps;
 
-    const http::Client client = http::Client();
+    const http::Client client;
     ProxyStats stats;
     GateNotice gate_notice;
 };
