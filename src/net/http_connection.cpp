@@ -105,7 +105,10 @@ Task<void> serve(std::shared_ptr<Connection> connection) {
         Connection& connection;
     } const open(*connection);
     connection->context_ = &co_await this_task();
-    co_await connection->serve_requests();
+    try {
+        co_await connection->serve_requests();
+    } catch (const PeerGone&) {
+    }
 }
 
 Task<void> Connection::serve_requests() {
@@ -188,7 +191,7 @@ Task<void> Connection::handle() {
     } catch (const std::exception& error) {
         print_failure(head_.method, error.what());
     } catch (const Cancelled&) {
-        if (!input_ended_ && answer_ != Answer::complete) ++group_.cut;
+        if (!client_gone_ && answer_ != Answer::complete) ++group_.cut;
         throw;
     }
     if (malformed_ && answer_ == Answer::none) co_await answer(400, {}, {});
@@ -267,6 +270,7 @@ bool Connection::owes_answer() const {
 
 void Connection::client_left() {
     input_ended_ = true;
+    client_gone_ = true;
     context_->stop();
 }
 
@@ -274,6 +278,7 @@ void Connection::close() {
     boost::system::error_code ignored;
     socket_.close(ignored);
     look_again_.cancel();
+    input_ended_ = true;
 }
 
 // ---- The body
@@ -320,7 +325,8 @@ Task<void> Connection::invite_body() {
     invites_body_ = false;
     // A client that sends already need not be asked, nor one that has its answer.
     if (!input_.unused().empty() || answer_ != Answer::none) co_return;
-    co_await send_all({"HTTP/1.1 100 Continue\r\n\r\n"});
+    Pieces pieces{"HTTP/1.1 100 Continue\r\n\r\n"};
+    if (!send(pieces)) co_await send_rest(pieces);
 }
 
 Task<ReceivedBody> Connection::read_body(std::size_t limit) {
@@ -405,29 +411,41 @@ std::string Connection::start_answer(int status, const Headers& headers,
     return text;
 }
 
-// False when the socket is full.
+// False when the socket is full. A fast client may never let that happen: then the worker's other
+// connections get their turn all the same.
 bool Connection::send(Pieces& pieces) {
+    constexpr std::size_t turn = 1 << 20;
     while (!pieces.empty()) {
+        if (sent_in_turn_ > turn) return false;
         const auto message = pieces.message();
         const auto sent = ::sendmsg(socket_.native_handle(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
         if (sent < 0 && errno == EINTR) continue;
         if (sent < 0 && errno == EAGAIN) return false;
         if (sent < 0) throw ClientGone();
         pieces.sent(sent);
+        sent_in_turn_ += sent;
     }
     return true;
 }
 
-Task<void> Connection::send_all(Pieces pieces) {
-    while (!send(pieces)) {
-        co_await asio_wait(
-            [&](auto done) { socket_.async_wait(tcp::socket::wait_write, std::move(done)); });
+Task<void> Connection::send_rest(Pieces& pieces) {
+    try {
+        do {
+            co_await asio_wait(
+                [&](auto done) { socket_.async_wait(tcp::socket::wait_write, std::move(done)); });
+            sent_in_turn_ = 0;
+        } while (!send(pieces));
+    } catch (const Cancelled&) {
+        // What left in part can't be continued by something else.
+        cut();
+        throw;
     }
 }
 
 Task<void> Connection::answer(int status, Headers headers, std::string body) {
     const auto head = start_answer(status, headers, body.size());
-    co_await send_all({head, framing_ == Framing::no_body ? std::string_view() : body});
+    Pieces pieces{head, framing_ == Framing::no_body ? std::string_view() : body};
+    if (!send(pieces)) co_await send_rest(pieces);
     answer_ = Answer::complete;
 }
 
@@ -451,25 +469,20 @@ Task<void> Connection::write(std::string_view piece) {
     if (answer_ != Answer::begun) throw std::logic_error("a piece outside an answer");
     // An empty chunk would be the end.
     if (piece.empty()) co_return;
-    const auto head = std::exchange(waiting_head_, {});
-    switch (framing_) {
-        case Framing::length:
-            if (piece.size() > answer_left_) throw std::logic_error("an answer over its length");
-            answer_left_ -= piece.size();
-            [[fallthrough]];
-        case Framing::until_close:
-            co_await send_all({head, piece});
-            break;
-        case Framing::chunked: {
-            std::array<char, 24> size;
-            const auto end = fmt::format_to(size.data(), "{:x}\r\n", piece.size());
-            co_await send_all({head, {size.data(), end}, piece, "\r\n"});
-            break;
-        }
-        case Framing::no_body:
-            co_await send_all({head});
-            break;
+    std::array<char, 24> space;
+    std::string_view size, end;
+    if (framing_ == Framing::chunked) {
+        size = {space.data(), fmt::format_to(space.data(), "{:x}\r\n", piece.size())};
+        end = "\r\n";
+    } else if (framing_ == Framing::length) {
+        if (piece.size() > answer_left_) throw std::logic_error("an answer over its length");
+        answer_left_ -= piece.size();
+    } else if (framing_ == Framing::no_body) {
+        piece = {};
     }
+    const auto head = std::exchange(waiting_head_, {});
+    Pieces pieces{head, size, piece, end};
+    if (!send(pieces)) co_await send_rest(pieces);
 }
 
 Task<void> Connection::finish() {
@@ -479,7 +492,8 @@ Task<void> Connection::finish() {
         throw std::logic_error("an answer below its length");
     }
     const auto head = std::exchange(waiting_head_, {});
-    co_await send_all({head, framing_ == Framing::chunked ? "0\r\n\r\n" : ""});
+    Pieces pieces{head, framing_ == Framing::chunked ? "0\r\n\r\n" : ""};
+    if (!send(pieces)) co_await send_rest(pieces);
     answer_ = Answer::complete;
 }
 

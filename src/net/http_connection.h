@@ -87,7 +87,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     std::string start_answer(int status, const Headers& headers,
                              std::optional<std::uint64_t> length);
     bool send(Pieces& pieces);
-    Task<void> send_all(Pieces pieces);
+    Task<void> send_rest(Pieces& pieces);
     void send_waiting_head();
 
     void receive();
@@ -109,6 +109,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
 
     RequestHead head_;
     bool busy_ = false;
+    bool client_gone_ = false;  // Before it had its answer.
     std::uint64_t length_left_ = 0;
     ChunkReader chunks_;
     bool invites_body_ = false;  // The client waits for "100 Continue".
@@ -119,6 +120,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Answer answer_ = Answer::none;
     Framing framing_ = Framing::length;
     std::uint64_t answer_left_ = 0;
+    std::size_t sent_in_turn_ = 0;
     std::string waiting_head_;  // Leaves with the first piece, or when the handler begins to wait.
     bool keep_ = false;         // The connection takes another request afterwards.
 };

@@ -121,6 +121,21 @@ TEST_CASE("an answer that fails on its way is cut, so that the client can tell")
     }
 }
 
+TEST_CASE("a piece that was given up half-way spoils the answer") {
+    std::promise<void> given_up;
+    auto server = serve([&](Exchange& exchange) -> Task<void> {
+        co_await exchange.begin_answer(200, {});
+        const std::string large(64 << 20, 'x');
+        CHECK_FALSE(co_await within(1ms, exchange.write(large)));
+        given_up.set_value();
+        co_await exchange.write("more");
+    });
+    RawClient client(server.port());
+    client.send("GET / HTTP/1.1\r\n\r\n");
+    given_up.get_future().wait();
+    CHECK(client.read_all().ends_with("xxx"));
+}
+
 TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
     struct Stopped {
         std::promise<void>& promise;
@@ -199,15 +214,18 @@ TEST_CASE("a body in pieces comes whole, and its early end is no end") {
         co_await exchange.answer(204);
     });
     const std::string large(1'000'000, 'x');
+    const std::string chunked = "transfer-encoding: chunked\r\n\r\n";
     struct Case {
         std::string start, outcome, answer;
     };
     const Case cases[] = {
-        {"content-length: 1000000\r\n\r\n", "1000000", "HTTP/1.1 204 No Content\r\n"},
+        {"content-length: 1000000\r\n\r\n", "1000000", "204 No Content\r\n"},
         {"content-length: 1000001\r\n\r\n", "gone after 1000000", ""},
-        {"transfer-encoding: chunked\r\n\r\nf4240\r\n", "gone after 1000000", ""},
-        {"transfer-encoding: chunked\r\n\r\n-1\r\n", "gone after 0",
-         "HTTP/1.1 400 Bad Request\r\n"},
+        {chunked + "f4240\r\n", "gone after 1000000", ""},
+        {chunked + "-1\r\n", "gone after 0", "400 Bad Request\r\n"},
+        {chunked + "1\n", "gone after 0", "400 Bad Request\r\n"},
+        {chunked + "1\r\nab", "gone after 1", "400 Bad Request\r\n"},
+        {chunked + "10000000000000001\r\n", "gone after 0", "400 Bad Request\r\n"},
     };
     for (const auto& [start, expected, answer] : cases) {
         CAPTURE(start);
@@ -215,7 +233,7 @@ TEST_CASE("a body in pieces comes whole, and its early end is no end") {
         RawClient peer(server.port());
         peer.send("POST / HTTP/1.1\r\n" + start).send(large).end_sending();
         CHECK(outcome.get_future().get() == expected);
-        CHECK(peer.read_all().substr(0, answer.size()) == answer);
+        CHECK(peer.read_until("\r\n").ends_with(answer));
     }
 }
 
