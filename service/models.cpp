@@ -132,23 +132,46 @@ Turn decide(const Array& input) {
     return {.items = {message("You said: " + said)}};
 }
 
+// A text alone is what the user says.
+Array conversation_of(const Value& input) {
+    if (const auto* items = input.array()) return *items;
+    return {Object{{"role", "user"}, {"content", input}}};
+}
+
+// Completes the response and counts what it used.
+void complete(Stand& stand, const Request& request, const Turn& turn, Object& response) {
+    const auto* model = response.find("model")->string();
+    const auto input = request.body.size() / 4;
+    const Use use{times::now_ms(), model ? *model : "", input, input / 2,
+                  std::max<std::uint64_t>(turn.words, 5)};
+    stand.add_use(use);
+    response.add("status", "completed");
+    response.add("output", turn.items);
+    response.add("usage", usage_of(use));
+}
+
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange) {
     const auto body = request.json();
-    const auto* conversation = body["input"].array();
-    if (!conversation) {
+    if (!body["input"].array() && !body["input"].string()) {
         co_return co_await answer_json(
-            exchange, 400, Object{{"error", Object{{"message", "input must be a list"}}}});
+            exchange, 400,
+            Object{{"error", Object{{"message", "input must be a list or a text"}}}});
     }
-    auto turn = decide(*conversation);
+    auto turn = decide(conversation_of(body["input"]));
     if (turn.status != 200) {
         co_return co_await answer_json(
             exchange, turn.status,
             Object{{"error", Object{{"message", turn.error}, {"code", "told_to_fail"}}}});
     }
 
-    EventStream events(exchange);
     Object response{
         {"id", "resp_" + crypto::new_uuid()}, {"object", "response"}, {"model", body["model"]}};
+    if (body["stream"] == Value(false)) {
+        complete(stand, request, turn, response);
+        co_return co_await answer_json(exchange, 200, response);
+    }
+
+    EventStream events(exchange);
     co_await events.begin();
     co_await events.send("response.created", {{"response", response}});
     std::string text;
@@ -165,14 +188,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
                              {{"output_index", i}, {"item", turn.items[i]}});
     }
     if (!turn.unfinished) {
-        const auto* model = body["model"].string();
-        const auto input = request.body.size() / 4;
-        const Use use{times::now_ms(), model ? *model : "", input, input / 2,
-                      std::max<std::uint64_t>(turn.words, 5)};
-        stand.add_use(use);
-        response.add("status", "completed");
-        response.add("output", turn.items);
-        response.add("usage", usage_of(use));
+        complete(stand, request, turn, response);
         co_await events.send("response.completed", {{"response", response}});
     }
     co_await exchange.finish();

@@ -92,7 +92,7 @@ Stand::Stand() {
                 });
     router_.add("POST", "/control/faults",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
-                    const auto body = co_await exchange.read_body(1 << 20);
+                    const auto body = co_await exchange.read_body(most_bytes);
                     if (!body.data) co_return;
                     const auto value = json::parse(*body.data);
                     faults_.with([&](std::vector<Fault>& faults) {

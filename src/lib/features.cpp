@@ -1,5 +1,6 @@
 #include "commands/codex/relay.h"
 #include "commands/codex_http_proxy/server.h"
+#include "commands/custom_relay/custom_relay.h"
 #include "commands/dev_tools.h"
 #include "commands/local_notify.h"
 #include "commands/network_proxy/network_proxy.h"
@@ -16,6 +17,7 @@ const Commands& all_commands() {
         Commands all;
         commands::codex::add_commands(all);
         commands::codex_http_proxy::add_commands(all);
+        commands::custom_relay::add_commands(all);
         commands::dev_tools::add_commands(all);
         commands::local_notify::add_commands(all);
         commands::network_proxy::add_commands(all);

@@ -419,33 +419,42 @@ Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> o
 
 Task<Answer> fetch_whole(std::shared_ptr<const ClientOptions> options, Request request,
                          std::size_t size_limit) {
+    const bool body_follows = request.method != "HEAD";
+    const auto stream = co_await open_stream(std::move(options), std::move(request));
+    std::string body;
+    if (body_follows) {
+        body = co_await read_whole(*stream, size_limit);
+    } else {
+        co_await stream->read();
+    }
+    co_return Answer{.status = stream->status,
+                     .reason = std::move(stream->reason),
+                     .headers = std::move(stream->headers),
+                     .body = std::move(body)};
+}
+
+}  // namespace
+
+Task<std::string> read_whole(Stream& stream, std::size_t size_limit) {
     const auto check_size = [size_limit](std::size_t size) {
         if (size <= size_limit) return;
         RequestError error({fmt::format("the answer is longer than {} bytes", size_limit)});
         error.too_large = true;
         throw error;
     };
-    const bool body_follows = request.method != "HEAD";
-    const auto stream = co_await open_stream(std::move(options), std::move(request));
-
-    Answer answer{.status = stream->status,
-                  .reason = std::move(stream->reason),
-                  .headers = std::move(stream->headers)};
     std::size_t announced = 0;
-    const auto length = answer.headers.get("content-length");
+    const auto length = stream.headers.get("content-length");
     std::from_chars(length.data(), length.data() + length.size(), announced);
-    if (body_follows) {
-        check_size(announced);
-        answer.body.reserve(announced);
-    }
-    while (const auto piece = co_await stream->read()) {
-        check_size(answer.body.size() + piece->size());
-        answer.body += *piece;
-    }
-    co_return answer;
-}
+    check_size(announced);
 
-}  // namespace
+    std::string body;
+    body.reserve(announced);
+    while (const auto piece = co_await stream.read()) {
+        check_size(body.size() + piece->size());
+        body += *piece;
+    }
+    co_return body;
+}
 
 Client::Client(ClientOptions options)
     : options_(std::make_shared<const ClientOptions>(std::move(options))) {}

@@ -67,6 +67,10 @@ class Stream {
     virtual Task<std::optional<std::string_view>> read() = 0;
 };
 
+// What is still to come. Longer than `size_limit` is a RequestError that says so, before anything
+// is read when the length was announced.
+Task<std::string> read_whole(Stream& stream, std::size_t size_limit);
+
 // Which proxy a request takes.
 struct ProxyChoice {
     std::string url;  // Empty: none. "http://…", "socks5h://…"

@@ -1,5 +1,10 @@
 // Written by the build from the commands' registration in C++: change it there.
 
+export interface Binding {
+  provider: Provider;
+  accountId: string;
+}
+
 export interface CatalogRoute {
   relayKey: string;
   upstream: ProxyUpstreamConfig | null;
@@ -22,6 +27,52 @@ export interface ConfigChange {
   reason: string;
 }
 
+export interface CustomRelayModelList {
+  statusCode: number | null;
+  ok: boolean;
+  models: string[];
+  defaultModel: string;
+  message: string | null;
+}
+
+export interface CustomRelayService {
+  id: string;
+  name: string;
+  baseUrl: string;
+  apiKey: string;
+  oauth?: Binding | null;
+  websiteUrl: string;
+  slugKey: string;
+}
+
+export interface CustomRelayServiceSummary {
+  id: string;
+  name: string;
+  baseUrl: string;
+  websiteUrl: string;
+  hasApiKey: boolean;
+  oauth: Binding | null;
+  slugKey: string;
+}
+
+export interface CustomRelaySummary {
+  korvelPosition: number;
+  services: CustomRelayServiceSummary[];
+}
+
+export interface CustomRelayTestReport {
+  ok: boolean;
+  status: number | null;
+  latencyMs: number;
+  model: string;
+  message: string | null;
+  imageTest: boolean;
+  replyText: string | null;
+  replyImage: boolean;
+  replyImageData: string | null;
+  upstreamError: string | null;
+}
+
 export interface DevToolsStatus {
   codex: ToolState;
 }
@@ -35,6 +86,11 @@ export interface FetchedAnswer {
 }
 
 export type Mode = "direct" | "system";
+
+export interface ModelListDraft {
+  baseUrl: string;
+  apiKey: string;
+}
 
 export interface NotificationActivation {
   id: string;
@@ -54,6 +110,8 @@ export interface NotifyInput {
   body: string;
   dedupeKey: string | null;
 }
+
+export type Provider = "chatgpt" | "copilot" | "grok";
 
 export interface ProxyEvent {
   id: number;
@@ -136,6 +194,11 @@ export interface RelayStatus {
   linkDrift: Drift[];
 }
 
+export interface ReorderCustomRelay {
+  korvelPosition: number;
+  ids: string[];
+}
+
 export interface RouteCatalog {
   schemaVersion: number;
   version: string;
@@ -186,6 +249,19 @@ export interface RouteToken {
   revision: number;
 }
 
+export interface SaveCustomRelayConfig {
+  id: string | null;
+  name: string;
+  baseUrl: string;
+  apiKey: string | null;
+  websiteUrl: string;
+}
+
+export interface SavedCustomRelay {
+  id: string;
+  summary: CustomRelaySummary;
+}
+
 export interface StartCodexProxyOptions {
   upstream: ProxyUpstreamConfig | null;
   preferredPort: number | null;
@@ -229,10 +305,12 @@ export interface Commands {
   codex_proxy_recent_events: { arguments: Record<never, never>; result: ProxyEvent[] };
   codex_proxy_status: { arguments: Record<never, never>; result: CodexProxyStatus };
   configure_network_route: { arguments: { origin: string; preferences: RoutePreferences; expectedRevision: number }; result: RouteChange };
+  delete_custom_relay_config: { arguments: { ownerUserId: string; id: string }; result: CustomRelaySummary };
   desktop_route_fetch: { arguments: { url: string; method: string; headers: Record<string, string>; body?: string | null; timeoutMs: number; useActiveRoute: boolean }; result: FetchedAnswer };
   dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
   failover_network_route: { arguments: { failed: RouteToken }; result: RouteState | null };
   fetch_relay_route_catalog: { arguments: { source: string }; result: RouteCatalog };
+  list_custom_relay_models: { arguments: { ownerUserId: string; id?: string | null; draft?: ModelListDraft | null }; result: CustomRelayModelList };
   network_proxy_preference: { arguments: Record<never, never>; result: ProxyPreference };
   network_route_is_dev: { arguments: Record<never, never>; result: boolean };
   network_route_snapshot: { arguments: Record<never, never>; result: RouteState };
@@ -241,7 +319,11 @@ export interface Commands {
   notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
   open_notification_settings: { arguments: Record<never, never>; result: boolean };
   pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
+  read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
+  read_custom_relay_secret: { arguments: { ownerUserId: string; id: string }; result: CustomRelayService };
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
+  reorder_custom_relay_services: { arguments: { ownerUserId: string; order: ReorderCustomRelay }; result: CustomRelaySummary };
+  save_custom_relay_config: { arguments: { ownerUserId: string; config: SaveCustomRelayConfig }; result: SavedCustomRelay };
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
   set_network_proxy_mode: { arguments: { mode: Mode; cliRequestId?: string | null }; result: ProxyPreference };
@@ -252,6 +334,7 @@ export interface Commands {
   start_codex_proxy: { arguments: { options?: StartCodexProxyOptions | null }; result: CodexProxyStatus };
   stop_codex_proxy_cmd: { arguments: Record<never, never>; result: null };
   system_proxy_info: { arguments: Record<never, never>; result: SystemProxyInfo };
+  test_custom_relay_service: { arguments: { ownerUserId: string; id: string; model?: string | null }; result: CustomRelayTestReport };
   update_codex_proxy_upstream: { arguments: { config: ProxyUpstreamConfig }; result: null };
 }
 
@@ -273,10 +356,12 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   codex_proxy_recent_events: [],
   codex_proxy_status: [],
   configure_network_route: ["origin", "preferences", "expectedRevision"],
+  delete_custom_relay_config: ["ownerUserId", "id"],
   desktop_route_fetch: ["url", "method", "headers", "body", "timeoutMs", "useActiveRoute"],
   dev_tools_status: [],
   failover_network_route: ["failed"],
   fetch_relay_route_catalog: ["source"],
+  list_custom_relay_models: ["ownerUserId", "id", "draft"],
   network_proxy_preference: [],
   network_route_is_dev: [],
   network_route_snapshot: [],
@@ -285,7 +370,11 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   notify_system: ["title", "body", "target"],
   open_notification_settings: [],
   pending_notification_activation: [],
+  read_custom_relay_config: ["ownerUserId"],
+  read_custom_relay_secret: ["ownerUserId", "id"],
   read_relay_status: [],
+  reorder_custom_relay_services: ["ownerUserId", "order"],
+  save_custom_relay_config: ["ownerUserId", "config"],
   set_codex_catalog_routes: ["routes"],
   set_codex_proxy_upstream_override: ["config"],
   set_network_proxy_mode: ["mode", "cliRequestId"],
@@ -296,5 +385,6 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   start_codex_proxy: ["options"],
   stop_codex_proxy_cmd: [],
   system_proxy_info: [],
+  test_custom_relay_service: ["ownerUserId", "id", "model"],
   update_codex_proxy_upstream: ["config"],
 };

@@ -36,7 +36,6 @@ export interface PlannedCommands {
   presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
   presence_heartbeat_stop: { arguments: None; result: null };
   client_profile_env: { arguments: None; result: object };
-  read_custom_relay_config: { arguments: { ownerUserId: string }; result: object };
   set_codex_host: { arguments: { host: "app" | "cli" }; result: null };
   check_install_location: {
     arguments: None;
@@ -63,7 +62,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   presence_heartbeat_update: ["payload", "immediate"],
   presence_heartbeat_stop: [],
   client_profile_env: [],
-  read_custom_relay_config: ["ownerUserId"],
   set_codex_host: ["host"],
   check_install_location: [],
   relocate_to_applications: [],

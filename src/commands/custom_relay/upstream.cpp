@@ -1,0 +1,64 @@
+#include "commands/custom_relay/upstream.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/toml/document.h"
+#include "base/url.h"
+#include "commands/codex/home.h"
+#include "commands/network_proxy/network_proxy.h"
+
+namespace desktop_lib::commands::custom_relay {
+
+std::string endpoint_url(std::string_view base, std::string_view path) {
+    base = base.substr(0, base.find_last_not_of('/') + 1);
+    return fmt::format("{}{}{}", base, base.ends_with("/v1") ? "" : "/v1", path);
+}
+
+Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http::Request request,
+                                         std::chrono::seconds limit) {
+    static const http::Client client(network_proxy::builder());
+    // The key goes to the host that was checked when the address was saved.
+    if (const auto url = Url::parse(request.url)) request.url = url->text();
+    request.headers.add("authorization", "Bearer " + service.api_key);
+    request.connect_limit = std::chrono::seconds(10);
+    request.limit = limit;
+    try {
+        co_return co_await client.open(std::move(request));
+    } catch (const http::RequestError& error) {
+        if (!error.not_begun) throw;
+        log_line("custom relay test client build failed: {}", error.message());
+        throw Failure("无法发起测试请求，请稍后重试");
+    }
+}
+
+Task<std::string> read_text(http::Stream& answer, const CustomRelayService& service,
+                            std::size_t most) {
+    constexpr std::size_t shortest_secret = 8;
+    std::string body;
+    try {
+        body = text::to_valid_utf8(co_await http::read_whole(answer, most));
+    } catch (const http::RequestError&) {
+        co_return "";
+    }
+    const auto& key = service.api_key;
+    if (key.size() >= shortest_secret) {
+        for (auto at = body.find(key); at != body.npos; at = body.find(key, at)) {
+            body.replace(at, key.size(), "***");
+        }
+    }
+    co_return body;
+}
+
+std::string codex_config_model() {
+    try {
+        const auto text = files::read(codex::codex_dir() / "config.toml");
+        const auto model = toml::parse(text).root()["model"].string();
+        if (model && !model->empty()) return *model;
+    } catch (const Failure&) {
+        // Codex may not be set up at all.
+    }
+    return "gpt-5.2";
+}
+
+}  // namespace desktop_lib::commands::custom_relay

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "base/json/records.h"
+
+namespace desktop_lib::commands::provider_oauth {
+
+// Only ChatGPT's accounts can be used. The others stand in files of earlier versions.
+enum class Provider { chatgpt, copilot, grok };
+constexpr auto json_names(Provider) {
+    return std::array{json::named("chatgpt", Provider::chatgpt),
+                      json::named("copilot", Provider::copilot),
+                      json::named("grok", Provider::grok)};
+}
+
+// What ties a relay service to a signed-in account of the same owner.
+struct Binding {
+    Provider provider;
+    std::string account_id;
+
+    static constexpr auto fields = std::tuple{
+        json::required("provider", &Binding::provider),
+        json::required("accountId", &Binding::account_id),
+    };
+    bool operator==(const Binding&) const = default;
+};
+
+}  // namespace desktop_lib::commands::provider_oauth
