@@ -56,13 +56,21 @@ std::string text_of(const Value& content) {
     return all;
 }
 
-// What the user said last; descriptions of the surroundings, which Codex sends as the user too,
-// begin with "<".
+// What the user said last. Codex describes the surroundings and pictures as the user too, in texts
+// that begin with "<".
 std::string last_words(const Array& input) {
     for (auto item = input.rbegin(); item != input.rend(); ++item) {
+        const auto& content = (*item)["content"];
         const auto* role = (*item)["role"].string();
-        const auto text = text_of((*item)["content"]);
-        if (role && *role == "user" && !text.starts_with('<')) return text;
+        if (!role || *role != "user") continue;
+        if (const auto* text = content.string()) return *text;
+        if (!content.array()) continue;
+        std::string words;
+        for (const auto& part : *content.array()) {
+            const auto* text = part["text"].string();
+            if (text && !text->starts_with('<')) words += *text;
+        }
+        if (!words.empty()) return words;
     }
     return "";
 }
@@ -203,7 +211,9 @@ Task<void> list_models(const Request&, http::Exchange& exchange) {
 }
 
 Task<void> make_image(const Request&, http::Exchange& exchange) {
-    co_await answer_json(exchange, 200, Object{{"data", Array{Object{{"b64_json", tiny_png}}}}});
+    co_await answer_json(
+        exchange, 200,
+        Object{{"created", 1'772'863'509}, {"data", Array{Object{{"b64_json", tiny_png}}}}});
 }
 
 }  // namespace

@@ -1,0 +1,90 @@
+import base64
+import json
+import unittest
+
+from codex import run_codex
+from korvel import KorvelTest
+from service import Service
+
+PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
+
+
+class CodexProxy(KorvelTest):
+    """The real Codex tool works through the proxy as if the service were there itself."""
+
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
+        proxy = self.korvel.call("start_codex_proxy", options={"upstream": self.upstream, "preferredPort": 0})
+        self.korvel.call("apply_relay_config", config={
+            "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
+            "providerId": "relay", "providerName": "OpenAI"})
+        config = self.codex_home / "config.toml"
+        # Memories ask models in the background.
+        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+
+    def ask(self, *arguments):
+        answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments)
+        self.assertEqual(answer.returncode, 0, answer.stderr)
+        return answer.stdout
+
+    def failure(self, words):
+        answer = run_codex(self.environment, "exec", "--skip-git-repo-check",
+                           "-c", "model_providers.custom.request_max_retries=0",
+                           "-c", "model_providers.custom.stream_max_retries=0", words)
+        self.assertEqual(answer.returncode, 1, answer.stdout)
+        return answer.stderr
+
+    def keys(self):
+        """The key of each request that reached the service since the last call."""
+        keys = [request.headers["authorization"] for request in self.service.requests("/v1/responses")]
+        self.service.forget()
+        return keys
+
+    def test_turns_with_text_tools_pictures_and_compaction(self):
+        self.assertIn("You said: hello", self.ask("hello"))
+        self.assertIn("tool says hi", self.ask("run: echo tool says hi"))
+        (self.home / "picture.png").write_bytes(PICTURE)
+        self.assertIn("You said: look", self.ask("-i", "picture.png", "--", "look"))
+        self.assertIn("data:image/png;base64,", self.service.requests("/v1/responses")[-1].body)
+
+        self.ask("items: " + json.dumps([{
+            "type": "function_call", "namespace": "image_gen", "name": "imagegen", "call_id": "c1",
+            "arguments": json.dumps({"prompt": "a cat"})}]))
+        self.assertEqual(json.loads(self.service.requests("/v1/images/generations")[0].body)["prompt"], "a cat")
+
+        self.ask("run: seq 1 4000")
+        self.assertIn("You said: on", self.ask("resume", "--last", "-c", "model_auto_compact_token_limit=11000", "on"))
+        kinds = [item["type"] for item in json.loads(self.service.requests("/v1/responses")[-1].body)["input"]]
+        self.assertIn("compaction", kinds)
+        self.assertEqual(set(self.keys()), {"Bearer own-key"})
+
+        events = self.korvel.call("codex_proxy_recent_events")
+        ids = {kind: sorted(event["id"] for event in events if event["kind"] == kind) for kind in ("start", "end")}
+        self.assertEqual(ids["start"], ids["end"])
+        self.assertEqual({event["failure"] for event in events}, {None})
+
+    def test_other_services_by_catalog_route_and_override(self):
+        self.korvel.call("set_codex_catalog_routes", routes=[
+            {"relayKey": "k", "upstream": {**self.upstream, "apiKey": "k-key"}}])
+        self.assertIn("You said: hello", self.ask("-m", "k--gpt-5.5", "hello"))
+        self.assertEqual(json.loads(self.service.requests("/v1/responses")[0].body)["model"], "gpt-5.5")
+        self.assertEqual(self.keys(), ["Bearer k-key"])
+        self.korvel.call("set_codex_proxy_upstream_override", config={**self.upstream, "apiKey": "other-key"})
+        self.assertIn("You said: hello", self.ask("hello"))
+        self.assertEqual(self.keys(), ["Bearer other-key"])
+
+    def test_failures_reach_codex_as_what_they_are(self):
+        for words, expected in (("status: 401 expired", "401 Unauthorized"), ("status: 429 slower", "slower"),
+                                ("status: 500 broken", "high demand"),
+                                ("cut", "stream disconnected before completion")):
+            with self.subTest(words):
+                self.assertIn(expected, self.failure(words))
+        self.service.stop()
+        self.assertIn("本地代理无法连接服务器", self.failure("hello"))
+
+
+if __name__ == "__main__":
+    unittest.main()
