@@ -1,0 +1,188 @@
+"""Drives the real window on a virtual screen, with WebKit's own WebDriver.
+
+    class Links(WindowTest):
+        def test_something(self):
+            self.window.click("button")
+            self.assertEqual(self.window.text("h1"), "…")
+            self.window.call("plugin:app|version")
+"""
+
+import base64
+import contextlib
+import ctypes
+import http.client
+import json
+import os
+import pathlib
+import re
+import signal
+import socket
+import subprocess
+import time
+
+from korvel import KorvelTest, Refused
+
+program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
+
+
+def free_port():
+    with socket.socket() as probe:
+        probe.bind(("127.0.0.1", 0))
+        return probe.getsockname()[1]
+
+
+class Window:
+    session = None
+
+    def __init__(self, environment, *arguments):
+        self.screen = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1280x900x24", "-nolisten", "tcp"],
+                                       stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
+        self.display = ":" + self.screen.stdout.readline().strip()
+        inspector = f"127.0.0.1:{free_port()}"
+        # Without a graphics card the plain renderer starts faster.
+        self.environment = environment | {"DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector,
+                                          "WEBKIT_DISABLE_DMABUF_RENDERER": "1"}
+        self.arguments = [program, "--automation", *arguments]
+        self.process = subprocess.Popen(self.arguments, env=self.environment)
+        self.driver_port = free_port()
+        self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={self.driver_port}", f"--target={inspector}"],
+                                       stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.attach()
+
+    def attach(self, timeout=30):
+        """Begins to drive the page, also anew after it has crashed."""
+        if self.session:
+            # The driver notices only now that the old page is gone.
+            with contextlib.suppress(Refused):
+                self._in_session("DELETE", "")
+        end = time.monotonic() + timeout
+        while True:
+            try:
+                self.session = self._ask("POST", "/session", {"capabilities": {}})["sessionId"]
+                return
+            except (OSError, Refused):
+                if time.monotonic() > end or self.process.poll() is not None:
+                    raise
+                time.sleep(0.05)
+
+    # ---- The page
+
+    def run(self, script, *arguments):
+        """What the script returns, as a whole function body in which `await` works. Raises Refused."""
+        body = ("const done = arguments[arguments.length - 1];"
+                f"(async (...given) => {{ {script} }})(...arguments)"
+                ".then((value) => done({ value }), (error) => done({ error: String(error) }))")
+        answer = self._in_session("POST", "/execute/async", {"script": body, "args": arguments})
+        if "error" in answer:
+            raise Refused(answer["error"])
+        return answer.get("value")
+
+    def call(self, command, **arguments):
+        """Calls a command as the page does."""
+        return self.run("return await __shell.invoke(...given)", command, arguments)
+
+    def click(self, selector):
+        self._in_session("POST", f"/element/{self._find(selector)}/click", {})
+
+    def type(self, selector, text):
+        self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})
+
+    def text(self, selector):
+        return self._in_session("GET", f"/element/{self._find(selector)}/text")
+
+    def picture(self, path):
+        """Writes what the page shows into a PNG file."""
+        pathlib.Path(path).write_bytes(base64.b64decode(self._in_session("GET", "/screenshot")))
+
+    # ---- The user
+
+    def start_again(self):
+        """Starts the program once more and gives that one's exit status."""
+        return subprocess.run(self.arguments, env=self.environment, timeout=30).returncode
+
+    def close(self, title="Korvel"):
+        """Presses the window's close button."""
+        tree = subprocess.run(["xwininfo", "-root", "-tree", "-display", self.display],
+                              capture_output=True, text=True, check=True).stdout
+        found = re.findall(rf'(0x\w+) "{title}":.* (\d+)x', tree)
+        window = max(found, key=lambda match: int(match[1]))[0]
+        send_close_request(self.display, int(window, 16))
+
+    def quit(self):
+        """Ends the program as the desktop does at logout. Gives its exit status."""
+        try:
+            self.process.send_signal(signal.SIGTERM)
+            return self.process.wait(30)
+        except subprocess.TimeoutExpired:
+            self.process.kill()
+            raise
+        finally:
+            for process in (self.driver, self.process, self.screen):
+                process.terminate()
+                process.wait()
+            self.screen.stdout.close()
+
+    def _find(self, selector):
+        """Waits until the page has the element."""
+        end = time.monotonic() + 10
+        while True:
+            try:
+                found = self._in_session("POST", "/element", {"using": "css selector", "value": selector})
+                return next(iter(found.values()))
+            except Refused:
+                if time.monotonic() > end:
+                    raise
+                time.sleep(0.05)
+
+    def _in_session(self, method, path, body=None):
+        return self._ask(method, f"/session/{self.session}{path}", body)
+
+    def _ask(self, method, path, body=None):
+        connection = http.client.HTTPConnection("127.0.0.1", self.driver_port, timeout=60)
+        try:
+            connection.request(method, path, None if body is None else json.dumps(body))
+            response = connection.getresponse()
+            value = json.load(response)["value"]
+        finally:
+            connection.close()
+        if response.status != 200:
+            raise Refused(f"{value['error']}: {value['message']}")
+        return value
+
+
+class ClientMessage(ctypes.Structure):
+    _fields_ = [("type", ctypes.c_int), ("serial", ctypes.c_ulong), ("send_event", ctypes.c_int),
+                ("display", ctypes.c_void_p), ("window", ctypes.c_ulong), ("message_type", ctypes.c_ulong),
+                ("format", ctypes.c_int), ("data", ctypes.c_long * 5), ("padding", ctypes.c_long * 24)]
+
+
+def send_close_request(display_name, window):
+    """What a window manager sends when the user presses the close button."""
+    x11 = ctypes.CDLL("libX11.so.6")
+    x11.XOpenDisplay.restype = ctypes.c_void_p
+    display = ctypes.c_void_p(x11.XOpenDisplay(display_name.encode()))
+    protocols, delete = (x11.XInternAtom(display, name, 0) for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW"))
+    message = ClientMessage(type=33, window=window, message_type=protocols, format=32)
+    message.data[0] = delete
+    x11.XSendEvent(display, ctypes.c_ulong(window), 0, ctypes.c_long(0), ctypes.byref(message))
+    x11.XCloseDisplay(display)
+
+
+class WindowTest(KorvelTest):
+    _window = None
+
+    @property
+    def window(self):
+        if not self._window:
+            self._window = Window(self.environment)
+            self.addCleanup(self._quit)
+        return self._window
+
+    def quit(self):
+        """Ends the program and gives its exit status."""
+        window, self._window = self._window, None
+        return window.quit()
+
+    def _quit(self):
+        if self._window:
+            self.quit()

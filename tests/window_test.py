@@ -1,0 +1,131 @@
+import http.server
+import os
+import signal
+import subprocess
+import threading
+import unittest
+
+from korvel import Refused
+from window import WindowTest
+
+
+class ForeignSite(http.server.ThreadingHTTPServer):
+    """A web server that counts its visitors."""
+
+    def __init__(self):
+        site = self
+        self.visits = []
+
+        class Handler(http.server.BaseHTTPRequestHandler):
+            def do_GET(self):
+                site.visits.append(self.path)
+                self.send_response(200)
+                self.send_header("Access-Control-Allow-Origin", "*")
+                self.end_headers()
+
+            def log_message(self, *_):
+                pass
+
+        super().__init__(("127.0.0.1", 0), Handler)
+        self.address = f"http://127.0.0.1:{self.server_port}"
+        threading.Thread(target=self.serve_forever, daemon=True).start()
+
+
+class RealWindow(WindowTest):
+    def test_the_page_talks_with_native_code(self):
+        self.assertEqual(self.window.call("plugin:app|version"), "0.41.50")
+        with self.assertRaisesRegex(Refused, "^Command open_sesame not found$"):
+            self.window.call("open_sesame")
+        heard = self.window.run("""
+            const heard = new Promise((resolve) => __shell.listen("greeting", resolve));
+            await __shell.invoke("plugin:event|emit", { event: "greeting", payload: { text: "你好" } });
+            return heard;""")
+        self.assertEqual(heard, {"text": "你好"})
+
+        self.window.type("input", "13800138000")
+        self.assertEqual(self.window.run("return document.querySelector('input').value"), "13800138000")
+        self.assertEqual(self.quit(), 0)
+
+    def test_closing_hides_and_starting_again_brings_back(self):
+        def visible():
+            return self.window.call("plugin:window|is_visible")
+
+        place = self.window.call("plugin:window|outer_position")
+        self.window.close()
+        self.eventually(lambda: not visible())
+        # The page goes on working at its usual pace; WebKit would give hidden ones a second per step.
+        steps = """
+            const start = performance.now();
+            for (let step = 0; step < 10; ++step) await new Promise((resolve) => setTimeout(resolve, 10));
+            return performance.now() - start;"""
+        self.assertLess(self.window.run(steps), 5000)
+
+        self.assertEqual(self.window.start_again(), 0)
+        self.eventually(visible)
+        self.assertEqual(self.window.call("plugin:window|outer_position"), place)
+
+    def test_nothing_foreign_is_loaded_or_heard(self):
+        site = ForeignSite()
+        self.addCleanup(site.server_close)
+        self.addCleanup(site.shutdown)
+        self.window.run("""
+            const [site] = given;
+            const frame = document.createElement("iframe");
+            frame.src = site + "/frame";
+            document.body.append(frame);
+            location.href = site + "/page";
+            await fetch(site + "/data").catch(() => {});""", site.address)
+        with self.assertRaisesRegex(Refused, "not allowed"):
+            self.window.run("""
+                const frame = document.createElement("iframe");
+                document.body.append(frame);
+                const { shell } = frame.contentWindow.webkit.messageHandlers;
+                return await shell.postMessage("plugin:app|version\\n{}");""")
+        self.assertEqual(self.window.run("return location.href"), "app://localhost/index.html")
+        self.assertEqual(site.visits, [])
+
+    def test_links_open_in_the_browser(self):
+        opened = self.home / "opened"
+        browser = self.program("browser", f'echo "$1" >>{opened}\n')
+        self.write(".local/share/applications/browser.desktop",
+                   f"[Desktop Entry]\nType=Application\nName=Browser\nExec={browser} %u\n")
+        self.write(".config/mimeapps.list", "[Default Applications]\nx-scheme-handler/https=browser.desktop\n")
+        self.window.run("""
+            for (const address of ["file:///etc/passwd", "https://korvel.example/help"]) {
+              const link = document.createElement("a");
+              Object.assign(link, { href: address, target: "_blank", textContent: address });
+              link.className = "test-" + link.protocol.slice(0, -1);
+              document.body.prepend(link);
+            }""")
+        self.window.click(".test-file")
+        self.window.click(".test-https")
+        self.eventually(opened.exists)
+        self.assertEqual(opened.read_text(), "https://korvel.example/help\n")
+
+    def test_the_page_comes_back_after_a_crash_and_a_restart(self):
+        self.window.run("localStorage.setItem('lang', 'zh'); window.old = true")
+        page = self.page_process()
+        os.kill(page, signal.SIGKILL)
+        self.eventually(lambda: self.page_process() not in (None, page))
+        self.eventually(self.answers_anew)
+
+        self.window.run("window.old = true; setTimeout(() => __shell.invoke('plugin:process|restart'))")
+        self.eventually(self.answers_anew)
+        self.assertEqual(self.window.run("return localStorage.getItem('lang')"), "zh")
+
+    def page_process(self):
+        children = subprocess.run(["ps", "-o", "pid=,stat=,comm=", "--ppid", str(self.window.process.pid)],
+                                  capture_output=True, text=True).stdout
+        running = (line.split() for line in children.splitlines())
+        return next((int(pid) for pid, state, name in running if name.startswith("WebKitWeb") and state[0] != "Z"), None)
+
+    def answers_anew(self):
+        try:
+            self.window.attach()
+            return self.window.run("return !window.old && await __shell.invoke('plugin:app|version')")
+        except Refused:
+            return None
+
+
+if __name__ == "__main__":
+    unittest.main()
