@@ -33,13 +33,13 @@ foreach(test ${python_tests})
     get_filename_component(name ${test} NAME)
     string(REGEX REPLACE "_test\\.py$" "" name ${name})
     add_test(NAME tests/${name} COMMAND /usr/bin/python3 ${test})
-    # The real Codex tool takes its time; ctest -LE slow leaves it out.
-    file(STRINGS ${test} uses_codex REGEX "^from codex import")
-    if(uses_codex)
+    # The real Codex tool and the real window take their time; ctest -LE slow leaves them out.
+    file(STRINGS ${test} slow REGEX "^from (codex|window) import")
+    if(slow)
         set_tests_properties(tests/${name} PROPERTIES LABELS slow)
     endif()
     set_tests_properties(tests/${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
-        "KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
+        "KORVEL=$<TARGET_FILE:korvel>;KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
 endforeach()
 
 # Measures what has to be fast: ./dev bench

@@ -5,6 +5,8 @@ import subprocess
 import threading
 import unittest
 
+import dbus
+from desktop import DesktopTest
 from korvel import Refused
 from window import WindowTest
 
@@ -125,6 +127,29 @@ class RealWindow(WindowTest):
             return self.window.run("return !window.old && await __shell.invoke('plugin:app|version')")
         except Refused:
             return None
+
+
+class Tray(DesktopTest, WindowTest):
+    def test_its_menu_brings_the_window_back(self):
+        watcher = self.object("org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher")
+        watcher.AddMethod("org.kde.StatusNotifierWatcher", "RegisterStatusNotifierItem", "s", "", "")
+        self.window.close()
+        self.eventually(lambda: not self.window.call("plugin:window|is_visible"))
+
+        [(_, [path])] = self.eventually(lambda: watcher.GetMethodCalls("RegisterStatusNotifierItem"))
+        bus = self.get_dbus()
+        names = bus.get_object("org.freedesktop.DBus", "/org/freedesktop/DBus")
+        owner = next(name for name in bus.list_names() if name.startswith(":")
+                     and names.GetConnectionUnixProcessID(name) == self.window.process.pid)
+        title = bus.get_object(owner, path).Get("org.kde.StatusNotifierItem", "Title",
+                                                dbus_interface=dbus.PROPERTIES_IFACE)
+        self.assertEqual(title, "Korvel · 服务未开启")
+
+        menu = dbus.Interface(bus.get_object(owner, path + "/Menu"), "com.canonical.dbusmenu")
+        _, (_, _, items) = menu.GetLayout(0, -1, ["label"])
+        show = next(number for number, properties, _ in items if properties.get("label") == "打开 Korvel")
+        menu.Event(show, "clicked", "", dbus.UInt32(0))
+        self.eventually(lambda: self.window.call("plugin:window|is_visible"))
 
 
 if __name__ == "__main__":
