@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 
 namespace korvel::sqlite {
@@ -202,7 +203,7 @@ Transaction::~Transaction() {
     try {
         database_.run("ROLLBACK");
     } catch (const Error& error) {
-        fmt::print(stderr, "[sqlite] rollback: {}\n", error.message());
+        log_line("[sqlite] rollback: {}", error.message());
     }
 }
 

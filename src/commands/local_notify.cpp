@@ -6,6 +6,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/log.h"
 #include "base/process.h"
 #include "base/times.h"
 #include "deployment.h"
@@ -48,15 +49,15 @@ State& state() {
 
 void record(const App& app, const std::string& event) {
     constexpr std::uint64_t most_bytes = 1 << 20;
-    const auto line = fmt::format("[notify] {}\n", event);
-    fmt::print(stderr, "{}", line);
+    const auto line = fmt::format("[notify] {}", event);
+    log_line("{}", line);
     try {
         const auto path = app.folders().logs / "notifications.log";
         files::make_folders(app.folders().logs);
         if (const auto info = files::info(path); info && info->size > most_bytes) {
             files::rename(path, app.folders().logs / "notifications.previous.log");
         }
-        files::append(path, fmt::format("{} {}", times::to_rfc3339(times::local_now()), line));
+        files::append(path, fmt::format("{} {}\n", times::to_rfc3339(times::local_now()), line));
     } catch (const Failure&) {
         // The line stands on standard error.
     }

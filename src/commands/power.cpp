@@ -5,6 +5,7 @@
 
 #include "base/descriptor.h"
 #include "base/guarded.h"
+#include "base/log.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::power {
@@ -81,7 +82,7 @@ class DisplayAwake {
         try {
             screen_saver("UnInhibit", g_variant_new("(u)", cookie_), "()");
         } catch (const Failure& failure) {
-            fmt::print(stderr, "[power] the display stays awake: {}\n", failure.message());
+            log_line("[power] the display stays awake: {}", failure.message());
         }
     }
 

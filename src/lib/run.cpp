@@ -5,6 +5,8 @@
 
 #include "lib/application.h"
 
+#include "base/log.h"
+
 namespace desktop_lib {
 
 namespace {
@@ -22,8 +24,8 @@ shell::Application build_context(const Folders& folders) {
         try {
             work.context = application_context(work.folders);
         } catch (const std::exception& error) {
-            fmt::print(stderr, "the generated application context failed during its creation: {}\n",
-                       error.what());
+            log_line("the generated application context failed during its creation: {}",
+                     error.what());
         }
         return nullptr;
     };
@@ -35,7 +37,7 @@ shell::Application build_context(const Folders& folders) {
     const bool started = pthread_create(&thread, &attributes, build, &work) == 0;
     pthread_attr_destroy(&attributes);
     if (!started) {
-        fmt::print(stderr, "unable to create thread with 8MiB stack\n");
+        log_line("unable to create thread with 8MiB stack");
         std::abort();
     }
     pthread_join(thread, nullptr);
@@ -56,7 +58,7 @@ int run(std::vector<std::string> arguments) {
         std::fflush(nullptr);
         _exit(status);
     } catch (const std::exception& error) {
-        fmt::print(stderr, "error while running the application: {}\n", error.what());
+        log_line("error while running the application: {}", error.what());
         std::fflush(nullptr);
         _exit(1);
     }

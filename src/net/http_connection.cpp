@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <sys/socket.h>
 
+#include "base/log.h"
 #include "net/asio_wait.h"
 
 namespace korvel::http {
@@ -34,7 +35,7 @@ void make_room(std::string& text, std::size_t size) {
 }
 
 void print_failure(const std::string& method, std::string_view reason) {
-    fmt::print(stderr, "[http-server] a {} request was cut: {}\n", method, reason);
+    log_line("[http-server] a {} request was cut: {}", method, reason);
 }
 
 }  // namespace

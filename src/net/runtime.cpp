@@ -8,6 +8,8 @@
 #include <condition_variable>
 #include <list>
 
+#include "base/log.h"
+
 namespace korvel {
 
 namespace asio = boost::asio;
@@ -100,9 +102,9 @@ void print_failure(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const std::exception& error) {
-        fmt::print(stderr, "[task] ended by a failure: {}\n", error.what());
+        log_line("[task] ended by a failure: {}", error.what());
     } catch (...) {
-        fmt::print(stderr, "[task] ended by an unknown exception\n");
+        log_line("[task] ended by an unknown exception");
     }
 }
 
@@ -295,7 +297,7 @@ Together::Together(TaskContext& parent) : state_(std::make_shared<State>(parent)
 
 Together::~Together() {
     if (state_->running == 0) return;
-    fmt::print(stderr, "[task] tasks beside each other were left running\n");
+    log_line("[task] tasks beside each other were left running");
     std::terminate();
 }
 

@@ -2,6 +2,8 @@
 
 #include <glib.h>
 
+#include "base/log.h"
+
 namespace korvel::shell {
 
 namespace {
@@ -13,7 +15,7 @@ gboolean run_job(gpointer job) {
     try {
         (*static_cast<Job*>(job))();
     } catch (const std::exception& error) {
-        fmt::print(stderr, "[shell] a job on the main thread failed: {}\n", error.what());
+        log_line("[shell] a job on the main thread failed: {}", error.what());
     }
     return G_SOURCE_REMOVE;
 }

@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 
 #include "base/failure.h"
+#include "base/log.h"
 #include "shell/session_bus.h"
 
 namespace korvel::shell {
@@ -22,7 +23,7 @@ void open_address(const std::string& address) {
     GError* error = nullptr;
     if (g_app_info_launch_default_for_uri(address.c_str(), nullptr, &error)) return;
 
-    fmt::print(stderr, "[opener] {}\n", error->message);
+    log_line("[opener] {}", error->message);
     g_error_free(error);
     throw Failure("没有可以打开该地址的应用");
 }

@@ -1,6 +1,7 @@
 #include "shell/settings_store.h"
 
 #include "base/files.h"
+#include "base/log.h"
 
 namespace korvel::shell {
 
@@ -19,8 +20,8 @@ void set_aside(const std::filesystem::path& path) {
     auto other_name = path;
     other_name += fmt::format(".broken-{}", seconds);
     files::rename(path, other_name);
-    fmt::print(stderr, "[settings] {} is damaged, it is now {}\n", path.filename().string(),
-               other_name.filename().string());
+    log_line("[settings] {} is damaged, it is now {}", path.filename().string(),
+             other_name.filename().string());
 }
 
 json::Object read(const std::filesystem::path& path) {

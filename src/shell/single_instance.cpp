@@ -5,6 +5,8 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "base/log.h"
+
 namespace korvel::shell {
 
 namespace {
@@ -54,7 +56,7 @@ void tell_other(const files::Path& path) {
         }
         std::this_thread::sleep_for(50ms);
     }
-    fmt::print(stderr, "[shell] the program runs already, but does not answer\n");
+    log_line("[shell] the program runs already, but does not answer");
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/log.h"
 #include "commands/codex/home.h"
 #include "commands/codex/relay.h"
 #include "commands/codex_http_proxy/forwarding.h"
@@ -157,7 +158,7 @@ void stop_codex_proxy() {
     const std::scoped_lock alone(lifecycle());
     auto server = state().with([](auto& server) { return std::exchange(server, std::nullopt); });
     if (server && !server->server->stop(2s)) {
-        fmt::print(stderr, "[codex-proxy] drain deadline reached; cancelling active connections\n");
+        log_line("[codex-proxy] drain deadline reached; cancelling active connections");
     }
 }
 

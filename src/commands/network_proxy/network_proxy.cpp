@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "commands/network_proxy/pac_bridge.h"
@@ -51,7 +52,7 @@ void initialize() {
         const std::scoped_lock lock(preference_lock());
         if (!files::info(path())) save_preference(path(), read_preference(path()));
     } catch (const Failure& failure) {
-        fmt::print(stderr, "[network-proxy] initialization failed: {}\n", failure.message());
+        log_line("[network-proxy] initialization failed: {}", failure.message());
     }
 }
 

@@ -1,6 +1,7 @@
 #include <chrono>
 
 #include "base/crypto.h"
+#include "base/log.h"
 #include "base/times.h"
 #include "commands/network_proxy/network_proxy.h"
 #include "commands/network_route/rules.h"
@@ -67,8 +68,7 @@ std::optional<std::string> take_best(App& app, const RouteToken& failed,
         try {
             save(state);
         } catch (const Failure& failure) {
-            fmt::print(stderr, "[network-route] the new route was not saved: {}\n",
-                       failure.message());
+            log_line("[network-route] the new route was not saved: {}", failure.message());
         }
         changed = state.for_pages();
         return best;

@@ -1,6 +1,7 @@
 #include "commands/network_route/fetch.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "base/url.h"
@@ -152,7 +153,7 @@ Source source_of(const std::string& name) {
 }
 
 void print_cause(const Failure& failure) {
-    fmt::print(stderr, "[network-route] no catalog: {}\n", failure.message());
+    log_line("[network-route] no catalog: {}", failure.message());
 }
 
 std::string primary_origin(const std::optional<RoutePreferences>& preferences) {

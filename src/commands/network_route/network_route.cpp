@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/paths.h"
 #include "commands/network_route/fetch.h"
 #include "commands/network_route/rules.h"
@@ -84,8 +85,7 @@ void initialize() {
     if (!stored) return;
     const bool valid = is_valid(*stored);
     if (!valid) {
-        fmt::print(stderr,
-                   "[network-route] stored route rejected for current application environment\n");
+        log_line("[network-route] stored route rejected for current application environment");
     }
     current().with([&](Current& state) {
         state.preferences = stored->preferences;

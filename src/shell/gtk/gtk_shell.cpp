@@ -2,6 +2,7 @@
 #include <glib-unix.h>
 #include <unistd.h>
 
+#include "base/log.h"
 #include "base/program.h"
 #include "shell/common_shell.h"
 #include "shell/embedded_files.h"
@@ -154,7 +155,7 @@ class GtkShell final : public CommonShell {
         for (auto& argument : arguments) pointers.push_back(argument.data());
         pointers.push_back(nullptr);
         execv(program_path().c_str(), pointers.data());
-        fmt::print(stderr, "[shell] the program can't start anew: {}\n", std::strerror(errno));
+        log_line("[shell] the program can't start anew: {}", std::strerror(errno));
     }
 
     std::unique_ptr<SingleInstance> instance_;

@@ -2,6 +2,7 @@
 
 #include <gdk/gdkx.h>
 
+#include "base/log.h"
 #include "shell/grants.h"
 #include "shell/gtk/monitors.h"
 #include "shell/opener.h"
@@ -57,8 +58,8 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
 }
 
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
-    fmt::print(stderr, "[shell] a page's process ended ({}), the page is loaded again\n",
-               static_cast<int>(reason));
+    log_line("[shell] a page's process ended ({}), the page is loaded again",
+             static_cast<int>(reason));
     // Not at once: the cause may last.
     g_timeout_add(
         500,

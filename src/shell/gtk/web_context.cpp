@@ -1,5 +1,6 @@
 #include "shell/gtk/web_context.h"
 
+#include "base/log.h"
 #include "shell/page_server.h"
 
 namespace korvel::shell {
@@ -115,8 +116,7 @@ void refuse_local_http(WebKitUserContentManager* page, const Application& applic
         auto* filter = webkit_user_content_filter_store_save_finish(
             WEBKIT_USER_CONTENT_FILTER_STORE(store), result, &error);
         if (!filter) {
-            fmt::print(stderr, "[shell] local addresses stay open to the page: {}\n",
-                       error->message);
+            log_line("[shell] local addresses stay open to the page: {}", error->message);
             g_error_free(error);
             return;
         }
