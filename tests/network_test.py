@@ -1,5 +1,6 @@
 import http.server
 import json
+import socket
 import threading
 import unittest
 
@@ -71,6 +72,65 @@ class Proxy(KorvelTest):
         file.mkdir()
         with self.assertRaisesRegex(Refused, "^无法保存网络连接设置$"):
             self.korvel.call("set_network_proxy_mode", mode="system")
+
+
+class ProxyOfTheSystem(KorvelTest):
+    """Where a request to a foreign host goes first, in the mode "system" unless said otherwise."""
+
+    def setUp(self):
+        super().setUp()
+        self.asked = []
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        self.addCleanup(self.listener.close)
+        self.port = self.listener.getsockname()[1]
+        threading.Thread(target=self.refuse, daemon=True).start()
+        self.environment["GSETTINGS_BACKEND"] = "keyfile"
+        self.environment["XDG_CONFIG_HOME"] = str(self.home / "config")
+
+    def refuse(self):
+        try:
+            while True:
+                connection, _ = self.listener.accept()
+                with connection:
+                    self.asked.append(connection.recv(4096).decode().splitlines()[0])
+                    connection.sendall(b"HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n")
+        except OSError:
+            pass
+
+    def check(self, taken, info, environment={}, settings="", mode="system"):
+        self.restart()
+        self.asked.clear()
+        self.write("config/glib-2.0/settings/keyfile", settings)
+        self.write(self.data / "network-proxy.json", json.dumps({"mode": mode}))
+        before, self.environment = self.environment, self.environment | environment
+        with self.assertRaisesRegex(Refused, '"cause":"connect"' if taken else '"cause":'):
+            self.korvel.call("desktop_route_fetch", url="https://192.0.2.1/", method="GET", headers={},
+                             timeoutMs=500 if not taken else 20000, useActiveRoute=False)
+        self.assertEqual(self.asked, ["CONNECT 192.0.2.1:443 HTTP/1.1"] if taken else [])
+        found = self.korvel.call("system_proxy_info")
+        self.assertTrue(found.pop("probed"))
+        self.assertEqual({name: value for name, value in found.items() if value}, info)
+        self.environment = before
+
+    def test_follows_environment_then_fixed_proxy_then_script(self):
+        here = f"127.0.0.1:{self.port}"
+        self.check(False, {}, {"HTTPS_PROXY": here}, mode="direct")
+        self.check(True, {}, {"HTTPS_PROXY": here})
+        self.check(True, {}, {"all_proxy": f"http://{here}", "no_proxy": "example.com"})
+        self.check(False, {}, {"https_proxy": here, "NO_PROXY": "example.com, 192.0.2.0/24"})
+
+        fixed = f"[system/proxy]\nmode='manual'\nignore-hosts=[%s]\n[system/proxy/https]\nhost='127.0.0.1'\nport={self.port}\n"
+        self.check(True, {"fixed": True}, settings=fixed % "'10.0.0.0/8'")
+        self.check(False, {"fixed": True}, settings=fixed % "'192.0.2.1'")
+
+        script = self.write("proxy.pac", f"function FindProxyForURL(url, host) {{ return 'PROXY {here}'; }}")
+        auto = "[system/proxy]\nmode='auto'\nautoconfig-url='%s'\n"
+        self.check(True, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())
+        # Without its script no request leaves.
+        script.write_text("broken(")
+        self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())
+        self.korvel.quit()
+        self.assertIn("[system-pac-proxy] the system's proxy script failed: SyntaxError", self.korvel.errors)
 
 
 class Routes(KorvelTest):

@@ -118,7 +118,10 @@ std::string system_proxy(const std::string& url) {
     const auto& fixed = secure ? settings.https : settings.http;
     if (!fixed.empty()) return fixed;
     if (!settings.socks.empty()) return settings.socks;
-    return settings.pac_url.empty() ? "" : pac_bridge_address();
+    if (settings.pac_url.empty()) return {};
+    // Lasts until the process ends.
+    static const auto* bridge = new PacBridge([] { return system_settings().pac_url; });
+    return bridge->address();
 }
 
 }  // namespace

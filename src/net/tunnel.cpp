@@ -1,0 +1,119 @@
+#include "net/tunnel.h"
+
+#include <fcntl.h>
+
+#include <boost/asio/write.hpp>
+
+#include "net/asio_wait.h"
+#include "net/curl_loop.h"
+#include "net/http_connection.h"
+
+namespace korvel::http {
+
+namespace asio = boost::asio;
+using boost::asio::ip::tcp;
+
+namespace {
+
+// Lets libcurl make the connection: it speaks with every kind of proxy.
+class Connecting final : public Wait, CurlTransfer {
+ public:
+    Connecting(Worker& worker, const std::string& target, const ProxyChoice& proxy,
+               std::chrono::milliseconds limit)
+        : worker_(worker), loop_(CurlLoop::of(worker)), handle_(loop_.take_handle()) {
+        const auto set = [this](CURLoption option, auto value) {
+            curl_easy_setopt(handle_, option, value);
+        };
+        set(CURLOPT_URL, ("http://" + target).c_str());
+        set(CURLOPT_CONNECT_ONLY, 1L);
+        set(CURLOPT_PROXY, proxy.url.c_str());
+        set(CURLOPT_NOPROXY, "");
+        set(CURLOPT_HTTPPROXYTUNNEL, 1L);
+        set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(limit.count()));
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L);
+        loop_.start(handle_, *this);
+    }
+    ~Connecting() { loop_.give_back(handle_, *this); }
+
+    bool await_ready() const { return ended_; }
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> caller) {
+        return waits_ = suspend(caller);
+    }
+    // The connection, if there is one.
+    std::optional<tcp::socket> await_resume() {
+        check_stopped();
+        return std::move(socket_);
+    }
+    void cancel() override {
+        if (std::exchange(waits_, false)) context_->worker.post([this] { resume(); });
+    }
+
+ private:
+    void ended(CURLcode code) override {
+        ended_ = true;
+        curl_socket_t socket = CURL_SOCKET_BAD;
+        if (code == CURLE_OK) curl_easy_getinfo(handle_, CURLINFO_ACTIVESOCKET, &socket);
+        if (socket == CURL_SOCKET_BAD) return;
+        // libcurl closes its own descriptor.
+        sockaddr_storage address;
+        socklen_t size = sizeof address;
+        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+        socket_.emplace(worker_.io(), address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
+                        fcntl(socket, F_DUPFD_CLOEXEC, 0));
+    }
+    void go_on() override {
+        if (std::exchange(waits_, false)) resume();
+    }
+    void only_sending() override {}
+
+    Worker& worker_;
+    CurlLoop& loop_;
+    CURL* handle_;
+    std::optional<tcp::socket> socket_;
+    bool ended_ = false, waits_ = false;
+};
+
+// Until the source ends; then the target learns of it.
+Task<void> copy(tcp::socket& from, tcp::socket& to) {
+    std::vector<char> buffer(64 << 10);
+    while (true) {
+        const auto [error, size] = co_await asio_wait<std::size_t>(
+            [&](auto done) { from.async_read_some(asio::buffer(buffer), std::move(done)); });
+        if (error == asio::error::eof) break;
+        if (error) throw PeerGone(error.message());
+        const auto [failed, written] = co_await asio_wait<std::size_t>([&](auto done) {
+            asio::async_write(to, asio::buffer(buffer.data(), size), std::move(done));
+        });
+        if (failed) throw PeerGone(failed.message());
+    }
+    boost::system::error_code ignored;
+    to.shutdown(tcp::socket::shutdown_send, ignored);
+}
+
+}  // namespace
+
+Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
+                        std::chrono::milliseconds connect_limit) {
+    auto& worker = (co_await this_task()).worker;
+    auto server = co_await Connecting(worker, exchange.target(), proxy, connect_limit);
+    if (!server) co_return false;
+
+    auto client = co_await dynamic_cast<Connection&>(exchange).take_socket();
+    constexpr std::string_view made = "HTTP/1.1 200 Connection established\r\n\r\n";
+    co_await asio_wait<std::size_t>([&](auto done) {
+        asio::async_write(client, asio::buffer(made.data(), made.size()), std::move(done));
+    });
+    std::vector<Task<void>> ways;
+    ways.push_back(copy(client, *server));
+    ways.push_back(copy(*server, client));
+    try {
+        co_await all_of(std::move(ways));
+    } catch (const PeerGone&) {
+        // Both connections close with this.
+    }
+    co_return true;
+}
+
+}  // namespace korvel::http
