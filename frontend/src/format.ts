@@ -1,5 +1,13 @@
+import { t } from "./i18n";
+
 /** Amounts are fen, as the account service sends them: "¥128.50". */
 export const yuan = (fen: number) => `${fen < 0 ? "-" : ""}¥${(Math.abs(fen) / 100).toFixed(2)}`;
+
+/** The same in the unit that Korvel counts in: one fen is worth 100, "1,285,000 算力". */
+export const credits = (fen: number) => `${count(fen * 100)} ${t("unit.credit")}`;
+
+/** "1,285,000" */
+export const count = (value: number) => Math.round(value).toLocaleString("en-US");
 
 /** "2026年1月12日" */
 export const day = (at: string | number) => new Date(at).toLocaleDateString("zh-CN", { dateStyle: "long" });

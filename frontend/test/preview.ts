@@ -5,8 +5,11 @@ import { FakeService } from "./fakeService";
 import { fillBridge, fillService } from "./samples";
 
 const bridge = new FakeBridge();
-fillBridge(bridge);
-fillService(new FakeService(bridge));
+const service = new FakeService(bridge);
+const codex = fillBridge(bridge);
+fillService(service);
+// To try other answers and faults in the browser's console.
+Object.assign(window, { bridge, service, codex });
 
 if (location.search.includes("signin")) bridge.files["session.json"] = {};
 if (location.search.includes("kit")) await import("./kit");

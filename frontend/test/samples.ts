@@ -1,10 +1,11 @@
 import type { RouteState } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
+import { FakeCodex } from "./fakeCodex";
 import type { FakeService } from "./fakeService";
 
 export const user = { id: "u1", phone: "13800138000" };
 
-/** A signed-in user on a working installation. */
+/** A signed-in user on a working installation. Gives the part of it that the service switches. */
 export function fillBridge(bridge: FakeBridge) {
   bridge.files["session.json"] = { session: { token: "t1", user } };
   let routes: RouteState = {
@@ -35,37 +36,26 @@ export function fillBridge(bridge: FakeBridge) {
     .answer("client_profile_env", () => ({ os: "linux" }))
     .answer("get_machine_label", () => "工作室的电脑")
     .answer("pending_notification_activation", () => null)
-    .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: [] }))
-    .answer("read_relay_status", () => ({
-      activeProvider: "custom",
-      baseUrl: "http://127.0.0.1:43127/v1",
-      hasApiKey: true,
-      configPath: "/home/me/.codex/config.toml",
-      authPath: "/home/me/.codex/auth.json",
-      appliedVia: "direct",
-      configChanges: [],
-      configOwner: "desktop",
-      thirdPartySwitcher: false,
-      configReadable: true,
-      linkDrift: [],
-    }));
+    .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: [] }));
   for (const command of [
     "acknowledge_notification_activation",
-    "clear_relay_config",
     "notify_system",
     "presence_heartbeat_start",
     "presence_heartbeat_stop",
     "presence_heartbeat_update",
     "set_codex_host",
     "set_prevent_sleep",
+    "set_tray_account",
+    "set_tray_active",
     "set_tray_update",
-    "stop_codex_proxy_cmd",
     "workbuddy_session",
   ] as const)
     bridge.answer(command, () => null);
-  for (const key of ["window|set_size", "window|center", "opener|open_url"])
+  bridge.answer("codex_app_running", () => false);
+  for (const key of ["autostart|enable", "window|set_size", "window|center", "opener|open_url"])
     bridge.answerShell(key, () => null);
   bridge.answerShell("notification|is_permission_granted", () => true);
+  return new FakeCodex(bridge);
 }
 
 export function fillService(service: FakeService) {
@@ -79,8 +69,42 @@ export function fillService(service: FakeService) {
     })
     .answer("GET /api/account/overview", {
       account: { balance: { amountFen: 12_850 }, apiKeysAllowed: true, distributor: true },
-      subscription: null,
-      usage: null,
+      subscription: {
+        active: true,
+        plan: { name: "专业版" },
+        expiresAt: "2099-03-01T00:00:00Z",
+        isTrial: false,
+        fiveHours: { usedFen: 420, capFen: 1_000 },
+        week: { usedFen: 900, capFen: 5_000 },
+        allowOverflow: true,
+      },
+      usage: {
+        totalTokens: 1_284_310,
+        totalCostFen: 214,
+        series: [],
+        hourly: [9, 10, 11, 14, 15, 16].map((hour, index) => ({
+          hour,
+          tokens: [120_400, 310_200, 84_000, 402_110, 260_300, 107_300][index]!,
+          costFen: [20, 52, 14, 67, 43, 18][index]!,
+        })),
+      },
+    })
+    .answer("GET /api/usage/summary", {
+      totalTokens: 6_900_000,
+      totalCostFen: 1_150,
+      series: [210, 160, 0, 240, 180, 146, 214].map((costFen, day) => ({
+        date: `2026-01-${String(day + 6).padStart(2, "0")}`,
+        tokens: costFen * 6_000,
+        costFen,
+      })),
+    })
+    .answer("POST /api/subscription/overflow", {})
+    .answer("GET /api/relay/config", {
+      baseUrl: "http://127.0.0.1:8787/v1",
+      apiKey: "qoz-key",
+      model: "gpt-5.5",
+      providerId: "custom",
+      providerName: "OpenAI",
     })
     .answer("GET /api/announcements", {
       items: [

@@ -3,6 +3,37 @@ import { useWatched } from "../watched";
 import { workspaceId } from "../session/session";
 import { ApiError, request } from "./client";
 
+/** How much of a plan may be used within some time, in fen. */
+export interface QuotaWindow {
+  usedFen: number;
+  capFen: number;
+}
+
+/** In whole percent; null while the service doesn't tell. */
+export function percentLeft(window?: QuotaWindow): number | null {
+  if (!window || window.capFen <= 0) return null;
+  return Math.round(100 * Math.min(1, Math.max(0, 1 - window.usedFen / window.capFen)));
+}
+
+export interface Subscription {
+  active: boolean;
+  plan: { name: string } | null;
+  expiresAt: string | null;
+  isTrial: boolean;
+  fiveHours?: QuotaWindow;
+  week?: QuotaWindow;
+  /** Beyond the plan the balance pays. */
+  allowOverflow?: boolean;
+}
+
+export interface UsageSummary {
+  totalTokens: number;
+  totalCostFen: number;
+  series: { date: string; tokens: number; costFen: number }[];
+  /** For today only. */
+  hourly?: { hour: number; tokens: number; costFen: number }[];
+}
+
 /** What the account service tells of the selected workspace in one answer. */
 export interface AccountOverview {
   account: {
@@ -12,8 +43,9 @@ export interface AccountOverview {
     /** The service lets this workspace create API keys. */
     apiKeysAllowed?: boolean;
   };
-  subscription: { active: boolean; plan: unknown; expiresAt: string | null; isTrial: boolean } | null;
-  usage: unknown;
+  subscription: Subscription | null;
+  /** Of today. */
+  usage: UsageSummary | null;
 }
 
 export interface Workspace {
@@ -35,10 +67,17 @@ async function readOverview(): Promise<AccountOverview> {
   const [account, subscription, usage] = await Promise.all([
     request<AccountOverview["account"]>("GET", "/api/account"),
     request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),
-    request("GET", "/api/usage/summary?range=today"),
+    request<UsageSummary>("GET", "/api/usage/summary?range=today"),
   ]);
   return { account, subscription, usage };
 }
+
+export const usageQuery = (workspace: string, range: string) =>
+  queryOptions({
+    queryKey: ["usage-summary", workspace, range],
+    queryFn: () => request<UsageSummary>("GET", `/api/usage/summary?range=${encodeURIComponent(range)}`),
+    staleTime: 5 * 60_000,
+  });
 
 export const workspacesQuery = queryOptions({
   queryKey: ["team", "workspaces"],

@@ -2,6 +2,7 @@ import { useWorkspace } from "../account/overview";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
 import { classes } from "../ui/classes";
+import { ServiceSwitch } from "../service/ServiceSwitch";
 import { views } from "../views";
 import { useWatched } from "../watched";
 import { AccountMenu } from "./AccountMenu";
@@ -44,6 +45,7 @@ export function Sidebar() {
         ))}
         <Entry entry="lab" here={inLab} onClick={() => openView("lab")} />
       </nav>
+      <ServiceSwitch />
       <AccountMenu />
     </aside>
   );

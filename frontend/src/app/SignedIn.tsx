@@ -2,6 +2,9 @@ import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useWorkspace } from "../account/overview";
 import type { EndpointChange } from "../account/routes/client";
 import { report } from "../account/reporter";
+import { ServiceDialogs } from "../service/ServiceDialogs";
+import { useTrayAccount } from "../service/tray";
+import { runService } from "../service/watch";
 import { type Session, workspaceId } from "../session/session";
 import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
@@ -25,6 +28,8 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(listenForRequests, []);
   useEffect(followTeamMessages, []);
   useEffect(reportRouteChanges, []);
+  useEffect(runService, []);
+  useTrayAccount();
   const { mayManageBilling, gone } = useWorkspace();
   useEffect(() => {
     if (gone) workspaceId.set("personal");
@@ -39,6 +44,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
     <div className="flex h-full">
       <Sidebar />
       <OpenView />
+      <ServiceDialogs />
       {Dialog && <Dialog onClose={() => appDialog.set(null)} />}
     </div>
   );

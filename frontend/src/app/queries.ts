@@ -1,4 +1,4 @@
-import { MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
+import { focusManager, MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
 import { failureText } from "../account/reporter";
 
 /** What the views have read, shared among them. Failures are reported here and shown by the views. */
@@ -11,4 +11,15 @@ export const queries = new QueryClient({
       void failureText(error, mutation.options.mutationKey?.join(".")),
   }),
   defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false }, mutations: { retry: false } },
+});
+
+// A window on a desktop is often visible for long before the user comes back to it.
+focusManager.setEventListener((look) => {
+  const handle = () => look();
+  window.addEventListener("focus", handle);
+  document.addEventListener("visibilitychange", handle);
+  return () => {
+    window.removeEventListener("focus", handle);
+    document.removeEventListener("visibilitychange", handle);
+  };
 });

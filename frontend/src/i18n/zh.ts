@@ -2,7 +2,8 @@ import { account } from "./zh/account";
 import { app } from "./zh/app";
 import { login } from "./zh/login";
 import { navigation } from "./zh/navigation";
+import { service } from "./zh/service";
 import { updates } from "./zh/updates";
 
 /** Every text, by its key. A topic's texts stand in a file of their own. */
-export const zh = { ...app, ...navigation, ...updates, ...login, ...account } as const;
+export const zh = { ...app, ...navigation, ...updates, ...login, ...account, ...service } as const;

@@ -1,5 +1,5 @@
 import { invoke, listen } from "../shell";
-import type { Commands as Built, Events as BuiltEvents } from "./contract";
+import { argumentNames, type Commands as Built, type Events as BuiltEvents } from "./contract";
 import type { PlannedCommands, PlannedEvents } from "./planned";
 
 export type Commands = Built & Omit<PlannedCommands, keyof Built>;
@@ -19,3 +19,6 @@ export function call<C extends keyof Commands>(
 export function on<E extends keyof Events>(event: E, handler: (payload: Events[E]) => void): () => void {
   return listen(event, (payload) => handler(payload as Events[E]));
 }
+
+/** Whether the native side can do this already. */
+export const exists = (command: keyof Commands) => command in argumentNames;

@@ -25,6 +25,17 @@ export interface UpdateStatus {
   ready: boolean;
 }
 
+/** Codex's configuration for the eye; what stands here is what the page reads of it. */
+export interface CodexConfigSnapshot {
+  baseUrl: string | null;
+  managedStatus: { source: "snapshot" | "legacy" | "none" };
+}
+
+export interface UsageRollupDay {
+  date: string;
+  lines: { requests: number }[];
+}
+
 type None = Record<never, never>;
 
 export interface PlannedCommands {
@@ -49,6 +60,15 @@ export interface PlannedCommands {
     result: { installed: boolean; superseded: boolean; availableVersion: string | null };
   };
   get_machine_label: { arguments: None; result: string };
+  codex_app_running: { arguments: None; result: boolean };
+  restart_codex_app: {
+    arguments: None;
+    result: { killed: boolean; reconnected: boolean; detail: string };
+  };
+  read_codex_config_snapshot: { arguments: None; result: CodexConfigSnapshot };
+  read_proxy_usage_rollups: { arguments: None; result: UsageRollupDay[] };
+  sync_hub_codex_tools: { arguments: { apiKey: string }; result: object };
+  clear_hub_codex_tools: { arguments: None; result: null };
 }
 
 export interface PlannedEvents {
@@ -69,4 +89,10 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   prepare_cached_update: ["authToken"],
   install_cached_update: ["authToken", "expectedVersion"],
   get_machine_label: [],
+  codex_app_running: [],
+  restart_codex_app: [],
+  read_codex_config_snapshot: [],
+  read_proxy_usage_rollups: [],
+  sync_hub_codex_tools: ["apiKey"],
+  clear_hub_codex_tools: [],
 };

@@ -2,6 +2,7 @@ import { request } from "../account/client";
 import { report } from "../account/reporter";
 import { openView } from "../app/navigation";
 import { queries } from "../app/queries";
+import { korvelService } from "../service/control";
 import { deviceId } from "./device";
 import { workspaceId } from "./session";
 
@@ -16,4 +17,5 @@ export async function switchWorkspace(id: string) {
     report({ kind: "runtime", message: String(error), path: "workspace.switch" });
   }
   await queries.refetchQueries({ type: "active" });
+  await korvelService.followWorkspace();
 }

@@ -46,7 +46,7 @@ export function Toasts() {
       ref={region}
       popover="manual"
       role="status"
-      className="inset-x-0 top-auto bottom-6 m-auto w-fit bg-transparent p-2 text-ink"
+      className="inset-x-0 top-auto bottom-6 m-auto w-fit overflow-visible bg-transparent p-2 text-ink"
     >
       {shown.map(({ id, text, tone }) => (
         <div

@@ -6,6 +6,7 @@ export const app = {
   "common.copy": "复制",
   "common.create": "创建",
   "common.delete": "删除",
+  "common.gotIt": "知道了",
   "common.loading": "正在读取…",
   "common.retry": "重试",
   "common.save": "保存",

@@ -1,12 +1,22 @@
 import { useQuery } from "@tanstack/react-query";
+import { Megaphone } from "lucide-react";
+import { useState } from "react";
+import { RelayOfflineError, request } from "../../account/client";
+import { useOverview } from "../../account/overview";
+import { routes } from "../../account/routes/client";
+import { queries } from "../../app/queries";
 import { day } from "../../format";
-import { request } from "../../account/client";
 import { t } from "../../i18n";
 import { Answer } from "../../ui/Answer";
+import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
+import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
-import { Megaphone } from "lucide-react";
+import { useWatched } from "../../watched";
+import { AccountCard } from "./AccountCard";
+import { ServiceCard } from "./ServiceCard";
+import { TodayCard } from "./TodayCard";
 
 interface Announcement {
   id: string;
@@ -18,8 +28,43 @@ interface Announcement {
 export function Overview() {
   return (
     <Page title={t("nav.overview")}>
+      <OfflineBanner />
+      <ServiceCard />
+      <div className="grid gap-4 min-[900px]:grid-cols-2">
+        <AccountCard />
+        <TodayCard />
+      </div>
       <Announcements />
     </Page>
+  );
+}
+
+const shortestRetryMs = 600;
+
+function OfflineBanner() {
+  const { error } = useOverview();
+  const { measurements } = useWatched(routes.view);
+  const [busy, setBusy] = useState(false);
+  const offline = error instanceof RelayOfflineError || measurements[routes.origin()]?.ms === null;
+  if (!offline && !busy) return null;
+  const retry = async () => {
+    setBusy(true);
+    const pause = new Promise((resolve) => setTimeout(resolve, shortestRetryMs));
+    // The banner goes by what comes of this.
+    await Promise.allSettled([routes.measure(), queries.refetchQueries({ type: "active" }), pause]);
+    setBusy(false);
+  };
+  return (
+    <Notice
+      tone="warn"
+      action={
+        <Button look="quiet" busy={busy} onClick={retry}>
+          {t("common.retry")}
+        </Button>
+      }
+    >
+      {t("dash.offlineBanner")}
+    </Notice>
   );
 }
 

@@ -1,0 +1,105 @@
+import { useEffect, useState } from "react";
+import { appDialog } from "../app/navigation";
+import { t } from "../i18n";
+import { launchAtLogin } from "../shell";
+import { ActionDialog } from "../ui/ActionDialog";
+import { Button } from "../ui/Button";
+import { Dialog } from "../ui/Dialog";
+import { Switch } from "../ui/fields";
+import { useWatched } from "../watched";
+import { korvelService } from "./control";
+import { type Risk, risks } from "./gateNotices";
+import { olderSetupNotice } from "./migration";
+import { codexRestart, type RestartReason } from "./restart";
+
+/** What the service has to say, one thing at a time. */
+export function ServiceDialogs() {
+  const { phase } = useWatched(korvelService.state);
+  const notice = useWatched(olderSetupNotice);
+  const restart = useWatched(codexRestart.dialog);
+  const [risk] = useWatched(risks);
+  if (risk) return <RiskNotice key={risk.code} {...risk} />;
+  if (notice === "pending" && phase === "active") return <MigrationNotice />;
+  return restart && <RestartDialog reason={restart} />;
+}
+
+const restartTexts = { on: "restart.desc", off: "restart.descOff", port: "restart.descPort" } as const;
+
+function RestartDialog({ reason }: { reason: RestartReason }) {
+  return (
+    <ActionDialog
+      title={t("restart.title")}
+      action={t("restart.button")}
+      running={t("restart.running")}
+      cancel={t("restart.later")}
+      onCancel={() => codexRestart.dialog.set(null)}
+      onAction={codexRestart.restart}
+    >
+      {t(restartTexts[reason])}
+    </ActionDialog>
+  );
+}
+
+function RiskNotice({ title, body, requestId }: Risk) {
+  const close = () => risks.set(risks.get().slice(1));
+  const askSupport = () => {
+    close();
+    appDialog.set("support");
+  };
+  return (
+    <Dialog
+      title={title}
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={askSupport}>{t("menu.support")}</Button>
+          <Button look="primary" data-first onClick={close}>
+            {t("common.gotIt")}
+          </Button>
+        </>
+      }
+    >
+      <p>{body}</p>
+      {requestId && (
+        <p className="mt-3 text-sm text-ink-faint">
+          {t("gate.risk.requestId")} <code className="select-text">{requestId}</code>
+        </p>
+      )}
+    </Dialog>
+  );
+}
+
+function MigrationNotice() {
+  const [atLogin, setAtLogin] = useState(true);
+  useEffect(() => {
+    launchAtLogin.isEnabled().then(setAtLogin, () => setAtLogin(false));
+  }, []);
+  const close = () => olderSetupNotice.set("seen");
+  const change = async (on: boolean) => {
+    setAtLogin(on);
+    await (on ? launchAtLogin.enable() : launchAtLogin.disable()).catch(() => setAtLogin(!on));
+  };
+  return (
+    <Dialog
+      title={t("proxyMigration.title")}
+      onClose={close}
+      actions={
+        <Button look="primary" data-first onClick={close}>
+          {t("common.gotIt")}
+        </Button>
+      }
+    >
+      <div className="flex flex-col gap-2">
+        <p>{t("proxyMigration.channel")}</p>
+        <p>{t("proxyMigration.close")}</p>
+        <p>{t("proxyMigration.quit")}</p>
+        <Switch
+          label={t("proxyMigration.autolaunch")}
+          hint={t("proxyMigration.autolaunchHint")}
+          on={atLogin}
+          onChange={change}
+        />
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,178 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { FakeCodex } from "../../test/fakeCodex";
+import { refusal } from "../../test/fakeService";
+import { fillBridge, fillService, user } from "../../test/samples";
+import { bridge, service } from "../../test/setup";
+import { signIn } from "../session/lifecycle";
+import { session } from "../session/session";
+import { korvelService, storedEnabled } from "./control";
+import { codexRestart } from "./restart";
+import { summaryOf } from "./summary";
+import { switchOn } from "./switching";
+
+let codex: FakeCodex;
+
+beforeEach(() => {
+  codex = fillBridge(bridge);
+  fillService(service);
+  signIn({ token: "t1", user });
+  korvelService.reset();
+  codexRestart.needed.set(null);
+});
+
+const state = () => korvelService.state.get();
+
+test("the first start leads Codex through the proxy; stopping gives it its own setup back", async () => {
+  await korvelService.startAtFirst();
+  expect([state().phase, codex.way]).toEqual(["active", "korvel"]);
+  expect(codex.proxy!.upstream).toMatchObject({ baseUrl: "http://127.0.0.1:8787/v1", apiKey: "qoz-key" });
+  expect(bridge.callsOf("apply_relay_config")[0]!.config).toMatchObject({
+    baseUrl: "http://127.0.0.1:43127/v1",
+    apiKey: "local-token",
+    via: "proxy",
+  });
+
+  expect(await korvelService.stop()).toBe("done");
+  expect([state().phase, codex.way]).toEqual(["stopped", "own"]);
+  expect(bridge.callsOf("clear_relay_config")).toEqual([{ providerId: "custom" }]);
+});
+
+/** What goes wrong with a start, whatever an earlier run has left: the page says why and Codex works on its own. */
+test.each<[string, () => void, string]>([
+  [
+    "the service can't be reached",
+    () =>
+      bridge.answer("desktop_route_fetch", () => {
+        throw JSON.stringify({ cause: "timeout", route: null });
+      }),
+    "未连接中转站",
+  ],
+  [
+    "the service refuses",
+    () => service.answer("GET /api/relay/config", refusal(402, "no_plan", "请先订阅套餐")),
+    "请先订阅套餐",
+  ],
+  [
+    "the proxy doesn't come up",
+    () => failing("start_codex_proxy", "绑定本地端口失败: x"),
+    "绑定本地端口失败: x",
+  ],
+  [
+    "the proxy has no port",
+    () => {
+      const status = { running: false, port: null, localToken: null, generation: null };
+      const counts = { upstreamConfigured: false, requestsTotal: 0, requestsActive: 0, maxConcurrency: null };
+      bridge.answer("start_codex_proxy", () => ({ ...status, ...counts }));
+    },
+    "本地高速通道启动失败,请重试",
+  ],
+  [
+    "Codex's file can't be written",
+    () => failing("apply_relay_config", "配置正被其他程序修改"),
+    "配置正被其他程序修改",
+  ],
+  [
+    "the upstream is refused",
+    () => failing("set_codex_proxy_upstream_override", "本地代理未在运行"),
+    "本地代理未在运行",
+  ],
+])("%s", async (_, breakIt, text) => {
+  codex.owner = "desktop";
+  codex.baseUrl = "http://127.0.0.1:43127/v1";
+  breakIt();
+  const before = Date.now();
+  expect(await korvelService.start()).toBe("failed");
+  expect(Date.now() - before).toBeGreaterThan(550);
+  expect(state()).toMatchObject({ phase: "error", failure: { text }, leftover: null });
+  expect(codex.way).toBe("own");
+});
+
+function failing(
+  command:
+    "start_codex_proxy" | "apply_relay_config" | "set_codex_proxy_upstream_override" | "clear_relay_config",
+  text: string,
+) {
+  bridge.answer(command, () => {
+    throw text;
+  });
+}
+
+test("a failed start leaves alone what another program has written, and puts the switch back", async () => {
+  localStorage.setItem("korvel.serviceEnabled", "0");
+  korvelService.reset();
+  codex.owner = "cli";
+  failing("apply_relay_config", "配置正被其他程序修改");
+  expect(await switchOn()).toBe("failed");
+  expect(bridge.callsOf("clear_relay_config")).toEqual([]);
+  expect([state().enabled, storedEnabled(), codex.owner]).toEqual([false, false, "cli"]);
+});
+
+test("the card says so when Codex's setup could not be restored", async () => {
+  await korvelService.start();
+  failing("clear_relay_config", "配置正被其他程序修改");
+  expect(await korvelService.stop()).toBe("done");
+  expect(summaryOf(state())).toMatchObject({ look: "failed", title: "Codex 的配置没有还原", action: "重试" });
+});
+
+test("a session that ends in the middle ends the start without a word", async () => {
+  service.answer("GET /api/relay/config", refusal(401, "unauthorized", "请重新登录"));
+  expect(await korvelService.start()).toBe("cancelled");
+  expect([session.get().phase, state().phase, state().failure]).toEqual(["expired", "starting", null]);
+  await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1));
+  expect(codex.way).toBe("own");
+});
+
+test("another port than before makes the ChatGPT application start anew", async () => {
+  bridge.answer("codex_app_running", () => true);
+  localStorage.setItem("korvel.codexProxy.port", "70000");
+  await korvelService.start();
+  expect(bridge.callsOf("start_codex_proxy")[0]!.options!.preferredPort).toBeNull();
+  expect(codexRestart.dialog.get()).toBeNull();
+  await korvelService.stop();
+
+  codex.freePort = 50_001;
+  await korvelService.start();
+  await vi.waitFor(() => expect(codexRestart.dialog.get()).toBe("port"));
+  expect([codex.way, localStorage.getItem("korvel.codexProxy.port")]).toEqual(["korvel", "50001"]);
+});
+
+/** What another program does to Codex while the service runs. */
+test.each<[string, () => void, phase: string, storedAfter: boolean]>([
+  ["the configuration was changed", () => (codex.drift = ["bearerTokenMismatch"]), "stopped", false],
+  ["another Korvel's proxy took over", () => (codex.baseUrl = "http://127.0.0.1:9/v1"), "stopped", false],
+  ["another tool's provider is in use", () => (codex.owner = "cli"), "stopped", true],
+  ["nobody's provider is in use", () => (codex.owner = null), "stopped", false],
+  ["the file is half written", () => ((codex.owner = null), (codex.readable = false)), "active", true],
+])("%s", async (_, change, phase, stored) => {
+  await korvelService.start();
+  change();
+  vi.useFakeTimers();
+  const look = korvelService.lookAtOwnership();
+  await vi.advanceTimersByTimeAsync(2_000);
+  await look;
+  vi.useRealTimers();
+  expect([state().phase, codex.proxy !== null, storedEnabled()]).toEqual([phase, phase === "active", stored]);
+  expect(bridge.callsOf("clear_relay_config")).toEqual([]);
+});
+
+test("a change that is gone after two seconds changes nothing", async () => {
+  await korvelService.start();
+  codex.drift = ["baseUrlMismatch"];
+  vi.useFakeTimers();
+  const look = korvelService.lookAtOwnership();
+  await vi.advanceTimersByTimeAsync(1_900);
+  codex.drift = [];
+  await vi.advanceTimersByTimeAsync(100);
+  await look;
+  vi.useRealTimers();
+  expect([state().phase, codex.way]).toEqual(["active", "korvel"]);
+});
+
+test("a proxy that died is started again", async () => {
+  await korvelService.start();
+  await korvelService.lookAtHealth();
+  expect(bridge.callsOf("start_codex_proxy")).toHaveLength(1);
+  codex.proxy = null;
+  await korvelService.lookAtHealth();
+  expect([state().phase, codex.way]).toEqual(["active", "korvel"]);
+});

@@ -1,0 +1,89 @@
+import { mayNotify } from "../app/notifications";
+import { queries } from "../app/queries";
+import { t } from "../i18n";
+import { call, on } from "../native";
+import type { NotificationView, ProxyGateEvent } from "../native/contract";
+import { tell } from "../ui/questions";
+import { toast } from "../ui/toasts";
+import { Watched } from "../watched";
+
+interface Notice {
+  title: string;
+  body: string;
+  /** Where a click on the system's notification leads. */
+  target: NotificationView;
+  /** For the short form in the page. A notice without one is about the account's safety. */
+  toast?: string;
+}
+
+/** What the gateway told about a request of Codex, or null where it says nothing to the user. */
+export function noticeOf({ code, from_model: from, to_model: to }: ProxyGateEvent): Notice | null {
+  switch (code) {
+    case "usage_limit_reached":
+      return {
+        title: t("gate.usageLimit.title"),
+        body: t("gate.usageLimit.body"),
+        toast: t("gate.usageLimit.toast"),
+        target: "recharge",
+      };
+    case "model_entitlement_downgraded":
+      if (!from || !to) return null;
+      return {
+        title: t("gate.modelEntitlement.title"),
+        body: t("gate.modelEntitlement.body", { from, to }),
+        toast: t("gate.modelEntitlement.toast", { from, to }),
+        target: "recharge",
+      };
+    case "invalid_prompt":
+      return { title: t("gate.invalidPrompt.title"), body: t("gate.invalidPrompt.body"), target: "overview" };
+    case "content_policy_blocked":
+      return { title: t("gate.contentPolicy.title"), body: t("gate.contentPolicy.body"), target: "overview" };
+    case "cyber_policy":
+      return { title: t("gate.cyberPolicy.title"), body: t("gate.cyberPolicy.body"), target: "overview" };
+    case "account_disabled":
+      return {
+        title: t("gate.accountDisabled.title"),
+        body: t("gate.accountDisabled.body"),
+        target: "overview",
+      };
+    default:
+      return null;
+  }
+}
+
+export interface Risk {
+  code: string;
+  title: string;
+  body: string;
+  requestId: string | null;
+}
+
+/** Read one after the other, each kind once. */
+export const risks = new Watched<readonly Risk[]>([]);
+
+const entitlementKey = "korvel.modelEntitlementNoticed";
+
+export function followGateNotices(): () => void {
+  return on("codex-proxy-gate", (event) => {
+    const notice = noticeOf(event);
+    if (!notice) return;
+    showInPage(event, notice);
+    notify(notice).catch((error) => console.error("[notify] 系统通知发送失败", error));
+  });
+}
+
+function showInPage({ code, request_id: requestId = null }: ProxyGateEvent, notice: Notice) {
+  const { title, body } = notice;
+  if (code === "usage_limit_reached") void queries.invalidateQueries({ queryKey: ["account"] });
+  if (!notice.toast) {
+    if (!risks.get().some((risk) => risk.code === code))
+      risks.set([...risks.get(), { code, title, body, requestId }]);
+  } else if (code === "model_entitlement_downgraded" && !localStorage.getItem(entitlementKey)) {
+    localStorage.setItem(entitlementKey, "1");
+    tell({ title, text: body, yes: t("common.gotIt") });
+  } else toast(notice.toast, "warn");
+}
+
+async function notify({ title, body, target: view }: Notice) {
+  if (await mayNotify()) await call("notify_system", { title, body, target: { view } });
+}

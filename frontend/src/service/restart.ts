@@ -1,0 +1,29 @@
+import { call } from "../native";
+import { Watched } from "../watched";
+
+/** Why the ChatGPT application should start anew. */
+export type RestartReason = "on" | "off" | "port";
+
+/** Codex reads its configuration only when it starts. */
+export const codexRestart = {
+  /** What a running Codex doesn't know yet: that the service was switched, or other settings. */
+  needed: new Watched<"switch" | "settings" | null>(null),
+
+  /** The open dialog. */
+  dialog: new Watched<RestartReason | null>(null),
+
+  /** Opens the dialog if the ChatGPT application runs, and tells whether it does. */
+  async offer(reason: RestartReason): Promise<boolean> {
+    // Where applications can't be looked for, there are none.
+    const running = await call("codex_app_running").catch(() => false);
+    if (running) codexRestart.dialog.set(reason);
+    return running;
+  },
+
+  async restart() {
+    const { reconnected, detail } = await call("restart_codex_app");
+    if (!reconnected) throw detail;
+    codexRestart.needed.set(null);
+    codexRestart.dialog.set(null);
+  },
+};

@@ -1,0 +1,67 @@
+import { act, render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, test } from "vitest";
+import type { FakeCodex } from "../../test/fakeCodex";
+import { fillBridge, fillService } from "../../test/samples";
+import { bridge, service } from "../../test/setup";
+import { App } from "../app/App";
+import { place } from "../app/navigation";
+import { restoreSession } from "../session/lifecycle";
+
+let codex: FakeCodex;
+
+beforeEach(async () => {
+  codex = fillBridge(bridge);
+  fillService(service);
+  place.set({ view: "overview", target: null, visit: 0 });
+  await restoreSession();
+  render(<App />);
+  await screen.findByRole("heading", { name: "服务已开启" });
+});
+
+const click = async (name: string) => userEvent.click(await screen.findByRole("button", { name }));
+
+test("the tray's menu turns the service off after a question, and on again", async () => {
+  bridge.emit("tray-service-toggle", null);
+  bridge.emit("tray-service-toggle", null);
+  await click("取消");
+  expect(codex.way).toBe("korvel");
+  bridge.emit("tray-service-toggle", null);
+  await click("关闭服务");
+  await screen.findByRole("heading", { name: "服务已关闭" });
+  expect(codex.way).toBe("own");
+
+  bridge.emit("tray-service-toggle", null);
+  await screen.findByRole("heading", { name: "服务已开启" });
+  expect(codex.way).toBe("korvel");
+  expect(bridge.callsOf("set_tray_active").map(({ active }) => active)).toEqual([true, false, true]);
+  expect(bridge.callsOf("set_tray_account").at(-1)!.account).toMatchObject({
+    userLabel: "13800138000",
+    window5hPercent: 58,
+    walletLabel: "余额 1,285,000 算力",
+  });
+});
+
+test("what the gateway says about the account is read one by one, each once", async () => {
+  const gate = (code: string, more = {}) => act(() => bridge.emit("codex-proxy-gate", { code, ...more }));
+  gate("model_entitlement_downgraded");
+  gate("something_new");
+  expect(screen.queryByRole("dialog")).toBeNull();
+
+  gate("invalid_prompt", { request_id: "req-7" });
+  gate("invalid_prompt", { request_id: "req-8" });
+  gate("account_disabled");
+  const dialog = await screen.findByRole("dialog", { name: "请求被模型服务拒绝" });
+  within(dialog).getByText("req-7");
+  await click("知道了");
+  await screen.findByRole("dialog", { name: "账号已被停用" });
+  await click("知道了");
+  expect(screen.queryByRole("dialog")).toBeNull();
+
+  gate("model_entitlement_downgraded", { from_model: "gpt-6", to_model: "gpt-5.5" });
+  await screen.findByRole("dialog", { name: "已换用其他模型" });
+  await click("知道了");
+  gate("model_entitlement_downgraded", { from_model: "gpt-6", to_model: "gpt-5.5" });
+  await screen.findByText("当前套餐不包含 gpt-6，这次由 gpt-5.5 回答");
+  await waitFor(() => expect(bridge.callsOf("notify_system")).toHaveLength(5));
+});

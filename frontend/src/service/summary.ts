@@ -1,0 +1,62 @@
+import { t } from "../i18n";
+import type { ServiceState } from "./control";
+import { driftParts, outsideOwner } from "./rules";
+
+/** What the service's state means for the user, and what he can do about it. */
+export interface Summary {
+  look: "on" | "off" | "busy" | "warn" | "failed";
+  title: string;
+  text: string;
+  /** Said more quietly. */
+  note?: string;
+  /** The name of the button; null where there is nothing to do. */
+  action: string | null;
+}
+
+export function summaryOf({ phase, failure, status, leftover }: ServiceState): Summary {
+  if (phase === "starting")
+    return { look: "busy", title: t("service.starting"), text: t("service.startingText"), action: null };
+  if (phase === "stopping")
+    return { look: "busy", title: t("service.stopping"), text: t("service.stoppingText"), action: null };
+  if (phase === "error")
+    return {
+      look: "failed",
+      title: t(failure?.during === "stopping" ? "provision.stopFailedTitle" : "provision.failedTitle"),
+      text:
+        t("provision.failed", { error: failure?.text ?? "" }) + (leftover ? t("service.leftoverToo") : ""),
+      action: t("common.retry"),
+    };
+  if (leftover)
+    return {
+      look: "failed",
+      title: t("service.leftoverTitle"),
+      text: t("service.leftover", { reason: leftover.replace(/。$/, "") }),
+      action: t("common.retry"),
+    };
+  if (status?.linkDrift.length)
+    return {
+      look: "warn",
+      title: t("service.linkDriftTitle"),
+      text: t("service.linkDrift", {
+        parts: driftParts(status.linkDrift)
+          .map((part) => t(part))
+          .join("与"),
+      }),
+      action: t("service.turnOnAgain"),
+    };
+  if (phase === "active")
+    return { look: "on", title: t("service.active"), text: t("service.activeText"), action: null };
+  if (outsideOwner(status))
+    return {
+      look: "warn",
+      title: t("service.externalOwner"),
+      text: t("service.externalOwner.hint"),
+      action: t("service.takeOver"),
+    };
+  return {
+    look: "off",
+    title: t("service.stopped"),
+    text: t("service.stoppedText"),
+    action: t("service.turnOn"),
+  };
+}

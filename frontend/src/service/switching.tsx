@@ -1,0 +1,85 @@
+import { openView, place } from "../app/navigation";
+import { t } from "../i18n";
+import { ask } from "../ui/questions";
+import { toast } from "../ui/toasts";
+import { korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
+import { olderSetupNotice } from "./migration";
+import { codexRestart } from "./restart";
+
+/** The user turns the service on. A failure puts the switch back. */
+export async function switchOn(): Promise<Outcome> {
+  if (korvelService.isChanging()) return "busy";
+  const { enabled } = korvelService.state.get();
+  const stored = storedEnabled();
+  korvelService.update({ enabled: true, status: null });
+  storeEnabled(true);
+  codexRestart.needed.set("switch");
+  const outcome = await korvelService.start();
+  if (outcome === "failed") {
+    korvelService.update({ enabled });
+    storeEnabled(stored);
+  }
+  if (outcome === "done") await tellAfterSwitch("on");
+  return outcome;
+}
+
+/** The user turns the service off, after a question where Codex depends on it. */
+export async function switchOff(): Promise<Outcome> {
+  if (korvelService.isChanging()) return "busy";
+  const { phase, status } = korvelService.state.get();
+  if (phase === "active") {
+    const sure = await ask({
+      title: t("service.stop.title"),
+      text: <StopText switcher={status?.thirdPartySwitcher ?? false} />,
+      yes: t("service.stop.confirm"),
+    });
+    // Another program may have taken Codex over while the question was open.
+    if (!sure || korvelService.state.get().phase !== phase) return "cancelled";
+  }
+  storeEnabled(false);
+  if (phase !== "active") {
+    korvelService.update({ phase: "stopped", enabled: false, failure: null });
+    return "done";
+  }
+  korvelService.update({ enabled: false });
+  codexRestart.needed.set("switch");
+  if (place.get().view === "connection") await openView("overview");
+  const outcome = await korvelService.stop();
+  if (outcome === "done") await tellAfterSwitch("off");
+  return outcome;
+}
+
+/** What the service's state asks for: once more what failed, else turning it on. */
+export function putRight(): Promise<Outcome> {
+  const { phase, failure, leftover } = korvelService.state.get();
+  const off = failure ? failure.during === "stopping" : phase === "stopped" && leftover;
+  return off ? korvelService.stop() : switchOn();
+}
+
+let toggling = false;
+
+export async function toggle() {
+  if (toggling) return;
+  toggling = true;
+  try {
+    await (korvelService.state.get().phase === "active" ? switchOff() : switchOn());
+  } finally {
+    toggling = false;
+  }
+}
+
+async function tellAfterSwitch(to: "on" | "off") {
+  if (olderSetupNotice.get() === "pending" || (await codexRestart.offer(to))) return;
+  toast(t(to === "on" ? "service.toast.enabled" : "service.toast.disabled"), "accent");
+}
+
+function StopText({ switcher }: { switcher: boolean }) {
+  return (
+    <div className="flex flex-col gap-2">
+      <p>{t("service.stop.desc")}</p>
+      <p>{t("service.stop.sessionsNotice")}</p>
+      {switcher && <p>{t("service.stop.thirdPartyNotice")}</p>}
+      <p>{t("service.stop.confirmQuestion")}</p>
+    </div>
+  );
+}

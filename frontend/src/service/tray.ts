@@ -1,0 +1,51 @@
+import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
+import { overviewQuery, percentLeft, useWorkspace, workspacesQuery } from "../account/overview";
+import { report } from "../account/reporter";
+import { credits } from "../format";
+import { t } from "../i18n";
+import { call, on } from "../native";
+import type { TrayAccount } from "../native/contract";
+import { session, workspaceId } from "../session/session";
+import { switchWorkspace } from "../session/workspace";
+import { useWatched } from "../watched";
+
+const betweenLooks = () => 60_000 + Math.random() * 30_000;
+
+const show = (account: TrayAccount | null) =>
+  call("set_tray_account", { account }).catch((error) =>
+    report({ kind: "runtime", message: String(error), path: "tray.account" }),
+  );
+
+/** Keeps the tray's menu, and with it the page's account figures, up to date while a user is signed in. */
+export function useTrayAccount() {
+  const { current } = useWatched(session);
+  const selected = useWatched(workspaceId);
+  const { team } = useWorkspace();
+  const teams = useQuery(workspacesQuery).data?.workspaces ?? [];
+  const { data } = useQuery({
+    ...overviewQuery(selected),
+    refetchInterval: betweenLooks,
+    refetchOnWindowFocus: true,
+  });
+
+  const { active, plan, fiveHours, week } = data?.subscription ?? {};
+  const account: TrayAccount = {
+    userLabel: current?.user.phone || "已登录",
+    workspaceName: team?.name ?? t("workspace.personal"),
+    workspaces: [{ id: "personal", name: t("workspace.personal") }, ...teams].map(({ id, name }) => ({
+      id,
+      name,
+      selected: id === selected,
+    })),
+    planLabel: data ? (active && plan?.name) || t("sub.none.title") : null,
+    window5hPercent: active ? percentLeft(fiveHours) : null,
+    window1wPercent: active ? percentLeft(week) : null,
+    walletLabel: data ? `${t("account.balance")} ${credits(data.account.balance.amountFen)}` : null,
+  };
+  // Equal accounts are equal texts: the menu is built anew only when something changed.
+  const text = JSON.stringify(account);
+  useEffect(() => void show(JSON.parse(text)), [text]);
+  useEffect(() => () => void show(null), []);
+  useEffect(() => on("tray-workspace-selected", (id) => void switchWorkspace(id)), []);
+}

@@ -1,0 +1,67 @@
+import { report } from "../account/reporter";
+import { call, on } from "../native";
+import { launchAtLogin } from "../shell";
+import { korvelService } from "./control";
+import { followGateNotices } from "./gateNotices";
+import { codexRestart } from "./restart";
+import { toggle } from "./switching";
+
+const ownershipEveryMs = 10_000;
+const healthEveryMs = 30_000;
+
+/** Runs the service for the user who has signed in, until the returned function is called. */
+export function runService(): () => void {
+  const failed = (path: string) => (error: unknown) =>
+    report({ kind: "runtime", message: String(error), path });
+  const lookAtOwnership = () => {
+    if (document.visibilityState === "visible")
+      korvelService.lookAtOwnership().catch(failed("service.ownership"));
+  };
+  const lookAtHealth = () => void korvelService.lookAtHealth().catch(failed("service.recover"));
+
+  korvelService.reset();
+  korvelService.startAtFirst().catch(failed("service.start"));
+  launchAtLoginByDefault().catch(failed("autoLaunch.default"));
+  const timers = [setInterval(lookAtOwnership, ownershipEveryMs), setInterval(lookAtHealth, healthEveryMs)];
+  const startWhenOnline = () => void korvelService.startWhenOnline();
+  window.addEventListener("online", startWhenOnline);
+  window.addEventListener("focus", lookAtOwnership);
+  document.addEventListener("visibilitychange", lookAtOwnership);
+  const undo = [
+    showInTray(failed("tray.active")),
+    followGateNotices(),
+    on("tray-service-toggle", () => void toggle()),
+    on("codex-proxy-event", () => {
+      // A request arrives: Codex knows that the service was switched on.
+      if (codexRestart.needed.get() === "switch") codexRestart.needed.set(null);
+    }),
+  ];
+  return () => {
+    timers.forEach(clearInterval);
+    window.removeEventListener("online", startWhenOnline);
+    window.removeEventListener("focus", lookAtOwnership);
+    document.removeEventListener("visibilitychange", lookAtOwnership);
+    undo.forEach((stop) => stop());
+  };
+}
+
+function showInTray(failed: (error: unknown) => void) {
+  let shown: boolean | null = null;
+  const show = () => {
+    if (korvelService.isChanging()) return;
+    const active = korvelService.state.get().phase === "active";
+    if (active === shown) return;
+    shown = active;
+    call("set_tray_active", { active }).catch(failed);
+  };
+  show();
+  return korvelService.state.watch(show);
+}
+
+/** Once, with the first sign-in ever: afterwards the user's own choice holds. */
+async function launchAtLoginByDefault() {
+  const key = "korvel.autoLaunch.defaultApplied";
+  if (localStorage.getItem(key)) return;
+  localStorage.setItem(key, "1");
+  await launchAtLogin.enable();
+}

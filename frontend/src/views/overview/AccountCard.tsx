@@ -1,0 +1,122 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { request } from "../../account/client";
+import {
+  type AccountOverview,
+  percentLeft,
+  type QuotaWindow,
+  usageQuery,
+  useOverview,
+  useWorkspace,
+} from "../../account/overview";
+import { openView } from "../../app/navigation";
+import { queries } from "../../app/queries";
+import { count } from "../../format";
+import { t } from "../../i18n";
+import { workspaceId } from "../../session/session";
+import { Answer } from "../../ui/Answer";
+import { Button } from "../../ui/Button";
+import { Card } from "../../ui/Card";
+import { classes } from "../../ui/classes";
+import { Switch } from "../../ui/fields";
+import { Badge } from "../../ui/Notice";
+import { Progress } from "../../ui/Progress";
+import { toast } from "../../ui/toasts";
+import { useWatched } from "../../watched";
+import { views } from "..";
+import { type Runway, runwayOf } from "./rules";
+
+export function AccountCard() {
+  const overview = useOverview();
+  const { team } = useWorkspace();
+  const active = overview.data?.subscription?.active;
+  const state = active ? (team ? "account.status.team" : "account.status.active") : "sub.none.title";
+  return (
+    <Card
+      title={t("account.title")}
+      action={overview.data && <Badge tone={active ? "accent" : "neutral"}>{t(state)}</Badge>}
+    >
+      <Answer query={overview} failed={t("account.failed")}>
+        {(data) => <Account {...data} />}
+      </Answer>
+    </Card>
+  );
+}
+
+function Account({ account, subscription }: AccountOverview) {
+  const workspace = useWatched(workspaceId);
+  const { personal, mayManageBilling } = useWorkspace();
+  const lastDays = useQuery(usageQuery(workspace, "7d")).data?.series;
+  const balance = account.balance.amountFen;
+  const runway = lastDays ? runwayOf(balance, lastDays) : null;
+  return (
+    <div className="flex flex-col gap-4">
+      <div>
+        <div className="text-sm text-ink-faint">
+          {t(personal ? "account.balance" : "account.teamBalance")}
+        </div>
+        <div className="text-2xl font-medium tabular-nums">
+          {count(balance * 100)} <span className="text-base font-normal">{t("unit.credit")}</span>
+        </div>
+        {runway && <RunwayLine runway={runway} personal={personal} />}
+      </div>
+      {subscription?.active && (
+        <>
+          <Quota name={t("account.window5h")} window={subscription.fiveHours} />
+          <Quota name={t("account.window1w")} window={subscription.week} />
+          {subscription.allowOverflow !== undefined && <Overflow allowed={subscription.allowOverflow} />}
+        </>
+      )}
+      {mayManageBilling && "billing" in views && (
+        <div className="flex gap-2">
+          <Button look="primary" onClick={() => openView("billing", "recharge")}>
+            {t("account.recharge")}
+          </Button>
+          <Button onClick={() => openView("billing", "plans")}>{t("account.plans")}</Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+const tones = { fine: "text-ink-soft", low: "text-warn", urgent: "text-danger", empty: "text-danger" };
+
+function RunwayLine({ runway: { level, days }, personal }: { runway: Runway; personal: boolean }) {
+  const text =
+    level === "empty"
+      ? t(personal ? "account.balanceEmpty" : "account.balanceEmptyTeam")
+      : level === "urgent"
+        ? t(personal ? "account.runwayUrgent" : "account.runwayUrgentTeam")
+        : t(personal ? "account.runway" : "account.runwayTeam", { days });
+  return <p className={classes("mt-0.5 text-sm text-pretty", tones[level])}>{text}</p>;
+}
+
+function Quota({ name, window }: { name: string; window?: QuotaWindow }) {
+  const percent = percentLeft(window);
+  if (percent === null) return null;
+  return (
+    <div>
+      <div className="mb-1.5 flex justify-between text-sm">
+        <span>{name}</span>
+        <span className="text-ink-soft tabular-nums">{t("account.windowLeft", { percent })}</span>
+      </div>
+      <Progress label={name} percent={percent} />
+    </div>
+  );
+}
+
+function Overflow({ allowed }: { allowed: boolean }) {
+  const change = useMutation({
+    mutationFn: (allow: boolean) => request("POST", "/api/subscription/overflow", { body: { allow } }),
+    onSuccess: () => queries.invalidateQueries({ queryKey: ["account"] }),
+    onError: () => toast(t("account.overflowFailed"), "danger"),
+  });
+  return (
+    <Switch
+      label={t("account.overflow")}
+      hint={t("account.overflowHint")}
+      on={change.isPending ? change.variables : allowed}
+      disabled={change.isPending}
+      onChange={change.mutate}
+    />
+  );
+}

@@ -1,0 +1,53 @@
+import { Power, PowerOff, TriangleAlert } from "lucide-react";
+import { openView } from "../../app/navigation";
+import { t } from "../../i18n";
+import { korvelService } from "../../service/control";
+import { codexRestart } from "../../service/restart";
+import { summaryOf } from "../../service/summary";
+import { putRight } from "../../service/switching";
+import { Button } from "../../ui/Button";
+import { classes } from "../../ui/classes";
+import { Spinner } from "../../ui/Spinner";
+import { useWatched } from "../../watched";
+import { views } from "..";
+
+const looks = {
+  on: { colours: "bg-accent text-on-accent", icon: <Power size={20} aria-hidden /> },
+  off: { colours: "bg-sunken text-ink-faint", icon: <PowerOff size={20} aria-hidden /> },
+  busy: { colours: "bg-accent-soft text-accent", icon: <Spinner size={20} /> },
+  warn: { colours: "bg-warn-soft text-warn", icon: <TriangleAlert size={20} aria-hidden /> },
+  failed: { colours: "bg-danger-soft text-danger", icon: <TriangleAlert size={20} aria-hidden /> },
+};
+
+/** Whether Codex works through Korvel, and the one thing to do when it doesn't. */
+export function ServiceCard() {
+  const state = useWatched(korvelService.state);
+  const restart = useWatched(codexRestart.needed);
+  const { look, title, text, note, action } = summaryOf(state);
+  const hint =
+    restart && (look === "on" || look === "off") ? t("service.restartHint", { app: "Codex" }) : note;
+  const { colours, icon } = looks[look];
+  return (
+    <section
+      aria-label={t("service.title")}
+      className="flex flex-wrap items-center gap-x-4 gap-y-3 rounded-xl border border-line bg-surface p-5 shadow-card"
+    >
+      <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", colours)}>{icon}</div>
+      <div role={look === "failed" ? "alert" : undefined} className="min-w-60 flex-1">
+        <h2 className="text-lg">{title}</h2>
+        <p className="text-ink-soft text-pretty select-text">{text}</p>
+        {hint && <p className="mt-0.5 text-sm text-ink-faint">{hint}</p>}
+      </div>
+      {"connection" in views && (look === "on" || look === "failed") && (
+        <Button look="quiet" onClick={() => openView("connection")}>
+          {t("service.details")}
+        </Button>
+      )}
+      {action && (
+        <Button look="primary" onClick={() => void putRight()}>
+          {action}
+        </Button>
+      )}
+    </section>
+  );
+}

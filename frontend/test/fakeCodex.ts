@@ -1,0 +1,73 @@
+import type { CodexProxyStatus, Drift, ProxyUpstreamConfig, RelayStatus } from "../src/native/contract";
+import type { FakeBridge } from "./fakeBridge";
+
+/** Codex's configuration and the proxy before it, as the native side keeps them. Tests change them at will. */
+export class FakeCodex {
+  /** Who wrote the provider that Codex uses; null: Codex uses its own. */
+  owner: string | null = null;
+  baseUrl: string | null = null;
+  drift: Drift[] = [];
+  readable = true;
+  switcher = false;
+  proxy: { port: number; generation: string; upstream: ProxyUpstreamConfig | null } | null = null;
+  /** The next free port of this computer, whatever is asked for. */
+  freePort: number | null = null;
+  private starts = 0;
+
+  constructor(bridge: FakeBridge) {
+    bridge
+      .answer("read_relay_status", () => this.status())
+      .answer("codex_proxy_status", () => this.proxyStatus())
+      .answer("start_codex_proxy", ({ options }) => {
+        const port = this.freePort ?? options?.preferredPort ?? 43127;
+        this.proxy ??= { port, generation: `g${++this.starts}`, upstream: null };
+        this.proxy.upstream = options?.upstream ?? null;
+        return this.proxyStatus();
+      })
+      .answer("apply_relay_config", ({ config }) => {
+        Object.assign(this, { owner: "desktop", baseUrl: config.baseUrl, drift: [] });
+        return this.status();
+      })
+      .answer("set_codex_proxy_upstream_override", () => {
+        if (!this.proxy) throw "本地代理未在运行";
+        return null;
+      })
+      .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
+      .answer("clear_relay_config", () => (this.owner = this.baseUrl = null));
+  }
+
+  /** Codex's requests reach the proxy; null when Codex is on its own. Anything else is half a switch. */
+  get way(): "korvel" | "own" | "broken" {
+    if (!this.proxy && this.owner !== "desktop") return "own";
+    return this.proxy && this.baseUrl === `http://127.0.0.1:${this.proxy.port}/v1` ? "korvel" : "broken";
+  }
+
+  private status(): RelayStatus {
+    return {
+      activeProvider: this.owner && "custom",
+      baseUrl: this.baseUrl,
+      hasApiKey: this.owner !== null,
+      configPath: "/home/me/.codex/config.toml",
+      authPath: "/home/me/.codex/auth.json",
+      appliedVia: null,
+      configChanges: [],
+      configOwner: this.owner,
+      thirdPartySwitcher: this.switcher,
+      configReadable: this.readable,
+      linkDrift: this.drift,
+    };
+  }
+
+  private proxyStatus(): CodexProxyStatus {
+    return {
+      running: this.proxy !== null,
+      port: this.proxy?.port ?? null,
+      localToken: this.proxy && "local-token",
+      generation: this.proxy?.generation ?? null,
+      upstreamConfigured: Boolean(this.proxy?.upstream),
+      requestsTotal: 0,
+      requestsActive: 0,
+      maxConcurrency: null,
+    };
+  }
+}
