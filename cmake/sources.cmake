@@ -12,7 +12,8 @@ endfunction()
 
 # One precompiled header for everything: the standard library and fmt. It is named relative to the
 # build folder, so that ccache serves every work tree from the same entries; ccache takes the .sum file
-# as its identity.
+# as its identity. It holds no times of the system's headers: an update of a package that leaves them as
+# they were would spoil it.
 set(precompiled precompiled.h)
 configure_file(cmake/precompiled.h ${precompiled} COPYONLY)
 file(SHA256 ${PROJECT_SOURCE_DIR}/cmake/precompiled.h precompiled_text)
@@ -23,7 +24,7 @@ separate_arguments(flags UNIX_COMMAND "${CMAKE_CXX_FLAGS} ${CMAKE_CXX_FLAGS_${ty
 get_directory_property(options COMPILE_OPTIONS)
 add_custom_command(OUTPUT ${precompiled}.pch
     COMMAND ${CMAKE_CXX_COMPILER} ${flags} ${options} -std=c++23 -DFMT_SHARED
-            -x c++-header ${precompiled} -o ${precompiled}.pch
+            -Xclang -fno-pch-timestamp -x c++-header ${precompiled} -o ${precompiled}.pch
     DEPENDS cmake/precompiled.h
     WORKING_DIRECTORY ${CMAKE_BINARY_DIR} VERBATIM)
 add_custom_target(precompiled DEPENDS ${precompiled}.pch)
