@@ -32,6 +32,9 @@ inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
 
+// Codex's maker installs it with this script.
+inline constexpr auto codex_install_script = "https://chatgpt.com/codex/install.sh";
+
 // The development mode: KORVEL_ROUTE_STATE_DEV is exactly "1".
 bool development();
 

@@ -33,7 +33,15 @@ export function fillBridge(bridge: FakeBridge) {
     .answer("choose_network_route", () => ({ id: "primary", origin: routes.origin! }))
     .answer("check_install_location", () => ({ ok: true, reason: null, bundlePath: null }))
     .answer("check_cached_update", () => ({ version: null, notes: null, ready: false }))
-    .answer("client_profile_env", () => ({ os: "linux" }))
+    .answer("client_profile_env", () => ({
+      os: "linux",
+      osVersion: "12",
+      arch: "x86_64",
+      appVersion: "0.41.50",
+      codexVersion: null,
+      proxyMode: "none",
+      codexAppExecutable: null,
+    }))
     .answer("get_machine_label", () => "工作室的电脑")
     .answer("pending_notification_activation", () => null)
     .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: [] }));

@@ -8,6 +8,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <ranges>
+
 namespace korvel::process {
 
 namespace {
@@ -113,6 +115,20 @@ bool read_available(const Descriptor& stream, std::string& content, std::size_t 
 }
 
 }  // namespace
+
+std::optional<std::filesystem::path> find_program(const std::string& name) {
+    const auto* folders = std::getenv("PATH");
+    for (const auto folder : std::views::split(std::string_view(folders ? folders : ""), ':')) {
+        if (folder.empty()) continue;
+        const auto program = std::filesystem::path(std::string_view(folder)) / name;
+        std::error_code error;
+        if (std::filesystem::is_regular_file(program, error) &&
+            access(program.c_str(), X_OK) == 0) {
+            return program;
+        }
+    }
+    return std::nullopt;
+}
 
 void kill_process_group(pid_t group) {
     // 0 and 1 stand for our own group and for every process.
@@ -253,9 +269,12 @@ Result run(const Command& command, std::chrono::milliseconds time_limit, std::si
     return result;
 }
 
-void start_detached(const Command& command) {
-    Child child(command, Stdio::null, Stdio::null, Stdio::null);
+void detach(Child child) {
     std::thread([child = std::move(child)]() mutable { child.wait(); }).detach();
+}
+
+void start_detached(const Command& command) {
+    detach(Child(command, Stdio::null, Stdio::null, Stdio::null));
 }
 
 }  // namespace korvel::process

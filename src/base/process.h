@@ -30,6 +30,9 @@ struct Command {
     std::filesystem::path folder;  // empty: our own
 };
 
+// Where $PATH finds a program of that name; nothing when it doesn't.
+std::optional<std::filesystem::path> find_program(const std::string& name);
+
 struct Exit {
     std::optional<int> status;  // absent when a signal has ended it
 
@@ -100,7 +103,8 @@ class Child {
     std::unique_ptr<ProcessWatchdog> watchdog_;
 };
 
-// Starts a program that goes on by itself, also after our end.
+// Lets the program go on by itself, also after our end.
+void detach(Child child);
 void start_detached(const Command& command);
 
 }  // namespace korvel::process

@@ -11,4 +11,6 @@ namespace desktop_lib::commands::client_profile {
 // unchanged program only once. Blocks.
 std::optional<std::string> probe_version_cached(const std::filesystem::path& program);
 
+void add_commands(Commands& commands);
+
 }  // namespace desktop_lib::commands::client_profile

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/paths.h"
 #include "commands/codex/relay_config.h"
+#include "commands/dev_tools_install.h"
 
 namespace desktop_lib::commands::dev_tools {
 
@@ -92,6 +93,7 @@ DevToolsStatus dev_tools_status() {
 void add_commands(Commands& commands) {
     commands.in_background("dev_tools_status", dev_tools_status);
     commands.lost_job_text("dev_tools_status", "状态检测任务失败: {}");
+    add_install_commands(commands);
 }
 
 }  // namespace desktop_lib::commands::dev_tools

@@ -10,6 +10,44 @@ export interface CatalogRoute {
   upstream: ProxyUpstreamConfig | null;
 }
 
+export interface ClientProfileEnv {
+  os: string;
+  osVersion: string | null;
+  arch: string;
+  appVersion: string;
+  codexVersion: string | null;
+  proxyMode: string;
+  codexAppExecutable: string | null;
+}
+
+export interface CodexAppModelRuntime {
+  installed: boolean;
+  appServers: number[];
+}
+
+export interface CodexAppStatus {
+  supported: boolean;
+  installed: boolean;
+  path: string | null;
+  displayName: string | null;
+  storeAvailable: boolean;
+  version: string | null;
+  build: string | null;
+}
+
+export interface CodexCliStatus {
+  installed: boolean;
+  version: string | null;
+  path: string | null;
+}
+
+export interface CodexDoctorSummary {
+  source: string | null;
+  codexVersion: string | null;
+  schemaVersion: number | null;
+  lines: string[];
+}
+
 export interface CodexProxyStatus {
   running: boolean;
   port: number | null;
@@ -19,6 +57,12 @@ export interface CodexProxyStatus {
   requestsTotal: number;
   requestsActive: number;
   maxConcurrency: number | null;
+}
+
+export interface CodexSpawnCandidates {
+  paths: string[];
+  officialAppInstalled: boolean | null;
+  remedy: SpawnRemedy | null;
 }
 
 export interface ConfigChange {
@@ -73,6 +117,18 @@ export interface CustomRelayTestReport {
   upstreamError: string | null;
 }
 
+export interface DevToolInstall {
+  tool: string;
+  stage: Stage;
+  percent: number | null;
+  step: string | null;
+}
+
+export interface DevToolInstallLog {
+  tool: string;
+  lines: string[];
+}
+
 export interface DevToolsStatus {
   codex: ToolState;
 }
@@ -84,6 +140,14 @@ export interface FetchedAnswer {
   headers: Record<string, string>;
   body: string;
 }
+
+export interface InstallLocation {
+  ok: boolean;
+  reason: InstallProblem | null;
+  bundlePath: string | null;
+}
+
+export type InstallProblem = "translocated" | "dmg" | "readonly";
 
 export type Mode = "direct" | "system";
 
@@ -199,6 +263,12 @@ export interface ReorderCustomRelay {
   ids: string[];
 }
 
+export interface RestartOutcome {
+  killed: boolean;
+  reconnected: boolean;
+  detail: string;
+}
+
 export interface RouteCatalog {
   schemaVersion: number;
   version: string;
@@ -262,6 +332,10 @@ export interface SavedCustomRelay {
   summary: CustomRelaySummary;
 }
 
+export type SpawnRemedy = "open_official_app" | "install_cli";
+
+export type Stage = "download" | "install" | "done";
+
 export interface StartCodexProxyOptions {
   upstream: ProxyUpstreamConfig | null;
   preferredPort: number | null;
@@ -274,6 +348,14 @@ export interface SystemProxyInfo {
   ours: boolean;
   pacUrl: string | null;
 }
+
+export interface TerminalApp {
+  id: string;
+  name: string;
+  kind: TerminalKind;
+}
+
+export type TerminalKind = "terminal" | "vscode";
 
 export interface ToolState {
   installed: boolean;
@@ -300,31 +382,49 @@ export interface TrayWorkspace {
 export interface Commands {
   acknowledge_notification_activation: { arguments: { id: string }; result: null };
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
+  canonicalize_existing_dir: { arguments: { path: string }; result: string };
+  check_install_location: { arguments: Record<never, never>; result: InstallLocation };
   choose_network_route: { arguments: { samples: RouteSample[]; manualId?: string | null }; result: RouteChoice };
   clear_relay_config: { arguments: { providerId?: string | null }; result: null };
+  client_profile_env: { arguments: Record<never, never>; result: ClientProfileEnv };
+  codex_app_model_runtime: { arguments: Record<never, never>; result: CodexAppModelRuntime };
+  codex_app_running: { arguments: Record<never, never>; result: boolean };
+  codex_cli_status: { arguments: Record<never, never>; result: CodexCliStatus };
+  codex_doctor_summary: { arguments: Record<never, never>; result: CodexDoctorSummary };
   codex_proxy_recent_events: { arguments: Record<never, never>; result: ProxyEvent[] };
   codex_proxy_status: { arguments: Record<never, never>; result: CodexProxyStatus };
   configure_network_route: { arguments: { origin: string; preferences: RoutePreferences; expectedRevision: number }; result: RouteChange };
   delete_custom_relay_config: { arguments: { ownerUserId: string; id: string }; result: CustomRelaySummary };
   desktop_route_fetch: { arguments: { url: string; method: string; headers: Record<string, string>; body?: string | null; timeoutMs: number; useActiveRoute: boolean }; result: FetchedAnswer };
+  detect_codex_app: { arguments: Record<never, never>; result: CodexAppStatus };
   dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
+  download_invoice_pdf: { arguments: { url: string; destination: string }; result: null };
   failover_network_route: { arguments: { failed: RouteToken }; result: RouteState | null };
   fetch_relay_route_catalog: { arguments: { source: string }; result: RouteCatalog };
+  get_machine_label: { arguments: Record<never, never>; result: string };
+  install_dev_tool: { arguments: { tool: string }; result: null };
+  list_codex_spawn_candidates: { arguments: Record<never, never>; result: CodexSpawnCandidates };
   list_custom_relay_models: { arguments: { ownerUserId: string; id?: string | null; draft?: ModelListDraft | null }; result: CustomRelayModelList };
+  list_terminal_apps: { arguments: Record<never, never>; result: TerminalApp[] };
   network_proxy_preference: { arguments: Record<never, never>; result: ProxyPreference };
   network_route_is_dev: { arguments: Record<never, never>; result: boolean };
   network_route_snapshot: { arguments: Record<never, never>; result: RouteState };
   notification_authorization: { arguments: Record<never, never>; result: string };
   notify_local: { arguments: { input: NotifyInput }; result: null };
   notify_system: { arguments: { title: string; body: string; target: NotificationTarget }; result: null };
+  open_codex_app: { arguments: Record<never, never>; result: null };
+  open_codex_cli: { arguments: { terminal: string; directory: string }; result: null };
   open_notification_settings: { arguments: Record<never, never>; result: boolean };
   pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
   read_custom_relay_secret: { arguments: { ownerUserId: string; id: string }; result: CustomRelayService };
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
+  relocate_to_applications: { arguments: Record<never, never>; result: null };
   reorder_custom_relay_services: { arguments: { ownerUserId: string; order: ReorderCustomRelay }; result: CustomRelaySummary };
+  restart_codex_app: { arguments: Record<never, never>; result: RestartOutcome };
   save_custom_relay_config: { arguments: { ownerUserId: string; config: SaveCustomRelayConfig }; result: SavedCustomRelay };
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
+  set_codex_host: { arguments: { host: string }; result: null };
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
   set_network_proxy_mode: { arguments: { mode: Mode; cliRequestId?: string | null }; result: ProxyPreference };
   set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
@@ -336,12 +436,15 @@ export interface Commands {
   system_proxy_info: { arguments: Record<never, never>; result: SystemProxyInfo };
   test_custom_relay_service: { arguments: { ownerUserId: string; id: string; model?: string | null }; result: CustomRelayTestReport };
   update_codex_proxy_upstream: { arguments: { config: ProxyUpstreamConfig }; result: null };
+  zelvo_codex_app_ready: { arguments: Record<never, never>; result: boolean };
 }
 
 export interface Events {
   "codex-proxy-event": ProxyEvent;
   "codex-proxy-gate": ProxyGateEvent;
   "desktop-network-route-changed": RouteState;
+  "dev-tool-install": DevToolInstall;
+  "dev-tool-install-log": DevToolInstallLog;
   "network-proxy-changed": ProxyPreference;
   "notification-activation": null;
   "tray-service-toggle": null;
@@ -351,31 +454,49 @@ export interface Events {
 export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   acknowledge_notification_activation: ["id"],
   apply_relay_config: ["config"],
+  canonicalize_existing_dir: ["path"],
+  check_install_location: [],
   choose_network_route: ["samples", "manualId"],
   clear_relay_config: ["providerId"],
+  client_profile_env: [],
+  codex_app_model_runtime: [],
+  codex_app_running: [],
+  codex_cli_status: [],
+  codex_doctor_summary: [],
   codex_proxy_recent_events: [],
   codex_proxy_status: [],
   configure_network_route: ["origin", "preferences", "expectedRevision"],
   delete_custom_relay_config: ["ownerUserId", "id"],
   desktop_route_fetch: ["url", "method", "headers", "body", "timeoutMs", "useActiveRoute"],
+  detect_codex_app: [],
   dev_tools_status: [],
+  download_invoice_pdf: ["url", "destination"],
   failover_network_route: ["failed"],
   fetch_relay_route_catalog: ["source"],
+  get_machine_label: [],
+  install_dev_tool: ["tool"],
+  list_codex_spawn_candidates: [],
   list_custom_relay_models: ["ownerUserId", "id", "draft"],
+  list_terminal_apps: [],
   network_proxy_preference: [],
   network_route_is_dev: [],
   network_route_snapshot: [],
   notification_authorization: [],
   notify_local: ["input"],
   notify_system: ["title", "body", "target"],
+  open_codex_app: [],
+  open_codex_cli: ["terminal", "directory"],
   open_notification_settings: [],
   pending_notification_activation: [],
   read_custom_relay_config: ["ownerUserId"],
   read_custom_relay_secret: ["ownerUserId", "id"],
   read_relay_status: [],
+  relocate_to_applications: [],
   reorder_custom_relay_services: ["ownerUserId", "order"],
+  restart_codex_app: [],
   save_custom_relay_config: ["ownerUserId", "config"],
   set_codex_catalog_routes: ["routes"],
+  set_codex_host: ["host"],
   set_codex_proxy_upstream_override: ["config"],
   set_network_proxy_mode: ["mode", "cliRequestId"],
   set_prevent_sleep: ["system", "display"],
@@ -387,4 +508,5 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   system_proxy_info: [],
   test_custom_relay_service: ["ownerUserId", "id", "model"],
   update_codex_proxy_upstream: ["config"],
+  zelvo_codex_app_ready: [],
 };

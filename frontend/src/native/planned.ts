@@ -46,13 +46,6 @@ export interface PlannedCommands {
   presence_heartbeat_start: { arguments: { token: string; payload: PresencePayload }; result: null };
   presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
   presence_heartbeat_stop: { arguments: None; result: null };
-  client_profile_env: { arguments: None; result: object };
-  set_codex_host: { arguments: { host: "app" | "cli" }; result: null };
-  check_install_location: {
-    arguments: None;
-    result: { ok: boolean; reason: "translocated" | "dmg" | "readonly" | null; bundlePath: string | null };
-  };
-  relocate_to_applications: { arguments: None; result: null };
   check_cached_update: { arguments: { authToken?: string | null }; result: UpdateStatus };
   prepare_cached_update: { arguments: { authToken?: string | null }; result: UpdateStatus };
   install_cached_update: {
@@ -81,10 +74,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   presence_heartbeat_start: ["token", "payload"],
   presence_heartbeat_update: ["payload", "immediate"],
   presence_heartbeat_stop: [],
-  client_profile_env: [],
-  set_codex_host: ["host"],
-  check_install_location: [],
-  relocate_to_applications: [],
   check_cached_update: ["authToken"],
   prepare_cached_update: ["authToken"],
   install_cached_update: ["authToken", "expectedVersion"],
