@@ -52,12 +52,6 @@ export interface PlannedCommands {
     arguments: { authToken?: string | null; expectedVersion: string };
     result: { installed: boolean; superseded: boolean; availableVersion: string | null };
   };
-  get_machine_label: { arguments: None; result: string };
-  codex_app_running: { arguments: None; result: boolean };
-  restart_codex_app: {
-    arguments: None;
-    result: { killed: boolean; reconnected: boolean; detail: string };
-  };
   read_codex_config_snapshot: { arguments: None; result: CodexConfigSnapshot };
   read_proxy_usage_rollups: { arguments: None; result: UsageRollupDay[] };
   sync_hub_codex_tools: { arguments: { apiKey: string }; result: object };
@@ -77,9 +71,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   check_cached_update: ["authToken"],
   prepare_cached_update: ["authToken"],
   install_cached_update: ["authToken", "expectedVersion"],
-  get_machine_label: [],
-  codex_app_running: [],
-  restart_codex_app: [],
   read_codex_config_snapshot: [],
   read_proxy_usage_rollups: [],
   sync_hub_codex_tools: ["apiKey"],
