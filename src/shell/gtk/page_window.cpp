@@ -142,6 +142,7 @@ void PageWindow::connect_signals() {
 }
 
 void PageWindow::note_position() {
+    if (!visible()) return;
     GdkPoint place;
     gtk_window_get_position(window_, &place.x, &place.y);
     if (place_ && place_->x == place.x && place_->y == place.y) return;
@@ -150,7 +151,10 @@ void PageWindow::note_position() {
 }
 
 void PageWindow::show() {
-    if (!visible() && place_) gtk_window_move(window_, place_->x, place_->y);
+    if (!visible() && place_) {
+        gtk_window_set_position(window_, GTK_WIN_POS_NONE);
+        gtk_window_move(window_, place_->x, place_->y);
+    }
     gtk_widget_show(GTK_WIDGET(window_));
 }
 
@@ -212,7 +216,7 @@ bool PageWindow::visible() const {
 }
 
 bool PageWindow::focused() const {
-    return gtk_window_is_active(window_);
+    return visible() && gtk_window_is_active(window_);
 }
 
 std::string PageWindow::title() const {
