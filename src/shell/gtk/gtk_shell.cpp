@@ -1,5 +1,6 @@
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <glib-unix.h>
+#include <linux/close_range.h>
 #include <unistd.h>
 
 #include "base/log.h"
@@ -154,6 +155,8 @@ class GtkShell final : public CommonShell {
         std::vector<char*> pointers;
         for (auto& argument : arguments) pointers.push_back(argument.data());
         pointers.push_back(nullptr);
+        // Ports that are still open would stay taken.
+        close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
         execv(program_path().c_str(), pointers.data());
         log_line("[shell] the program can't start anew: {}", std::strerror(errno));
     }
