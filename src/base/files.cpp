@@ -227,7 +227,15 @@ void Replacement::take_place() {
 }
 
 void append(const Path& path, std::string_view bytes) {
-    write_all(open_or_fail(path, O_WRONLY | O_CREAT | O_APPEND), bytes);
+    const auto file = open_or_fail(path, O_WRONLY | O_CREAT | O_APPEND);
+    struct stat before{};
+    if (fstat(file.number(), &before) != 0) fail();
+    try {
+        write_all(file, bytes);
+    } catch (const Failure&) {
+        if (ftruncate(file.number(), before.st_size) != 0) fail();
+        throw;
+    }
 }
 
 // ---- Folders, moving and deleting
@@ -252,6 +260,15 @@ void make_private(const Path& path) {
 
 void rename(const Path& from, const Path& to) {
     if (::rename(from.c_str(), to.c_str()) != 0) fail();
+}
+
+Path set_aside(const Path& path) {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    auto other_name = path;
+    other_name +=
+        fmt::format(".broken-{}", std::chrono::duration_cast<std::chrono::seconds>(now).count());
+    files::rename(path, other_name);
+    return other_name;
 }
 
 bool remove_file(const Path& path) {

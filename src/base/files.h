@@ -78,7 +78,8 @@ class Replacement {
     bool flushed_ = false;
 };
 
-// Adds to the end of a private file, creating it when missing.
+// Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
+// the bytes stays.
 void append(const Path& path, std::string_view bytes);
 
 // ---- Folders, moving and deleting
@@ -93,6 +94,8 @@ void make_private(const Path& path);
 
 // Replaces a file of the new name. Folders keep what they hold.
 void rename(const Path& from, const Path& to);
+// Gives a damaged file a name of its own beside the old one, so that its owner can begin anew.
+Path set_aside(const Path& path);
 // False when there was none. Of a link, the link itself.
 bool remove_file(const Path& path);
 // A file, or a folder with everything in it. Never follows links. Fine when there is none.

@@ -11,6 +11,7 @@
 #include "commands/network_proxy/network_proxy.h"
 #include "commands/network_route/network_route.h"
 #include "commands/power.h"
+#include "commands/proxy_usage.h"
 #include "commands/remote/spawn_candidates.h"
 #include "commands/tray/tray.h"
 #include "lib/commands.h"
@@ -34,6 +35,7 @@ const Commands& all_commands() {
         commands::network_proxy::add_commands(all);
         commands::network_route::add_commands(all);
         commands::power::add_commands(all);
+        commands::proxy_usage::add_commands(all);
         commands::remote::add_spawn_commands(all);
         commands::tray::add_commands(all);
         return all;

@@ -14,23 +14,14 @@ void check_name(const std::string& name) {
     }
 }
 
-void set_aside(const std::filesystem::path& path) {
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(now).count();
-    auto other_name = path;
-    other_name += fmt::format(".broken-{}", seconds);
-    files::rename(path, other_name);
-    log_line("[settings] {} is damaged, it is now {}", path.filename().string(),
-             other_name.filename().string());
-}
-
 json::Object read(const std::filesystem::path& path) {
     const auto text = files::read_if_exists(path);
     if (!text) return {};
 
     auto content = json::try_parse(*text);
     if (content && content->object()) return std::move(*content->object());
-    set_aside(path);
+    log_line("[settings] {} is damaged, it is now {}", path.filename().string(),
+             files::set_aside(path).filename().string());
     return {};
 }
 

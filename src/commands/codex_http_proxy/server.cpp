@@ -7,6 +7,7 @@
 #include "commands/codex/relay.h"
 #include "commands/codex_http_proxy/forwarding.h"
 #include "commands/codex_http_proxy/shared.h"
+#include "commands/codex_proxy_log.h"
 #include "commands/network_proxy/network_proxy.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
@@ -126,7 +127,8 @@ http::ClientOptions client_options() {
 
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
-    std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app),
+    auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
+    std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(),
                                                        .generation = new_id(),
                                                        .client = http::Client(client_options())});
