@@ -17,6 +17,9 @@ class CodexProxy(KorvelTest):
         self.service = Service()
         self.addCleanup(self.service.stop)
         self.upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
+        self.start_proxy()
+
+    def start_proxy(self):
         proxy = self.korvel.call("start_codex_proxy", options={"upstream": self.upstream, "preferredPort": 0})
         self.korvel.call("apply_relay_config", config={
             "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
@@ -84,6 +87,37 @@ class CodexProxy(KorvelTest):
                 self.assertIn(expected, self.failure(words))
         self.service.stop()
         self.assertIn("本地代理无法连接服务器", self.failure("hello"))
+
+    def check_sums(self):
+        """The sums are those of the lines in the log, whatever was summed up before."""
+        logged = self.logged()
+        sums = [line for day in self.korvel.call("read_proxy_usage_rollups") for line in day["lines"]]
+        for key, part in (("requests", lambda line: 1),
+                          ("failures", lambda line: line["error"] is not None or line["status"] >= 400),
+                          ("inputTokens", lambda line: line["inputTokens"]),
+                          ("cachedTokens", lambda line: line["cachedTokens"]),
+                          ("outputTokens", lambda line: line["tokensOut"])):
+            total = sum(part(line) or 0 for line in logged)
+            self.assertGreater(total, 0, key)
+            self.assertEqual(sum(line[key] for line in sums), total, key)
+
+    def logged(self):
+        return [json.loads(line) for log in self.logs.glob("proxy-*.jsonl") for line in log.read_text().splitlines()]
+
+    def test_each_request_is_logged_and_summed_up_once(self):
+        self.ask("hello")
+        self.ask("run: echo hi")
+        self.failure("status: 429 slower")
+        self.eventually(lambda: len(self.logged()) == len(self.service.requests("/v1/responses")))
+        self.check_sums()
+        self.korvel.process.kill()
+        self.restart()
+        self.start_proxy()
+        self.ask("hello again")
+        # What waits is still written when the program ends.
+        self.restart()
+        self.assertEqual(len(self.logged()), len(self.service.requests("/v1/responses")))
+        self.check_sums()
 
 
 if __name__ == "__main__":

@@ -379,6 +379,24 @@ export interface TrayWorkspace {
   selected: boolean;
 }
 
+export interface UsageRollupDay {
+  date: string;
+  sealed: boolean;
+  lines: UsageRollupLine[];
+}
+
+export interface UsageRollupLine {
+  upstreamId: string | null;
+  upstreamLabel: string | null;
+  model: string | null;
+  hour: number | null;
+  requests: number;
+  failures: number;
+  inputTokens: number;
+  cachedTokens: number;
+  outputTokens: number;
+}
+
 export interface Commands {
   acknowledge_notification_activation: { arguments: { id: string }; result: null };
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
@@ -418,6 +436,7 @@ export interface Commands {
   pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
   read_custom_relay_secret: { arguments: { ownerUserId: string; id: string }; result: CustomRelayService };
+  read_proxy_usage_rollups: { arguments: Record<never, never>; result: UsageRollupDay[] };
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
   relocate_to_applications: { arguments: Record<never, never>; result: null };
   reorder_custom_relay_services: { arguments: { ownerUserId: string; order: ReorderCustomRelay }; result: CustomRelaySummary };
@@ -490,6 +509,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   pending_notification_activation: [],
   read_custom_relay_config: ["ownerUserId"],
   read_custom_relay_secret: ["ownerUserId", "id"],
+  read_proxy_usage_rollups: [],
   read_relay_status: [],
   relocate_to_applications: [],
   reorder_custom_relay_services: ["ownerUserId", "order"],
