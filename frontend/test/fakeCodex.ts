@@ -18,6 +18,7 @@ export class FakeCodex {
     bridge
       .answer("read_relay_status", () => this.status())
       .answer("codex_proxy_status", () => this.proxyStatus())
+      .answer("read_proxy_usage_rollups", () => [])
       .answer("start_codex_proxy", ({ options }) => {
         const port = this.freePort ?? options?.preferredPort ?? 43127;
         this.proxy ??= { port, generation: `g${++this.starts}`, upstream: null };

@@ -168,7 +168,9 @@ Usage refresh(const Folders& folders) {
         store.days.erase(store.days.begin(), store.days.end() - most_days);
 
     try {
-        files::write_atomic(path, json::to_text(store));
+        // Pages ask every minute.
+        const auto text = json::to_text(store);
+        if (files::read_if_exists(path) != text) files::write_atomic(path, text);
     } catch (const Failure& failure) {
         log_line("usage rollup store write failed: {}", failure.what());
         complete = false;

@@ -31,11 +31,6 @@ export interface CodexConfigSnapshot {
   managedStatus: { source: "snapshot" | "legacy" | "none" };
 }
 
-export interface UsageRollupDay {
-  date: string;
-  lines: { requests: number }[];
-}
-
 type None = Record<never, never>;
 
 export interface PlannedCommands {
@@ -53,7 +48,6 @@ export interface PlannedCommands {
     result: { installed: boolean; superseded: boolean; availableVersion: string | null };
   };
   read_codex_config_snapshot: { arguments: None; result: CodexConfigSnapshot };
-  read_proxy_usage_rollups: { arguments: None; result: UsageRollupDay[] };
   sync_hub_codex_tools: { arguments: { apiKey: string }; result: object };
   clear_hub_codex_tools: { arguments: None; result: null };
 }
@@ -72,7 +66,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   prepare_cached_update: ["authToken"],
   install_cached_update: ["authToken", "expectedVersion"],
   read_codex_config_snapshot: [],
-  read_proxy_usage_rollups: [],
   sync_hub_codex_tools: ["apiKey"],
   clear_hub_codex_tools: [],
 };

@@ -4,7 +4,7 @@ import { type UsageSummary, useOverview } from "../../account/overview";
 import { openView } from "../../app/navigation";
 import { count, credits } from "../../format";
 import { t } from "../../i18n";
-import { call, exists } from "../../native";
+import { call } from "../../native";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -93,7 +93,6 @@ function useRequestsOfToday(): number | null {
   const { data } = useQuery({
     queryKey: ["proxy-usage-rollups"],
     queryFn: () => call("read_proxy_usage_rollups"),
-    enabled: exists("read_proxy_usage_rollups"),
     staleTime: 30_000,
     refetchInterval: 60_000,
     refetchOnWindowFocus: true,
