@@ -129,6 +129,12 @@ class RealWindow(WindowTest):
             return None
 
 
+    def test_started_at_login_it_works_without_a_window(self):
+        window = self.start("--autostart")
+        self.assertFalse(window.call("plugin:window|is_visible"))
+        self.eventually(lambda: window.run("return document.querySelector('input') !== null"))
+
+
 class Tray(DesktopTest, WindowTest):
     def test_its_menu_brings_the_window_back(self):
         watcher = self.object("org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher")

@@ -173,9 +173,12 @@ class WindowTest(KorvelTest):
 
     @property
     def window(self):
-        if not self._window:
-            self._window = Window(self.environment)
-            self.addCleanup(self._quit)
+        return self._window or self.start()
+
+    def start(self, *arguments):
+        """Starts the program with these arguments."""
+        self._window = Window(self.environment, *arguments)
+        self.addCleanup(self._quit)
         return self._window
 
     def quit(self):

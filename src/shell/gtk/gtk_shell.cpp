@@ -17,10 +17,13 @@ namespace korvel::shell {
 
 namespace {
 
+bool started_with(std::string_view argument) {
+    return std::ranges::count(program_arguments(), argument) > 0;
+}
+
 Automation asked_automation() {
 #ifdef KORVEL_AUTOMATION
-    const auto& words = program_arguments();
-    if (std::ranges::find(words, "--automation") != words.end()) return Automation::on;
+    if (started_with("--automation")) return Automation::on;
 #endif
     return Automation::off;
 }
@@ -171,7 +174,11 @@ class GtkShell final : public CommonShell {
 
 }  // namespace
 
-std::unique_ptr<Shell> make_gtk_shell(const Application& application) {
+std::unique_ptr<Shell> make_gtk_shell(const Application& wanted) {
+    auto application = wanted;
+    // The application hides it then, but only after it has flashed up.
+    if (started_with("--autostart")) application.main_window.visible = false;
+
     auto instance = SingleInstance::take(application.data_folder);
     if (!instance) return nullptr;
 
