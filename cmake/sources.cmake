@@ -25,7 +25,9 @@ get_directory_property(options COMPILE_OPTIONS)
 add_custom_command(OUTPUT ${precompiled}.pch
     COMMAND ${CMAKE_CXX_COMPILER} ${flags} ${options} -std=c++23 -DFMT_SHARED
             -Xclang -fno-pch-timestamp -x c++-header ${precompiled} -o ${precompiled}.pch
+            -MD -MF ${precompiled}.d -MT ${precompiled}.pch
     DEPENDS cmake/precompiled.h
+    DEPFILE ${precompiled}.d
     WORKING_DIRECTORY ${CMAKE_BINARY_DIR} VERBATIM)
 add_custom_target(precompiled DEPENDS ${precompiled}.pch)
 add_compile_options("SHELL:-include ${precompiled}")

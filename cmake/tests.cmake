@@ -44,6 +44,10 @@ endforeach()
 
 # Measures what has to be fast: ./dev bench
 file(GLOB bench_sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/bench/*.cpp)
+list(FILTER bench_sources EXCLUDE REGEX "/empty_window\\.cpp$")
 add_executable(korvel-bench EXCLUDE_FROM_ALL ${bench_sources})
 target_link_libraries(korvel-bench PRIVATE app)
 target_include_directories(korvel-bench PRIVATE tests)
+add_executable(empty-window EXCLUDE_FROM_ALL tests/bench/empty_window.cpp)
+target_link_libraries(empty-window PRIVATE PkgConfig::GTK_SHELL fmt::fmt)
+add_dependencies(empty-window precompiled)

@@ -11,5 +11,6 @@ namespace korvel::bench {
 void measure(const std::string& what, const std::function<void()>& work);
 
 void codex_config();
+void json_values();
 
 }  // namespace korvel::bench
