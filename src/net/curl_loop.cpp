@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
@@ -17,11 +18,13 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// A socket of libcurl's while libcurl wants to know about it.
+// A socket of libcurl's. Known as long as libcurl wants to hear of it, and while its connection is
+// kept for the next request.
 struct Watched {
     asio::posix::stream_descriptor descriptor;
     int wanted = 0;                         // CURL_POLL_IN and CURL_POLL_OUT.
     bool reading = false, writing = false;  // A wait for it is under way.
+    bool reports_writable = false;
 };
 
 constexpr std::size_t most_idle_handles = 32;
@@ -32,8 +35,12 @@ struct CurlLoop::State {
     explicit State(asio::io_context& io) : io(io), timer(io) {}
 
     void act(curl_socket_t socket, int events);
+    void collect_ended();
     void tell();
+    curl_socket_t open_socket(const curl_sockaddr& address);
+    void forget(curl_socket_t socket);
     void watch(CURL* handle, curl_socket_t socket, int what);
+    void start_watching(curl_socket_t socket, int wanted);
     void wait(const std::shared_ptr<Watched>& watched);
     void set_timer(long milliseconds);
     void start_timer();
@@ -44,11 +51,13 @@ struct CurlLoop::State {
     std::unordered_map<curl_socket_t, std::shared_ptr<Watched>> sockets;
     std::vector<CURL*> idle_handles;
     std::deque<CurlTransfer*> woken;
+    bool telling = false;
 
     asio::steady_timer timer;
     Clock::time_point due = Clock::time_point::max();     // When libcurl wants to be called.
     Clock::time_point expiry = Clock::time_point::max();  // When the timer fires.
     bool due_now = false;
+    bool starting = false;  // libcurl is called in a moment anyway.
 };
 
 void CurlLoop::State::act(curl_socket_t socket, int events) {
@@ -62,42 +71,77 @@ CurlTransfer* transfer_of(CURL* handle) {
     return transfer;
 }
 
-// Lets transfers go on for which something has happened.
-void CurlLoop::State::tell() {
+void CurlLoop::State::collect_ended() {
     int left;
     while (const auto* message = curl_multi_info_read(multi, &left)) {
         if (message->msg != CURLMSG_DONE) continue;
         auto* handle = message->easy_handle;
-        const auto code = message->data.result;
         auto* transfer = transfer_of(handle);
-        transfer->ended(code);
+        transfer->ended(message->data.result);
         // Frees the connection for the next request.
         curl_multi_remove_handle(multi, handle);
         woken.push_back(transfer);
     }
+}
+
+// Lets transfers go on for which something has happened.
+void CurlLoop::State::tell() {
+    collect_ended();
+    telling = true;
     while (!woken.empty()) {
         auto* transfer = woken.front();
         woken.pop_front();
         transfer->go_on();
     }
+    telling = false;
+}
+
+curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
+    // Programs that are started meanwhile must not keep the connection open.
+    const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
+    // After a failed attempt libcurl closes a socket without a word, and takes the next one for the
+    // same when it gets its number.
+    if (const auto known = sockets.find(socket); known != sockets.end()) {
+        const auto wanted = known->second->wanted;
+        forget(socket);
+        start_watching(socket, wanted);
+    }
+    return socket;
+}
+
+void CurlLoop::State::forget(curl_socket_t socket) {
+    const auto found = sockets.find(socket);
+    if (found == sockets.end()) return;
+    found->second->wanted = 0;
+    found->second->descriptor.release();
+    sockets.erase(found);
 }
 
 void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
-    if (what == CURL_POLL_REMOVE) {
-        const auto found = sockets.find(socket);
-        if (found == sockets.end()) return;
-        found->second->wanted = 0;
-        found->second->descriptor.release();
-        sockets.erase(found);
-        return;
+    auto* transfer = transfer_of(handle);
+    if (what != CURL_POLL_REMOVE) {
+        start_watching(socket, what);
+        if (what == CURL_POLL_OUT && transfer) transfer->only_sending();
+    } else if (transfer && transfer->answered() && sockets.contains(socket)) {
+        // The connection may serve the next request. When it ends, libcurl closes it through us.
+        sockets[socket]->wanted = 0;
+    } else {
+        forget(socket);
+    }
+}
+
+void CurlLoop::State::start_watching(curl_socket_t socket, int wanted) {
+    // Asio would go on reporting that the socket can be written to, at every wait.
+    const auto known = sockets.find(socket);
+    if (known != sockets.end() && known->second->reports_writable && !(wanted & CURL_POLL_OUT)) {
+        forget(socket);
     }
     auto& watched = sockets[socket];
     if (!watched) {
         watched = std::make_shared<Watched>(asio::posix::stream_descriptor(io, socket));
     }
-    watched->wanted = what;
+    watched->wanted = wanted;
     wait(watched);
-    if (what == CURL_POLL_OUT) transfer_of(handle)->only_sending();
 }
 
 void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
@@ -113,7 +157,7 @@ void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
             });
     }
     if ((watched->wanted & CURL_POLL_OUT) && !watched->writing) {
-        watched->writing = true;
+        watched->writing = watched->reports_writable = true;
         watched->descriptor.async_wait(
             asio::posix::descriptor_base::wait_write, [this, watched](const auto& error) {
                 watched->writing = false;
@@ -131,7 +175,7 @@ void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
 }
 
 void CurlLoop::State::set_timer(long milliseconds) {
-    if (milliseconds < 0) {
+    if (milliseconds < 0 || starting) {
         due = Clock::time_point::max();
         return;
     }
@@ -203,8 +247,29 @@ CURL* CurlLoop::take_handle() {
 }
 
 void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
+    auto* state = state_.get();
     curl_easy_setopt(handle, CURLOPT_PRIVATE, &transfer);
-    curl_multi_add_handle(state_->multi, handle);
+    curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, state);
+    curl_easy_setopt(
+        handle, CURLOPT_OPENSOCKETFUNCTION, +[](void* state, curlsocktype, curl_sockaddr* address) {
+            return static_cast<State*>(state)->open_socket(*address);
+        });
+    curl_easy_setopt(handle, CURLOPT_CLOSESOCKETDATA, state);
+    curl_easy_setopt(
+        handle, CURLOPT_CLOSESOCKETFUNCTION, +[](void* state, curl_socket_t socket) {
+            static_cast<State*>(state)->forget(socket);
+            return close(socket);
+        });
+
+    // The request leaves at once. What that may have brought about waits until the caller does.
+    state->starting = true;
+    curl_multi_add_handle(state->multi, handle);
+    state->starting = false;
+    state->act(CURL_SOCKET_TIMEOUT, 0);
+    state->collect_ended();
+    if (!state->woken.empty() && !state->telling) {
+        asio::post(state->io, [state] { state->tell(); });
+    }
 }
 
 void CurlLoop::wake(CurlTransfer& transfer) {

@@ -16,8 +16,9 @@ class CurlTransfer {
     virtual void ended(CURLcode code) = 0;
     virtual void go_on() = 0;
 
-    // The exception, called from within libcurl: nothing more is expected from the server, but the
-    // request is still being sent.
+    // These two are called from within libcurl.
+    virtual bool answered() const = 0;  // The answer has begun.
+    // Nothing more is expected from the server, but the request is still being sent.
     virtual void only_sending() = 0;
 
  protected:

@@ -124,11 +124,6 @@ Lines header_lines(const Headers& headers, const std::string& user_agent) {
     return lines;
 }
 
-curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
-    // Programs that are started meanwhile must not keep the connection open.
-    return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-}
-
 }  // namespace
 
 // ---- One exchange
@@ -198,7 +193,10 @@ class Transfer final : public Stream, CurlTransfer {
     // Called by libcurl, with what it counts as success in return.
     std::size_t take_head_line(std::string_view line);
     std::size_t take_piece(std::string_view piece);
+    void forget_sent_body();
     std::size_t give_body(std::span<char> room);
+    bool may_be_sent();
+    bool answered() const override { return head_complete_; }
     void only_sending() override;
 
     void ended(CURLcode code) override;
@@ -222,8 +220,9 @@ class Transfer final : public Stream, CurlTransfer {
     CurlLoop& loop_;
     CURL* handle_;
 
-    std::string_view unsent_;
-    bool body_given_ = false;
+    std::string_view unsent_piece_;
+    bool last_piece_given_ = false;
+    int attempts_ = 0;
 
     bool head_complete_ = false;
     std::string arrived_, given_;
@@ -267,7 +266,6 @@ void Transfer::furnish(const ClientOptions& options) {
     set(CURLOPT_QUICK_EXIT, 1L);
     set(CURLOPT_BUFFERSIZE, 64L << 10);
     set(CURLOPT_ERRORBUFFER, error_text_.data());
-    set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
 
     set(CURLOPT_HEADERDATA, this);
     set(
@@ -282,46 +280,57 @@ void Transfer::furnish(const ClientOptions& options) {
 }
 
 void Transfer::furnish_body() {
+    const auto set = [this](CURLoption option, auto value) {
+        curl_easy_setopt(handle_, option, value);
+    };
     const auto& method = request_.method;
-    if (request_.body) unsent_ = *request_.body;
+    const std::string_view body = request_.body ? *request_.body : std::string_view();
     const bool announces_body = method == "POST" || method == "PUT" || method == "PATCH";
 
-    if (!unsent_.empty() || request_.body_pieces || announces_body) {
-        curl_easy_setopt(handle_, CURLOPT_POST, 1L);
-        const curl_off_t size = request_.body_pieces ? -1 : static_cast<curl_off_t>(unsent_.size());
-        curl_easy_setopt(handle_, CURLOPT_POSTFIELDSIZE_LARGE, size);
-        // libcurl sends a request again when a kept connection closes unanswered. It can't repeat a
-        // body that it pulls; where there is none, a connection of its own prevents it.
-        curl_easy_setopt(handle_, CURLOPT_READDATA, this);
-        curl_easy_setopt(
-            handle_, CURLOPT_READFUNCTION,
-            +[](char* room, std::size_t, std::size_t size, void* self) {
+    if (request_.body_pieces) {
+        set(CURLOPT_POST, 1L);
+        set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t{-1});
+        set(CURLOPT_READDATA, this);
+        set(
+            CURLOPT_READFUNCTION, +[](char* room, std::size_t, std::size_t size, void* self) {
                 return static_cast<Transfer*>(self)->give_body({room, size});
             });
-        if (size == 0) curl_easy_setopt(handle_, CURLOPT_FRESH_CONNECT, 1L);
+    } else if (!body.empty() || announces_body) {
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+        set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
     } else if (method == "HEAD") {
-        curl_easy_setopt(handle_, CURLOPT_NOBODY, 1L);
+        set(CURLOPT_NOBODY, 1L);
     }
-    curl_easy_setopt(handle_, CURLOPT_CUSTOMREQUEST, method.c_str());
+    set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    set(CURLOPT_PREREQDATA, this);
+    set(
+        CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) {
+            return static_cast<Transfer*>(self)->may_be_sent() ? CURL_PREREQFUNC_OK
+                                                               : CURL_PREREQFUNC_ABORT;
+        });
+}
+
+// libcurl sends a request again when a kept connection closes unanswered. The server may have
+// received it all the same.
+bool Transfer::may_be_sent() {
+    return ++attempts_ == 1 || request_.method == "GET" || request_.method == "HEAD";
 }
 
 std::size_t Transfer::give_body(std::span<char> room) {
     std::size_t given = 0;
-    while (given < room.size()) {
-        if (unsent_.empty()) {
-            if (!request_.body_pieces || body_given_) break;
+    while (given < room.size() && !last_piece_given_) {
+        if (unsent_piece_.empty()) {
             try {
-                unsent_ = request_.body_pieces();
+                unsent_piece_ = request_.body_pieces();
             } catch (...) {
                 failure_ = std::current_exception();
                 return CURL_READFUNC_ABORT;
             }
-            body_given_ = unsent_.empty();
-            continue;
+            last_piece_given_ = unsent_piece_.empty();
         }
-        const auto size = std::min(room.size() - given, unsent_.size());
-        std::memcpy(room.data() + given, unsent_.data(), size);
-        unsent_.remove_prefix(size);
+        const auto size = std::min(room.size() - given, unsent_piece_.size());
+        std::memcpy(room.data() + given, unsent_piece_.data(), size);
+        unsent_piece_.remove_prefix(size);
         given += size;
     }
     return given;
@@ -343,8 +352,10 @@ std::size_t Transfer::take_head_line(std::string_view line) {
         reason = line.substr(end - line.data());
         if (reason.starts_with(' ')) reason.erase(0, 1);
     } else if (line.empty()) {
-        head_complete_ = status >= 200;
-        if (head_complete_) wake();
+        if (status < 200) return taken;
+        head_complete_ = true;
+        forget_sent_body();
+        wake();
     } else if (const auto colon = line.find(':'); colon != line.npos) {
         auto value = line.substr(colon + 1);
         while (value.starts_with(' ') || value.starts_with('\t')) value.remove_prefix(1);
@@ -352,6 +363,13 @@ std::size_t Transfer::take_head_line(std::string_view line) {
         headers.add(std::string(line.substr(0, colon)), std::string(value));
     }
     return taken;
+}
+
+// An answer may arrive for minutes.
+void Transfer::forget_sent_body() {
+    curl_off_t sent = 0;
+    curl_easy_getinfo(handle_, CURLINFO_SIZE_UPLOAD_T, &sent);
+    if (request_.body && std::cmp_equal(sent, request_.body->size())) request_.body = nullptr;
 }
 
 std::size_t Transfer::take_piece(std::string_view piece) {
@@ -394,10 +412,11 @@ RequestError Transfer::error_of(CURLcode code) const {
     const auto what = connecting       ? "no connection to {}"
                       : head_complete_ ? "the answer from {} broke off"
                                        : "no answer from {}";
-    std::vector<std::string> causes{
-        fmt::format(fmt::runtime(what), target_.origin()),
-        error_text_[0] ? error_text_.data() : curl_easy_strerror(code),
-    };
+    const std::string detail =
+        code == CURLE_ABORTED_BY_CALLBACK
+            ? "the kept connection was closed"
+            : (error_text_[0] ? error_text_.data() : curl_easy_strerror(code));
+    std::vector<std::string> causes{fmt::format(fmt::runtime(what), target_.origin()), detail};
     if (refused && system_error) causes.push_back(std::strerror(system_error));
 
     RequestError error(std::move(causes));

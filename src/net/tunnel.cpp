@@ -66,6 +66,7 @@ class Connecting final : public Wait, CurlTransfer {
     void go_on() override {
         if (std::exchange(waits_, false)) resume();
     }
+    bool answered() const override { return false; }
     void only_sending() override {}
 
     Worker& worker_;
