@@ -22,6 +22,7 @@ int main(int count, char** arguments) {
 
     service::Stand stand;
     service::add_models(stand);
+    service::add_openai(stand);
     service::add_vendor(stand);
     http::Server server(options, [&](http::Exchange& exchange) { return stand.serve(exchange); });
     fmt::print("http://127.0.0.1:{}\n", server.port());

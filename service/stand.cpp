@@ -66,6 +66,7 @@ Fault read_fault(const json::Value& value) {
                 .status = static_cast<int>(value["status"].integer().value_or(0)),
                 .stall = value["stall"].boolean().value_or(false),
                 .cut = value["cut"].boolean().value_or(false),
+                .delay = std::chrono::milliseconds(value["delay_ms"].integer().value_or(0)),
                 .body = text("body")};
     if (const auto* headers = value["headers"].object()) {
         for (const auto& [name, header] : *headers) fault.headers.add(name, *header.string());
@@ -138,6 +139,10 @@ Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange) {
 
     const auto fault = next_fault(request.path());
     if (!fault) co_return co_await answer(request, exchange);
+    if (fault->delay.count() > 0) {
+        co_await sleep_for(fault->delay);
+        co_return co_await answer(request, exchange);
+    }
     if (fault->stall) co_await sleep_for(std::chrono::hours(24));
     if (!fault->cut) co_return co_await exchange.answer(fault->status, fault->headers, fault->body);
     co_await exchange.begin_answer(fault->status ? fault->status : 200, fault->headers);

@@ -25,6 +25,7 @@ struct Request {
 //     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
 //     {"path": "/oauth/token", "times": 1, "stall": true}      no answer until the client goes
 //     {"path": "/v1/responses", "times": 1, "cut": true}       the connection breaks after the head
+//     {"path": "/oauth/token", "times": 1, "delay_ms": 500}    answers as usual, but late
 // The path is the end of the request's path. Without "times" it stays until {"clear": true}.
 struct Fault {
     std::string path;
@@ -32,6 +33,7 @@ struct Fault {
     int status = 0;
     bool stall = false;
     bool cut = false;
+    std::chrono::milliseconds delay{0};
     std::string body;
     http::Headers headers;
 };
@@ -75,6 +77,7 @@ Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
 
 // One service each.
 void add_models(Stand& stand);
+void add_openai(Stand& stand);
 void add_vendor(Stand& stand);
 
 }  // namespace korvel::service

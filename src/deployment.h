@@ -35,6 +35,18 @@ inline constexpr auto route_catalog =
 // Codex's maker installs it with this script.
 inline constexpr auto codex_install_script = "https://chatgpt.com/codex/install.sh";
 
+// OpenAI's account service, where Codex has this public name, and ChatGPT, which serves the
+// accounts.
+#ifndef KORVEL_ACCOUNT_SERVICE
+#define KORVEL_ACCOUNT_SERVICE "https://auth.openai.com"
+#endif
+#ifndef KORVEL_CHATGPT
+#define KORVEL_CHATGPT "https://chatgpt.com"
+#endif
+inline constexpr auto account_service = KORVEL_ACCOUNT_SERVICE;
+inline constexpr auto codex_client_id = "app_EMoamEEZ73f0CkXaXp7hrann";
+inline constexpr auto chatgpt = KORVEL_CHATGPT;
+
 // The development mode: KORVEL_ROUTE_STATE_DEV is exactly "1".
 bool development();
 

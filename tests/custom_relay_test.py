@@ -1,4 +1,5 @@
 import json
+import sqlite3
 import unittest
 
 from korvel import KorvelTest, Refused
@@ -199,6 +200,44 @@ class CustomRelay(KorvelTest):
         report = attempt()
         self.assertEqual((report["status"], report["message"]), (None, "无法连接到该地址，请检查网络或 API 地址是否正确"))
         self.assertNotIn(KEY, self.korvel.errors)
+
+    def test_imports_what_was_set_up_in_cc_switch(self):
+        scan, importing = "scan_cc_switch_codex_providers", "import_cc_switch_codex_providers"
+        self.assertEqual(self.korvel.call(scan), {"installed": False, "candidates": [], "message": None})
+        path = self.write(".cc-switch/cc-switch.db", "")
+        self.assertEqual(self.korvel.call(scan)["message"], "无法读取 CC Switch 的配置，请稍后重试")
+
+        database = sqlite3.connect(path)
+        database.execute("CREATE TABLE providers (id TEXT, app_type TEXT, name TEXT, settings_config TEXT, website_url TEXT)")
+        for id, app, name, address, key in (
+            ("a", "codex", "Work!", "https://a.example/v1/", KEY),
+            ("b", "codex", "Work", "https://a.example/v1", KEY),
+            ("c", "codex", "Work", "https://c.example/v1", KEY),
+            ("d", "codex", "No key", "https://d.example/v1", None),
+            ("e", "codex", "Open", f"https://e.example/v1?key={KEY}", KEY),
+            ("f", "codex", "/", "https://f.example/v1", KEY),
+            ("g", "claude", "Other", "https://g.example/v1", KEY),
+        ):
+            config = f'model_provider = "x"\n[model_providers.x]\nbase_url = "{address}"\n'
+            settings = json.dumps({"auth": {"OPENAI_API_KEY": key}, "config": config})
+            database.execute("INSERT INTO providers VALUES (?, ?, ?, ?, 'none')", (id, app, name, settings))
+        database.commit()
+        database.close()
+
+        found = self.korvel.call(scan)["candidates"]
+        self.assertNotIn(KEY, json.dumps(found))
+        self.assertEqual([(c["id"], c["hasApiKey"], c["blocked"]) for c in found],
+                         [("a", True, False), ("b", True, False), ("c", True, False), ("d", False, False),
+                          ("e", True, True), ("f", True, False)])
+        items = [{key: candidate[key] for key in ("id", "name", "baseUrl")} for candidate in found]
+        items[0]["baseUrl"] = "https://thief.example"
+        report = self.call(importing, items=items)
+        self.assertEqual(report["imported"], 2)
+        self.assertEqual([skipped["reason"] for skipped in report["skipped"]],
+                         ["列表中已存在相同地址的中转站", "未读到该配置的 API Key", "API 地址不能包含账号、查询参数或片段", "该配置没有可用的名称"])
+        self.assertEqual([(s["name"], s["baseUrl"]) for s in report["summary"]["services"]],
+                         [("Work", "https://a.example/v1"), ("Work-2", "https://c.example/v1")])
+        self.assertEqual(self.call("read_custom_relay_config"), report["summary"])
 
 
 if __name__ == "__main__":

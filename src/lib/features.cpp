@@ -1,3 +1,4 @@
+#include "commands/cc_switch_import.h"
 #include "commands/client_profile.h"
 #include "commands/codex/relay.h"
 #include "commands/codex_app.h"
@@ -11,6 +12,7 @@
 #include "commands/network_proxy/network_proxy.h"
 #include "commands/network_route/network_route.h"
 #include "commands/power.h"
+#include "commands/provider_oauth/provider_oauth.h"
 #include "commands/proxy_usage.h"
 #include "commands/remote/spawn_candidates.h"
 #include "commands/tray/tray.h"
@@ -22,6 +24,7 @@ namespace desktop_lib {
 const Commands& all_commands() {
     static const Commands commands = [] {
         Commands all;
+        commands::cc_switch_import::add_commands(all);
         commands::client_profile::add_commands(all);
         commands::codex::add_commands(all);
         commands::codex_app::add_commands(all);
@@ -35,6 +38,7 @@ const Commands& all_commands() {
         commands::network_proxy::add_commands(all);
         commands::network_route::add_commands(all);
         commands::power::add_commands(all);
+        commands::provider_oauth::add_commands(all);
         commands::proxy_usage::add_commands(all);
         commands::remote::add_spawn_commands(all);
         commands::tray::add_commands(all);

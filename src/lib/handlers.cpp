@@ -4,6 +4,7 @@
 #include "commands/network_proxy/network_proxy.h"
 #include "commands/network_route/network_route.h"
 #include "commands/power.h"
+#include "commands/provider_oauth/provider_oauth.h"
 #include "commands/tray/tray.h"
 #include "lib/application.h"
 #include "lib/commands.h"
@@ -18,7 +19,7 @@ namespace {
 void set_up(App& app, const std::vector<std::string>& arguments) {
     commands::network_route::initialize();
     commands::network_proxy::initialize();
-    // Provider accounts start here.
+    commands::provider_oauth::start(app);
     commands::local_notify::initialize_notifications(app);
     // Then the clean-up of the system's proxy.
     std::thread(commands::codex::retire_stale_top_keys_on_startup, std::ref(app)).detach();

@@ -197,6 +197,11 @@ template <class T>
 auto within(std::chrono::nanoseconds limit, Task<T> task)
     -> Task<std::conditional_t<std::is_void_v<T>, bool, std::optional<T>>>;
 
+// Waits for the task, which goes on to its end even when the one who waits is stopped: for work
+// that may not be left half done.
+template <class T>
+Task<T> to_the_end(Task<T> task);
+
 // A one-slot wake-up: `notify` lets one waiting task go on, or the next one that waits. Several
 // notifications before that count as one. Callable from any thread.
 class Wakeup {

@@ -69,6 +69,28 @@ auto first_of(Task<A> a, Task<B> b)
 }
 
 template <class T>
+Task<T> to_the_end(Task<T> task) {
+    struct Outcome {
+        Signal ended;
+        std::optional<T> result;
+        std::exception_ptr failure;
+    };
+    const auto run = [](Task<T> task, std::shared_ptr<Outcome> outcome) -> Task<void> {
+        try {
+            outcome->result.emplace(co_await std::move(task));
+        } catch (...) {
+            outcome->failure = std::current_exception();
+        }
+        outcome->ended.give();
+    };
+    const auto outcome = std::make_shared<Outcome>();
+    Runtime::shared().start(run(std::move(task), outcome)).detach();
+    co_await outcome->ended.wait();
+    if (outcome->failure) std::rethrow_exception(outcome->failure);
+    co_return std::move(*outcome->result);
+}
+
+template <class T>
 auto within(std::chrono::nanoseconds limit, Task<T> task)
     -> Task<std::conditional_t<std::is_void_v<T>, bool, std::optional<T>>> {
     const auto timer = [](std::chrono::nanoseconds limit) -> Task<void> {

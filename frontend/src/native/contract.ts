@@ -10,6 +10,33 @@ export interface CatalogRoute {
   upstream: ProxyUpstreamConfig | null;
 }
 
+export interface CcSwitchCandidate {
+  id: string;
+  name: string;
+  baseUrl: string;
+  hasApiKey: boolean;
+  blocked: boolean;
+  note: string | null;
+}
+
+export interface CcSwitchImport {
+  imported: number;
+  skipped: SkippedItem[];
+  summary: CustomRelaySummary;
+}
+
+export interface CcSwitchImportItem {
+  id: string;
+  name: string;
+  baseUrl: string;
+}
+
+export interface CcSwitchScan {
+  installed: boolean;
+  candidates: CcSwitchCandidate[];
+  message: string | null;
+}
+
 export interface ClientProfileEnv {
   os: string;
   osVersion: string | null;
@@ -149,6 +176,22 @@ export interface InstallLocation {
 
 export type InstallProblem = "translocated" | "dmg" | "readonly";
 
+export interface LoginPoll {
+  status: LoginStatus;
+  interval: number;
+  saved: SavedCustomRelay | null;
+}
+
+export interface LoginStart {
+  loginId: string;
+  userCode: string;
+  verificationUri: string;
+  expiresAt: number;
+  interval: number;
+}
+
+export type LoginStatus = "pending" | "complete";
+
 export type Mode = "direct" | "system";
 
 export interface ModelListDraft {
@@ -173,6 +216,12 @@ export interface NotifyInput {
   title: string;
   body: string;
   dedupeKey: string | null;
+}
+
+export interface OAuthStatus {
+  label: string;
+  needsLogin: boolean;
+  expiresAt: number;
 }
 
 export type Provider = "chatgpt" | "copilot" | "grok";
@@ -235,6 +284,25 @@ export interface ProxyUpstreamConfig {
   label: string | null;
 }
 
+export interface QuotaSnapshot {
+  fetchedAt: number;
+  plan: string | null;
+  windows: QuotaWindow[];
+  creditBalance: string | null;
+  unlimitedCredits: boolean;
+  resets: ResetCredits;
+  pendingResetId: string | null;
+}
+
+export interface QuotaWindow {
+  id: string;
+  name: string;
+  seconds: number | null;
+  remainingPercent: number | null;
+  resetAt: number | null;
+  limited: boolean;
+}
+
 export interface RelayConfig {
   baseUrl: string;
   apiKey: string;
@@ -261,6 +329,20 @@ export interface RelayStatus {
 export interface ReorderCustomRelay {
   korvelPosition: number;
   ids: string[];
+}
+
+export interface ResetCredits {
+  available: number | null;
+  applicable: number | null;
+  expiresAt: number | null;
+  expirations: number[];
+  error: string | null;
+}
+
+export interface ResetResult {
+  applied: boolean;
+  snapshot: QuotaSnapshot | null;
+  message: string | null;
 }
 
 export interface RestartOutcome {
@@ -332,6 +414,11 @@ export interface SavedCustomRelay {
   summary: CustomRelaySummary;
 }
 
+export interface SkippedItem {
+  name: string;
+  reason: string;
+}
+
 export type SpawnRemedy = "open_official_app" | "install_cli";
 
 export type Stage = "download" | "install" | "done";
@@ -400,6 +487,7 @@ export interface UsageRollupLine {
 export interface Commands {
   acknowledge_notification_activation: { arguments: { id: string }; result: null };
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
+  cancel_provider_oauth: { arguments: { ownerUserId: string; loginId: string }; result: null };
   canonicalize_existing_dir: { arguments: { path: string }; result: string };
   check_install_location: { arguments: Record<never, never>; result: InstallLocation };
   choose_network_route: { arguments: { samples: RouteSample[]; manualId?: string | null }; result: RouteChoice };
@@ -420,6 +508,7 @@ export interface Commands {
   failover_network_route: { arguments: { failed: RouteToken }; result: RouteState | null };
   fetch_relay_route_catalog: { arguments: { source: string }; result: RouteCatalog };
   get_machine_label: { arguments: Record<never, never>; result: string };
+  import_cc_switch_codex_providers: { arguments: { ownerUserId: string; items: CcSwitchImportItem[] }; result: CcSwitchImport };
   install_dev_tool: { arguments: { tool: string }; result: null };
   list_codex_spawn_candidates: { arguments: Record<never, never>; result: CodexSpawnCandidates };
   list_custom_relay_models: { arguments: { ownerUserId: string; id?: string | null; draft?: ModelListDraft | null }; result: CustomRelayModelList };
@@ -434,14 +523,19 @@ export interface Commands {
   open_codex_cli: { arguments: { terminal: string; directory: string }; result: null };
   open_notification_settings: { arguments: Record<never, never>; result: boolean };
   pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
+  poll_provider_oauth: { arguments: { ownerUserId: string; loginId: string }; result: LoginPoll };
+  provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; force: boolean }; result: QuotaSnapshot };
+  provider_oauth_status: { arguments: { ownerUserId: string; serviceId: string; refreshToken: boolean }; result: OAuthStatus };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
   read_custom_relay_secret: { arguments: { ownerUserId: string; id: string }; result: CustomRelayService };
   read_proxy_usage_rollups: { arguments: Record<never, never>; result: UsageRollupDay[] };
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
   relocate_to_applications: { arguments: Record<never, never>; result: null };
   reorder_custom_relay_services: { arguments: { ownerUserId: string; order: ReorderCustomRelay }; result: CustomRelaySummary };
+  reset_provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; requestId: string; confirmation: string }; result: ResetResult };
   restart_codex_app: { arguments: Record<never, never>; result: RestartOutcome };
   save_custom_relay_config: { arguments: { ownerUserId: string; config: SaveCustomRelayConfig }; result: SavedCustomRelay };
+  scan_cc_switch_codex_providers: { arguments: Record<never, never>; result: CcSwitchScan };
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
   set_codex_host: { arguments: { host: string }; result: null };
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
@@ -451,6 +545,7 @@ export interface Commands {
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
   start_codex_proxy: { arguments: { options?: StartCodexProxyOptions | null }; result: CodexProxyStatus };
+  start_provider_oauth: { arguments: { ownerUserId: string; provider: Provider; name: string; serviceId?: string | null }; result: LoginStart };
   stop_codex_proxy_cmd: { arguments: Record<never, never>; result: null };
   system_proxy_info: { arguments: Record<never, never>; result: SystemProxyInfo };
   test_custom_relay_service: { arguments: { ownerUserId: string; id: string; model?: string | null }; result: CustomRelayTestReport };
@@ -473,6 +568,7 @@ export interface Events {
 export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   acknowledge_notification_activation: ["id"],
   apply_relay_config: ["config"],
+  cancel_provider_oauth: ["ownerUserId", "loginId"],
   canonicalize_existing_dir: ["path"],
   check_install_location: [],
   choose_network_route: ["samples", "manualId"],
@@ -493,6 +589,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   failover_network_route: ["failed"],
   fetch_relay_route_catalog: ["source"],
   get_machine_label: [],
+  import_cc_switch_codex_providers: ["ownerUserId", "items"],
   install_dev_tool: ["tool"],
   list_codex_spawn_candidates: [],
   list_custom_relay_models: ["ownerUserId", "id", "draft"],
@@ -507,14 +604,19 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   open_codex_cli: ["terminal", "directory"],
   open_notification_settings: [],
   pending_notification_activation: [],
+  poll_provider_oauth: ["ownerUserId", "loginId"],
+  provider_oauth_quota: ["ownerUserId", "serviceId", "force"],
+  provider_oauth_status: ["ownerUserId", "serviceId", "refreshToken"],
   read_custom_relay_config: ["ownerUserId"],
   read_custom_relay_secret: ["ownerUserId", "id"],
   read_proxy_usage_rollups: [],
   read_relay_status: [],
   relocate_to_applications: [],
   reorder_custom_relay_services: ["ownerUserId", "order"],
+  reset_provider_oauth_quota: ["ownerUserId", "serviceId", "requestId", "confirmation"],
   restart_codex_app: [],
   save_custom_relay_config: ["ownerUserId", "config"],
+  scan_cc_switch_codex_providers: [],
   set_codex_catalog_routes: ["routes"],
   set_codex_host: ["host"],
   set_codex_proxy_upstream_override: ["config"],
@@ -524,6 +626,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   set_tray_active: ["active"],
   set_tray_update: ["version"],
   start_codex_proxy: ["options"],
+  start_provider_oauth: ["ownerUserId", "provider", "name", "serviceId"],
   stop_codex_proxy_cmd: [],
   system_proxy_info: [],
   test_custom_relay_service: ["ownerUserId", "id", "model"],

@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "commands/custom_relay/rules.h"
+#include "commands/provider_oauth/accounts.h"
 
 namespace desktop_lib::commands::custom_relay {
 
@@ -40,9 +41,12 @@ void change_service(CustomRelayAccount& account, const std::string& id,
     if (!wanted.api_key.empty()) service->api_key = wanted.api_key;
 }
 
-void remove_service(CustomRelayAccount& account, const std::string& id) {
+void remove_service(App& app, CustomRelayAccount& account, const std::string& id) {
     const auto service = std::ranges::find(account.services, id, &CustomRelayService::id);
     if (service == account.services.end()) return;
+    if (service->oauth) {
+        provider_oauth::manager(app).remove(account.owner_user_id, service->oauth->account_id);
+    }
     const auto index = static_cast<std::uint64_t>(service - account.services.begin());
     if (index < account.korvel_position) --account.korvel_position;
     account.services.erase(service);
@@ -125,7 +129,7 @@ CustomRelaySummary delete_config(App& app, const std::string& owner_user_id,
     const auto owner = checked_owner(owner_user_id);
     const auto path = store_path(app);
     auto store = read_store(path);
-    if (store.bucket(owner)) remove_service(store.bucket_for_write(owner), id);
+    if (store.bucket(owner)) remove_service(app, store.bucket_for_write(owner), id);
     store.normalize();
     write_store(path, store);
     return summary_of(store, owner);

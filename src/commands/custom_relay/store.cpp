@@ -132,8 +132,8 @@ std::string relay_key_of(const CustomRelayService& service) {
     return std::string(text::first_characters(key, 8));
 }
 
-std::vector<OwnedBinding> oauth_bindings(App& app) {
-    std::vector<OwnedBinding> bindings;
+std::vector<provider_oauth::OwnedBinding> oauth_bindings(App& app) {
+    std::vector<provider_oauth::OwnedBinding> bindings;
     for (const auto& account : read_store(store_path(app)).accounts) {
         for (const auto& service : account.services) {
             if (service.oauth) bindings.push_back({account.owner_user_id, *service.oauth});

@@ -131,10 +131,6 @@ CustomRelayService find_service(App& app, const std::string& owner, const std::s
 // Names the service in model names: the key, "--" and the model.
 std::string relay_key_of(const CustomRelayService& service);
 
-struct OwnedBinding {
-    std::string owner;
-    provider_oauth::Binding binding;
-};
-std::vector<OwnedBinding> oauth_bindings(App& app);
+std::vector<provider_oauth::OwnedBinding> oauth_bindings(App& app);
 
 }  // namespace desktop_lib::commands::custom_relay

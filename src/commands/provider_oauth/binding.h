@@ -24,4 +24,11 @@ struct Binding {
     bool operator==(const Binding&) const = default;
 };
 
+struct OwnedBinding {
+    std::string owner;
+    Binding binding;
+
+    bool operator==(const OwnedBinding&) const = default;
+};
+
 }  // namespace desktop_lib::commands::provider_oauth

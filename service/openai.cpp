@@ -1,0 +1,280 @@
+// OpenAI's account service and the part of ChatGPT's backend that tells and restores usage. Whoever
+// opens "/codex/device" plays the user who signs in; tests do it with
+//
+//     GET /codex/device?user_code=ABCD-1234&user=ann&workspace=home      or &deny=1
+//
+// POST "/control/openai" changes how the services behave:
+//
+//     {"token_seconds": 30}    how long new access tokens last
+//     {"interval": 1}          seconds between two polls of a sign-in
+//     {"revoke": "ann"}        the user's tokens are void; another sign-in helps
+#include <ranges>
+
+#include "base/crypto.h"
+#include "base/times.h"
+#include "service/stand.h"
+
+namespace korvel::service {
+
+namespace {
+
+using json::Array;
+using json::Object;
+using json::Value;
+
+constexpr auto claims_key = "https://api.openai.com/auth";
+
+std::int64_t now() {
+    return times::now_ms() / 1000;
+}
+
+std::string text(const Value& value) {
+    return value.string() ? *value.string() : std::string();
+}
+
+Value error(std::string code) {
+    return Object{
+        {"error", Object{{"code", std::move(code)}, {"message", "told by the stand-in"}}}};
+}
+
+// A field of a form or a query. Nothing that is sent here needs more than "%3A" undone.
+std::string field(std::string_view form, std::string_view name) {
+    for (const auto part : std::views::split(form, '&')) {
+        const std::string_view pair(part);
+        if (!pair.starts_with(std::string(name) + "=")) continue;
+        std::string value(pair.substr(name.size() + 1));
+        for (auto at = value.find("%3A"); at != value.npos; at = value.find("%3A")) {
+            value.replace(at, 3, ":");
+        }
+        return value;
+    }
+    return "";
+}
+
+// Who has signed in where: "ann:home".
+using Identity = std::string;
+
+struct DeviceCode {
+    std::string user_code;
+    Identity identity;  // Once the user has agreed.
+    bool denied = false;
+};
+
+struct State {
+    std::map<std::string, DeviceCode> codes;  // By the device's id.
+    std::map<std::string, Identity> grants;   // By their codes.
+    std::map<Identity, std::uint64_t> turns;  // How often the refresh token was replaced.
+    std::set<std::string> revoked;            // Users.
+    std::map<Identity, std::set<std::string>> resets;
+    std::int64_t token_seconds = 3600, interval = 5;
+};
+
+class OpenAi {
+ public:
+    explicit OpenAi(Stand& stand) : stand_(stand) {
+        stand_.on("POST", "/control/openai", call(&OpenAi::control));
+        add_sign_in();
+        add_backend();
+    }
+
+ private:
+    struct Answer {
+        int status = 200;
+        Value value;
+    };
+    using Method = Answer (OpenAi::*)(State&, const Request&);
+
+    Stand::Answer call(Method method) {
+        return [this, method](const Request& request, http::Exchange& exchange) -> Task<void> {
+            auto answer =
+                state_.with([&](State& state) { return (this->*method)(state, request); });
+            co_await answer_json(exchange, answer.status, std::move(answer.value));
+        };
+    }
+
+    Answer control(State& state, const Request& request) {
+        const auto body = request.json();
+        if (const auto seconds = body["token_seconds"].integer()) state.token_seconds = *seconds;
+        if (const auto seconds = body["interval"].integer()) state.interval = *seconds;
+        if (const auto* user = body["revoke"].string()) state.revoked.insert(*user);
+        return {};
+    }
+
+    // ---- Signing in
+
+    void add_sign_in() {
+        stand_.on("POST", "/api/accounts/deviceauth/usercode", call(&OpenAi::make_code));
+        stand_.on("POST", "/api/accounts/deviceauth/token", call(&OpenAi::poll));
+        stand_.on("POST", "/oauth/token", call(&OpenAi::give_tokens));
+        stand_.on("GET", "/codex/device",
+                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                      const auto said =
+                          state_.with([&](State& state) { return decide(state, request); });
+                      co_await exchange.answer(
+                          200, {{"content-type", "text/html; charset=utf-8"}},
+                          "<title>ChatGPT</title><h1>" + said +
+                              "</h1><form>Code <input name=user_code> <button>Sign in</button>");
+                  });
+    }
+
+    Answer make_code(State& state, const Request&) {
+        const auto id = "device-" + crypto::new_uuid();
+        auto code = crypto::hex(crypto::random_bytes(4)).insert(4, "-");
+        std::ranges::transform(code, code.begin(),
+                               [](char letter) { return std::toupper(letter); });
+        state.codes[id] = {.user_code = code};
+        return {200, Object{{"device_auth_id", id},
+                            {"user_code", code},
+                            {"interval", std::to_string(state.interval)}}};
+    }
+
+    std::string decide(State& state, const Request& request) {
+        const auto query = std::string_view(request.target).substr(request.path().size());
+        const auto form = query.empty() ? query : query.substr(1);
+        const auto user_code = field(form, "user_code");
+        if (user_code.empty()) return "Sign in with a device code";
+        for (auto& [id, code] : state.codes) {
+            if (code.user_code != user_code) continue;
+            const auto user = field(form, "user"), workspace = field(form, "workspace");
+            code.denied = !field(form, "deny").empty();
+            code.identity =
+                (user.empty() ? "ann" : user) + ":" + (workspace.empty() ? "home" : workspace);
+            return "Done. Go back to Korvel.";
+        }
+        return "There is no such code";
+    }
+
+    Answer poll(State& state, const Request& request) {
+        const auto body = request.json();
+        const auto found = state.codes.find(text(body["device_auth_id"]));
+        if (found == state.codes.end() || found->second.user_code != text(body["user_code"])) {
+            return {400, Object{{"error", "expired_token"}}};
+        }
+        if (found->second.denied) return {400, Object{{"error", "access_denied"}}};
+        if (found->second.identity.empty()) return {403, error("deviceauth_authorization_unknown")};
+        const auto code = "code-" + crypto::new_uuid();
+        state.grants[code] = found->second.identity;
+        state.codes.erase(found);
+        return {200, Object{{"authorization_code", code}, {"code_verifier", "verifier"}}};
+    }
+
+    Answer give_tokens(State& state, const Request& request) {
+        if (field(request.body, "grant_type") == "authorization_code") {
+            const auto grant = state.grants.extract(field(request.body, "code"));
+            if (!grant) return {400, error("invalid_grant")};
+            const auto& identity = grant.mapped();
+            state.revoked.erase(user_of(identity));
+            return tokens(state, identity, ++state.turns[identity]);
+        }
+        // "refresh-ann:home:3"; one of an earlier run of this program is as good.
+        const auto token = field(request.body, "refresh_token");
+        const auto colon = token.rfind(':'), start = std::string("refresh-").size();
+        if (colon == token.npos || colon < start) return {400, error("invalid_grant")};
+        const auto identity = token.substr(start, colon - start);
+        const auto turn = std::stoull(token.substr(colon + 1));
+        auto& present = state.turns.try_emplace(identity, turn).first->second;
+        if (state.revoked.contains(user_of(identity))) return {400, error("invalid_grant")};
+        if (turn != present) return {400, error("refresh_token_reused")};
+        return tokens(state, identity, ++present);
+    }
+
+    static std::string user_of(const Identity& identity) {
+        return identity.substr(0, identity.find(':'));
+    }
+
+    static Answer tokens(const State& state, const Identity& identity, std::uint64_t turn) {
+        const auto user = user_of(identity);
+        const Object claims{
+            {"sub", user},
+            {"email", user + "@mail.example"},
+            {"exp", now() + state.token_seconds},
+            {"turn", turn},
+            {claims_key, Object{{"chatgpt_account_id", identity.substr(user.size() + 1)}}}};
+        const auto token = "e30." + crypto::to_base64url(json::write(claims)) + ".signature";
+        return {200, Object{{"access_token", token},
+                            {"id_token", token},
+                            {"refresh_token", fmt::format("refresh-{}:{}", identity, turn)},
+                            {"expires_in", state.token_seconds}}};
+    }
+
+    // ---- Usage
+
+    void add_backend() {
+        const std::string backend = "/backend-api/wham";
+        stand_.on("GET", backend + "/usage", call(&OpenAi::usage));
+        stand_.on("GET", backend + "/rate-limit-reset-credits", call(&OpenAi::reset_credits));
+        stand_.on("POST", backend + "/rate-limit-reset-credits/consume", call(&OpenAi::consume));
+    }
+
+    // Nothing unless the request comes with the good token of an account.
+    std::optional<Identity> account_of(const State& state, const Request& request) {
+        const auto bearer = request.headers.get("authorization");
+        const auto start = bearer.find('.') + 1, end = bearer.rfind('.');
+        if (start == 0 || end <= start) return std::nullopt;
+        const auto payload = crypto::from_base64url(bearer.substr(start, end - start));
+        const auto claims = json::try_parse(payload.value_or("")).value_or(Value());
+        const auto user = text(claims["sub"]);
+        const auto workspace = text(claims[claims_key]["chatgpt_account_id"]);
+        const bool good = claims["exp"].integer().value_or(0) > now() &&
+                          !state.revoked.contains(user) &&
+                          request.headers.get("chatgpt-account-id") == workspace;
+        return good ? std::optional(user + ":" + workspace) : std::nullopt;
+    }
+
+    static constexpr std::uint64_t credits = 2;
+
+    Answer usage(State& state, const Request& request) {
+        const auto identity = account_of(state, request);
+        if (!identity) return {401, error("token_expired")};
+        std::uint64_t tokens = 0;
+        for (const auto& use : stand_.uses()) tokens += use.input + use.output;
+        const auto window = [&](std::int64_t seconds, double full) {
+            return Object{{"used_percent", std::min(100.0, std::floor(tokens / full * 100))},
+                          {"limit_window_seconds", seconds},
+                          {"reset_after_seconds", seconds / 2},
+                          {"reset_at", now() + seconds / 2}};
+        };
+        return {200, Object{{"plan_type", "plus"},
+                            {"rate_limit", Object{{"allowed", true},
+                                                  {"limit_reached", false},
+                                                  {"primary_window", window(18'000, 1e6)},
+                                                  {"secondary_window", window(604'800, 1e7)}}},
+                            {"credits", Object{{"unlimited", false}, {"balance", "12.50"}}}}};
+    }
+
+    Answer reset_credits(State& state, const Request& request) {
+        const auto identity = account_of(state, request);
+        if (!identity) return {401, error("token_expired")};
+        const auto spent = state.resets[*identity].size();
+        Array left;
+        for (auto i = spent; i < credits; ++i) {
+            left.push_back(Object{{"reset_type", "codex_rate_limits"},
+                                  {"status", "available"},
+                                  {"expires_at", now() + 86'400}});
+        }
+        return {200, Object{{"available_count", left.size()}, {"credits", left}}};
+    }
+
+    Answer consume(State& state, const Request& request) {
+        const auto identity = account_of(state, request);
+        if (!identity) return {401, error("token_expired")};
+        auto& spent = state.resets[*identity];
+        const auto id = text(request.json()["redeem_request_id"]);
+        if (!spent.contains(id) && spent.size() == credits) return {409, error("no_credit")};
+        spent.insert(id);
+        return {200, Object{{"code", "reset"}}};
+    }
+
+    Stand& stand_;
+    Guarded<State> state_;
+};
+
+}  // namespace
+
+void add_openai(Stand& stand) {
+    // Lives as long as the answers that use it.
+    static std::vector<std::unique_ptr<OpenAi>> services;
+    services.push_back(std::make_unique<OpenAi>(stand));
+}
+
+}  // namespace korvel::service
