@@ -97,6 +97,9 @@ Task<void> copy(tcp::socket& from, tcp::socket& to) {
 
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_limit) {
+    // libcurl would keep the encryption towards such a proxy to itself.
+    if (proxy.url.starts_with("https:")) co_return false;
+
     auto& worker = (co_await this_task()).worker;
     auto server = co_await Connecting(worker, exchange.target(), proxy, connect_limit);
     if (!server) co_return false;
