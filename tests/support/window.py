@@ -7,7 +7,6 @@
             self.window.call("plugin:app|version")
 """
 
-import base64
 import contextlib
 import ctypes
 import http.client
@@ -84,6 +83,10 @@ class Window:
     def click(self, selector):
         self._in_session("POST", f"/element/{self._find(selector)}/click", {})
 
+    def press(self, text):
+        """Clicks the button with that text, once it can be clicked."""
+        self.click(f"//button[not(@disabled)][normalize-space()='{text}']")
+
     def type(self, selector, text):
         self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})
 
@@ -91,8 +94,8 @@ class Window:
         return self._in_session("GET", f"/element/{self._find(selector)}/text")
 
     def picture(self, path):
-        """Writes what the page shows into a PNG file."""
-        pathlib.Path(path).write_bytes(base64.b64decode(self._in_session("GET", "/screenshot")))
+        """Writes what the screen shows into a PNG file. The driver's own pictures never come once the window was resized."""
+        subprocess.run(["import", "-display", self.display, "-window", "root", path], check=True)
 
     # ---- The user
 
@@ -123,11 +126,12 @@ class Window:
             self.screen.stdout.close()
 
     def _find(self, selector):
-        """Waits until the page has the element."""
+        """Waits until the page has the element. A selector that begins with "//" is an XPath."""
+        using = "xpath" if selector.startswith("//") else "css selector"
         end = time.monotonic() + 10
         while True:
             try:
-                found = self._in_session("POST", "/element", {"using": "css selector", "value": selector})
+                found = self._in_session("POST", "/element", {"using": using, "value": selector})
                 return next(iter(found.values()))
             except Refused:
                 if time.monotonic() > end:

@@ -26,7 +26,8 @@ export function useTrayAccount() {
   const { data } = useQuery({
     ...overviewQuery(selected),
     refetchInterval: betweenLooks,
-    refetchOnWindowFocus: true,
+    // Whoever comes back from the terminal looks for what he has just used.
+    refetchOnWindowFocus: "always",
   });
 
   const { active, plan, fiveHours, week } = data?.subscription ?? {};
