@@ -244,6 +244,10 @@ class Vendor {
         account("GET", "/api/account/devices", [](const Request&, const std::string&) -> Value {
             return Object{{"devices", Array()}};
         });
+        // No outage: ChatGPT's service is this program.
+        account("GET", "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
+            return Object{{"available", false}, {"epoch", nullptr}, {"consented", false}};
+        });
         for (const auto* path : {"/api/account/devices/profile", "/api/workspace/active",
                                  "/api/hub/notifications", "/api/subscription/overflow"}) {
             account("POST", path, [](const Request&, const std::string&) { return Object(); });

@@ -70,6 +70,7 @@ export function fillService(service: FakeService) {
   service
     .answer("GET /api/health", { ok: true })
     .answer("GET /api/app/policy", { minSupportedVersion: "0.40.0" })
+    .answer("GET /api/gateway/fallback", { available: false, epoch: null, consented: false, model: "" })
     .answer("GET /api/hub/notifications", { notifications: [] })
     .answer("GET /api/team/workspaces", {
       workspaces: [{ id: "team-1", name: "云杉工作室", role: "owner" }],

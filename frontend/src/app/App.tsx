@@ -6,6 +6,7 @@ import { Toasts } from "../ui/toasts";
 import { SignIn } from "../views/signin/View";
 import { useWatched } from "../watched";
 import { ErrorBoundary } from "./ErrorBoundary";
+import { FallbackChannel } from "./FallbackChannel";
 import { InstallLocation } from "./InstallLocation";
 import { queries } from "./queries";
 import { SignedIn } from "./SignedIn";
@@ -41,11 +42,16 @@ function Root() {
   if (required) return <ForcedUpdate />;
   return (
     <InstallLocation>
-      {current ? (
-        <SignedIn key={current.user.id} session={current} />
-      ) : (
-        <SignIn expired={phase === "expired"} />
-      )}
+      <div className="flex h-full flex-col">
+        <FallbackChannel />
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          {current ? (
+            <SignedIn key={current.user.id} session={current} />
+          ) : (
+            <SignIn expired={phase === "expired"} />
+          )}
+        </div>
+      </div>
     </InstallLocation>
   );
 }

@@ -1,0 +1,108 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import { request } from "../account/client";
+import { t } from "../i18n";
+import { session } from "../session/session";
+import { Button } from "../ui/Button";
+import { Dialog } from "../ui/Dialog";
+import { useWatched } from "../watched";
+import { queries } from "./queries";
+
+/** Another model stands in for free while ChatGPT's service is down, if the user agrees. */
+export interface FallbackState {
+  available: boolean;
+  /** Names the outage. */
+  epoch: string | null;
+  consented: boolean;
+  model: string;
+  /** The answer was about an outage that is over. */
+  stale?: boolean;
+}
+
+const everyMs = 60_000;
+
+/** Offers the channel once for each outage, and keeps a line above the page until it is over. */
+export function FallbackChannel() {
+  const userId = useWatched(session).current?.user.id;
+  const queryKey = ["fallback-channel", userId];
+  const { data: state } = useQuery({
+    queryKey,
+    queryFn: () => request<FallbackState>("GET", "/api/gateway/fallback"),
+    enabled: userId !== undefined,
+    refetchInterval: everyMs,
+    refetchOnWindowFocus: "always",
+  });
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  const epoch = state?.epoch ?? null;
+  const choice = useMutation({
+    mutationFn: (accept: boolean) =>
+      request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
+    onSuccess: (next, accept) => {
+      if (next.stale) setDismissed(null);
+      else if (!accept) setDismissed(epoch);
+      queries.setQueryData(queryKey, next);
+    },
+  });
+
+  if (!userId || !state?.available || !epoch) return null;
+  const { consented, model } = state;
+  if (consented)
+    return (
+      <Banner text={t("fallback.active", { model })}>
+        <Button className="h-7" busy={choice.isPending} onClick={() => choice.mutate(false)}>
+          {t("fallback.stop")}
+        </Button>
+      </Banner>
+    );
+  if (dismissed === epoch)
+    return (
+      <Banner text={t("fallback.offer")}>
+        <Button className="h-7" onClick={() => setDismissed(null)}>
+          {t("fallback.start")}
+        </Button>
+      </Banner>
+    );
+  return (
+    <Dialog
+      title={t("fallback.title")}
+      actions={
+        <>
+          <Button disabled={choice.isPending} onClick={() => choice.mutate(false)}>
+            {t("fallback.refuse")}
+          </Button>
+          <Button look="primary" data-first busy={choice.isPending} onClick={() => choice.mutate(true)}>
+            {t("fallback.accept")}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <p>{t("fallback.reason")}</p>
+        <p>
+          {t("fallback.channel", { model })}
+          <strong className="font-medium text-ink">{t("fallback.free")}</strong>。
+        </p>
+        <p>{t("fallback.differences")}：</p>
+        <ul className="list-disc pl-5">
+          <li>{t("fallback.weaker")}</li>
+          <li>{t("fallback.textOnly")}</li>
+          <li>{t("fallback.back")}</li>
+        </ul>
+      </div>
+    </Dialog>
+  );
+}
+
+function Banner({ text, children }: { text: string; children: React.ReactNode }) {
+  return (
+    <div
+      role="status"
+      className="flex shrink-0 items-center justify-center gap-3 bg-warn-soft px-4 py-1.5 text-warn"
+    >
+      <TriangleAlert size={16} aria-hidden className="shrink-0" />
+      <span className="min-w-0 text-pretty">{text}</span>
+      {children}
+    </div>
+  );
+}
