@@ -1,5 +1,6 @@
 #include "net/runtime.h"
 
+#include <malloc.h>
 #include <pthread.h>
 
 #include <boost/asio/io_context.hpp>
@@ -24,6 +25,14 @@ struct JobHandler {
     Job job;
     void operator()() { job(); }
 };
+
+// Requests take and free buffers all the time. Left to itself, the C library gives the memory back
+// to the system after each of them, and the system clears it anew for the next.
+void keep_freed_memory() {
+    static const bool kept =
+        mallopt(M_MMAP_THRESHOLD, 8 << 20) && mallopt(M_TRIM_THRESHOLD, 16 << 20);
+    (void)kept;
+}
 }  // namespace
 
 struct Worker::Loop {
@@ -33,6 +42,7 @@ struct Worker::Loop {
 };
 
 Worker::Worker(const std::string& thread_name) : loop_(std::make_unique<Loop>()) {
+    keep_freed_memory();
     loop_->thread = std::thread([this, name = thread_name.substr(0, 15)] {
         pthread_setname_np(pthread_self(), name.c_str());
         current_worker = this;

@@ -11,6 +11,7 @@
 // The end of the input ends the application as quitting does, once every call has its answer.
 #include <unistd.h>
 
+#include <condition_variable>
 #include <iostream>
 
 #include "lib/application.h"
@@ -20,19 +21,61 @@ using namespace desktop_lib;
 
 namespace {
 
-// One whole line at a time, whichever thread answers.
+// Lines leave whole, on a thread of their own: whoever reports something does not wait until they
+// are read.
+class Output {
+ public:
+    void print(std::string_view line) {
+        {
+            const std::scoped_lock lock(mutex_);
+            waiting_ += line;
+        }
+        changed_.notify_all();
+    }
+    void flush() {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [this] { return waiting_.empty() && !writing_; });
+    }
+
+ private:
+    void write_lines() {
+        std::string lines;
+        std::unique_lock lock(mutex_);
+        while (true) {
+            changed_.wait(lock, [this] { return !waiting_.empty(); });
+            lines.clear();
+            std::swap(lines, waiting_);
+            writing_ = true;
+            lock.unlock();
+            std::fwrite(lines.data(), 1, lines.size(), stdout);
+            std::fflush(stdout);
+            lock.lock();
+            writing_ = false;
+            changed_.notify_all();
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::string waiting_;
+    bool writing_ = false;
+    std::jthread writer_{[this] { write_lines(); }};
+};
+
+// Never destroyed: its thread ends with the process.
+Output& output() {
+    static auto& output = *new Output;
+    return output;
+}
+
 void print_line(const json::Object& line) {
-    static std::mutex mutex;
-    const std::scoped_lock lock(mutex);
-    const auto text = json::write(line) + "\n";
-    std::fwrite(text.data(), 1, text.size(), stdout);
-    std::fflush(stdout);
+    output().print(json::write(line) + "\n");
 }
 
 void print_event(std::string_view event, const std::string& payload,
                  const std::optional<std::string>& window) {
-    print_line(
-        {{"event", event}, {"payload", json::parse(payload)}, {"window", json::encode(window)}});
+    output().print(fmt::format("{{\"event\":{},\"payload\":{},\"window\":{}}}\n",
+                               json::quoted(event), payload, json::to_text(window)));
 }
 
 // How many calls wait for their answer.
@@ -107,6 +150,6 @@ int main(int count, char** arguments) {
         fmt::print(stderr, "{}\n", failure.message());
     }
     // Background tasks end with the process; nothing is destroyed under them.
-    std::cout.flush();
+    output().flush();
     _exit(status);
 }

@@ -106,7 +106,7 @@ class OutlineReader {
                 ++at_;
                 return true;
             }
-            if (byte == '\\' ? !read_escape(as_written) : !read_long_character()) return false;
+            if (byte == '\\' ? !read_escape(as_written) : !read_long_characters()) return false;
         }
     }
 
@@ -162,6 +162,12 @@ class OutlineReader {
         return read_unit(unit) && unit >= 0xdc00 && unit <= 0xdfff;
     }
 
+    bool read_long_characters() {
+        do {
+            if (!read_long_character()) return false;
+        } while (at_ < end_ && static_cast<unsigned char>(*at_) > 0x7f);
+        return true;
+    }
     bool read_long_character() {
         const auto byte = [this](std::size_t i) { return static_cast<unsigned char>(at_[i]); };
         const auto first = byte(0);
