@@ -12,5 +12,6 @@ void measure(const std::string& what, const std::function<void()>& work);
 
 void codex_config();
 void json_values();
+void model_proxy();
 
 }  // namespace korvel::bench

@@ -25,4 +25,5 @@ int main() {
     fmt::print("{:<60} {:>10} {:>10} {:>8}\n", "", "median ms", "95 % ms", "runs");
     korvel::bench::codex_config();
     korvel::bench::json_values();
+    korvel::bench::model_proxy();
 }

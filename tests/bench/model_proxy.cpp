@@ -1,0 +1,397 @@
+// The model API proxy beside nginx, which does nothing but pass bytes on. Both stand in processes
+// of their own before the same upstream.
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <latch>
+
+#include "base/files.h"
+#include "base/json/json.h"
+#include "base/process.h"
+#include "bench/bench.h"
+
+namespace korvel::bench {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+// ---- Raw connections, so that measuring costs little
+
+class Wire {
+ public:
+    explicit Wire(int socket) : socket_(socket) {
+        const int on = 1;
+        setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+    static Wire to(std::uint16_t port) {
+        const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const sockaddr_in place{
+            .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        if (connect(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0) {
+            throw Failure("no connection");
+        }
+        return Wire(socket);
+    }
+    Wire(Wire&& other) noexcept
+        : socket_(std::exchange(other.socket_, -1)), received_(std::move(other.received_)) {}
+    ~Wire() {
+        if (socket_ >= 0) close(socket_);
+    }
+
+    bool send(std::string_view text) {
+        while (!text.empty()) {
+            const auto sent = ::send(socket_, text.data(), text.size(), MSG_NOSIGNAL);
+            if (sent <= 0) return false;
+            text.remove_prefix(sent);
+        }
+        return true;
+    }
+    // Takes one message with its body and gives its size and first line; nothing at the end.
+    struct Message {
+        std::size_t size = 0;
+        std::string line;
+        Clock::time_point first_byte;
+    };
+    std::optional<Message> take() {
+        Message message;
+        std::size_t head = 0;
+        if (received_.empty() && !receive()) return std::nullopt;
+        message.first_byte = Clock::now();
+        while ((head = received_.find("\r\n\r\n")) == received_.npos) {
+            if (!receive()) return std::nullopt;
+        }
+        head += 4;
+        auto text = received_.substr(0, head);
+        std::ranges::transform(text, text.begin(), [](char c) { return std::tolower(c); });
+        message.line = text.substr(0, text.find("\r\n"));
+        if (text.contains("transfer-encoding: chunked")) {
+            message.size = head;
+            while (!received_.ends_with("\r\n0\r\n\r\n")) {
+                message.size += drop_all_but(7);
+                if (!receive()) return std::nullopt;
+            }
+            message.size += drop_all_but(0);
+            return message;
+        }
+        const auto length = text.find("content-length: ");
+        message.size = head + (length == text.npos ? 0 : std::stoul(text.substr(length + 16)));
+        for (auto left = message.size; left > 0;) {
+            if (received_.empty() && !receive()) return std::nullopt;
+            const auto taken = std::min(left, received_.size());
+            received_.erase(0, taken);
+            left -= taken;
+        }
+        return message;
+    }
+    int socket() const { return socket_; }
+
+ private:
+    bool receive() {
+        static thread_local std::string space(256 << 10, '\0');
+        const auto size = recv(socket_, space.data(), space.size(), 0);
+        if (size > 0) received_.append(space.data(), size);
+        return size > 0;
+    }
+    std::size_t drop_all_but(std::size_t kept) {
+        const auto dropped = received_.size() - std::min(kept, received_.size());
+        received_.erase(0, dropped);
+        return dropped;
+    }
+
+    int socket_;
+    std::string received_;
+};
+
+// Answers by path: a short stream of events, or what its last part names in KB. "/stream" sends an
+// event every 100 ms until the upstream ends.
+class Upstream {
+ public:
+    Upstream() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        socklen_t size = sizeof place;
+        bind(listener_, reinterpret_cast<sockaddr*>(&place), size);
+        getsockname(listener_, reinterpret_cast<sockaddr*>(&place), &size);
+        listen(listener_, 4096);
+        port = ntohs(place.sin_port);
+        std::thread([this] {
+            for (int socket; (socket = accept(listener_, nullptr, nullptr)) >= 0;) {
+                std::thread([this, socket] { serve(Wire(socket)); }).detach();
+            }
+        }).detach();
+    }
+
+    std::uint16_t port;
+    std::atomic<int> streams = 0;
+    std::atomic<bool> over = false;
+
+ private:
+    void serve(Wire wire) {
+        const std::string event =
+            "event: response.output_text.delta\ndata: {\"type\":\"response.output_text.delta\","
+            "\"sequence_number\":17,\"item_id\":\"msg_1\",\"delta\":\" word\"}\n\n";
+        std::string events;
+        for (int i = 0; i < 10; ++i) events += event;
+        while (const auto request = wire.take()) {
+            const auto path = request->line.substr(0, request->line.rfind(' '));
+            const auto part = path.substr(path.rfind('/') + 1);
+            const std::string type = "HTTP/1.1 200 OK\r\ncontent-type: text/event-stream\r\n";
+            if (part == "stream") {
+                ++streams;
+                wire.send(type + "transfer-encoding: chunked\r\n\r\n");
+                const auto chunk = fmt::format("{:x}\r\n{}\r\n", event.size(), event);
+                while (!over && wire.send(chunk)) std::this_thread::sleep_for(100ms);
+                --streams;
+                return;
+            }
+            std::string body = events;
+            if (part != "responses") {
+                body = std::string(std::stoul(part) << 10, 'x');
+                for (std::size_t i = 0; i + event.size() < body.size(); i += 4096) {
+                    body.replace(i, event.size(), event);
+                }
+            }
+            wire.send(type + fmt::format("content-length: {}\r\n\r\n", body.size()));
+            wire.send(body);
+        }
+    }
+
+    int listener_;
+};
+
+// ---- The two proxies
+
+struct Proxy {
+    std::string name;
+    std::uint16_t port;
+    std::string token;
+    pid_t process;
+
+    std::string request(std::string_view path, std::string_view body) const {
+        return fmt::format(
+            "POST {} HTTP/1.1\r\nhost: localhost\r\nauthorization: Bearer {}\r\n"
+            "content-type: application/json\r\ncontent-length: {}\r\n\r\n{}",
+            path, token, body.size(), body);
+    }
+    // With its children.
+    std::vector<pid_t> processes() const {
+        std::vector<pid_t> all{process};
+        std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", process));
+        for (pid_t child; children >> child;) all.push_back(child);
+        return all;
+    }
+    std::size_t memory_kb() const {
+        std::size_t total = 0;
+        for (const auto id : processes()) {
+            std::ifstream status(fmt::format("/proc/{}/status", id));
+            for (std::string line; std::getline(status, line);) {
+                if (line.starts_with("RssAnon:")) total += std::stoul(line.substr(8));
+            }
+        }
+        return total;
+    }
+    double processor_ms() const {
+        double total = 0;
+        for (const auto id : processes()) {
+            std::ifstream stat(fmt::format("/proc/{}/stat", id));
+            std::string word;
+            for (int i = 1; i <= 15 && stat >> word; ++i) {
+                if (i >= 14) total += std::stod(word) * 1000 / sysconf(_SC_CLK_TCK);
+            }
+        }
+        return total;
+    }
+};
+
+std::uint16_t free_port() {
+    const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof place;
+    bind(socket, reinterpret_cast<sockaddr*>(&place), size);
+    getsockname(socket, reinterpret_cast<sockaddr*>(&place), &size);
+    close(socket);
+    return ntohs(place.sin_port);
+}
+
+process::Child start_nginx(const files::Path& folder, const Upstream& upstream, Proxy& proxy) {
+    proxy = {.name = "nginx", .port = free_port()};
+    files::write_atomic(folder / "nginx.conf",
+                        fmt::format(R"(
+        daemon off; pid {0}/nginx.pid; worker_processes 2; error_log /dev/null crit;
+        events {{ worker_connections 8192; }}
+        http {{
+            access_log off; client_max_body_size 0; keepalive_requests 1000000;
+            client_body_temp_path {0}/1; proxy_temp_path {0}/2; fastcgi_temp_path {0}/3;
+            uwsgi_temp_path {0}/4; scgi_temp_path {0}/5;
+            upstream model {{ server 127.0.0.1:{1}; keepalive 256; }}
+            server {{
+                listen 127.0.0.1:{2};
+                location / {{
+                    proxy_pass http://model; proxy_http_version 1.1; proxy_set_header Connection "";
+                    proxy_buffering off; proxy_request_buffering off;
+                }}
+            }}
+        }})",
+                                    folder.native(), upstream.port, proxy.port));
+    process::Child child({.program = "/usr/sbin/nginx", .arguments = {"-c", folder / "nginx.conf"}},
+                         process::Stdio::null, process::Stdio::null, process::Stdio::null);
+    proxy.process = child.id();
+    return child;
+}
+
+process::Child start_korvel(const files::Path& folder, const Upstream& upstream, Proxy& proxy) {
+    process::Child child({.program = "./korvel-commands",
+                          .environment = {{"HOME", folder.native()},
+                                          {"CODEX_HOME", std::nullopt},
+                                          {"KORVEL_ROUTE_STATE_PATH", std::nullopt}}},
+                         process::Stdio::pipe, process::Stdio::pipe, process::Stdio::inherit);
+    const auto start = fmt::format(
+        R"({{"id":1,"command":"start_codex_proxy","args":{{"options":{{"preferredPort":0,)"
+        R"("upstream":{{"baseUrl":"http://127.0.0.1:{}/v1","apiKey":"key","modelOverride":"m"}}}}}}}})"
+        "\n",
+        upstream.port);
+    if (write(child.input.number(), start.data(), start.size()) < 0) throw Failure("no proxy");
+
+    FILE* output = fdopen(dup(child.output.number()), "r");
+    std::array<char, 4096> line;
+    json::Value status;
+    while (status.is_null() && fgets(line.data(), line.size(), output)) {
+        if (const auto read = json::try_parse(line.data())) status = (*read)["result"];
+    }
+    proxy = {.name = "Korvel",
+             .port = static_cast<std::uint16_t>(status["port"].integer().value()),
+             .token = *status["localToken"].string(),
+             .process = child.id()};
+    // Its events have to go somewhere.
+    std::thread([output] {
+        std::array<char, 65536> rest;
+        while (fread(rest.data(), 1, rest.size(), output) > 0) {
+        }
+    }).detach();
+    return child;
+}
+
+// ---- What is measured
+
+double seconds_since(Clock::time_point start) {
+    return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+struct Rate {
+    double per_second;
+    double processor_us;  // That the proxy used for each: it depends little on what else runs here.
+};
+
+// Exchanges for about a second on so many connections.
+Rate rate(const Proxy& proxy, int connections, const std::string& request) {
+    std::atomic<std::uint64_t> count = 0;
+    std::atomic<bool> over = false;
+    std::vector<std::jthread> clients;
+    std::latch ready(connections + 1);
+    for (int i = 0; i < connections; ++i) {
+        clients.emplace_back([&] {
+            auto wire = Wire::to(proxy.port);
+            wire.send(request);
+            wire.take();
+            ready.arrive_and_wait();
+            while (!over && wire.send(request) && wire.take()) ++count;
+        });
+    }
+    ready.arrive_and_wait();
+    const auto start = Clock::now();
+    const auto processor_start = proxy.processor_ms();
+    std::this_thread::sleep_for(1s);
+    const Rate result{count / seconds_since(start),
+                      (proxy.processor_ms() - processor_start) * 1000 / count};
+    over = true;
+    clients.clear();
+    return result;
+}
+
+double median_ms_to_first_byte(const Proxy& proxy, const std::string& request) {
+    auto wire = Wire::to(proxy.port);
+    std::vector<double> ms;
+    for (const auto end = Clock::now() + 1s; Clock::now() < end;) {
+        const auto start = Clock::now();
+        wire.send(request);
+        ms.push_back(
+            std::chrono::duration<double, std::milli>(wire.take()->first_byte - start).count());
+    }
+    std::ranges::sort(ms);
+    return ms[ms.size() / 2];
+}
+
+double kb_for_each_stream(const Proxy& proxy, Upstream& upstream, const std::string& request) {
+    constexpr int count = 1000;
+    const auto before = proxy.memory_kb();
+    std::vector<Wire> clients;
+    for (int i = 0; i < count; ++i) {
+        clients.push_back(Wire::to(proxy.port));
+        clients.back().send(request);
+    }
+    while (upstream.streams < count) std::this_thread::sleep_for(10ms);
+    std::this_thread::sleep_for(500ms);
+    const auto after = proxy.memory_kb();
+    clients.clear();
+    while (upstream.streams > 0) std::this_thread::sleep_for(10ms);
+    return static_cast<double>(after - std::min(before, after)) / count;
+}
+
+std::string conversation(std::size_t size) {
+    std::string body = R"({"model":"gpt-5.5","stream":true,"input":[)";
+    while (body.size() < size) {
+        body += R"({"type":"message","role":"user","content":[{"type":"input_text","text":")";
+        for (int i = 0; i < 40; ++i) {
+            body += R"(  if (value[\"name\"] == other) { return a - b; }  // \u001b[0m\n)";
+        }
+        body += R"("}]},)";
+    }
+    return body + R"({"type":"message"}],"tools":[],"store":false})";
+}
+
+}  // namespace
+
+void model_proxy() {
+    const files::TemporaryFolder folder("bench-");
+    files::make_folders(folder.path() / "home");
+    Upstream upstream;
+    Proxy nginx, korvel;
+    const auto first = start_nginx(folder.path(), upstream, nginx);
+    const auto second = start_korvel(folder.path() / "home", upstream, korvel);
+    std::this_thread::sleep_for(300ms);
+
+    const auto turn = conversation(40'000), long_turn = conversation(5'000'000);
+    const auto print = [&](const std::string& what, const auto& measured) {
+        fmt::print("{:<60} {:>10.2f} {:>10.2f}\n", what, measured(korvel), measured(nginx));
+    };
+    const auto print_rate = [&](const std::string& what, int connections, double factor,
+                                std::string_view path, const std::string& body) {
+        const auto ours = rate(korvel, connections, korvel.request(path, body));
+        const auto theirs = rate(nginx, connections, nginx.request(path, body));
+        fmt::print("{:<60} {:>10.0f} {:>10.0f}\n", what, ours.per_second * factor,
+                   theirs.per_second * factor);
+        fmt::print("{:<60} {:>10.0f} {:>10.0f}\n", "    µs of processor time for each",
+                   ours.processor_us, theirs.processor_us);
+    };
+    fmt::print("\n{:<60} {:>10} {:>10}\n", "", "Korvel", "nginx");
+    print("ms to the first byte, request of 40 KB", [&](const Proxy& proxy) {
+        return median_ms_to_first_byte(proxy, proxy.request("/v1/responses", turn));
+    });
+    print("ms to the first byte, request of 5 MB", [&](const Proxy& proxy) {
+        return median_ms_to_first_byte(proxy, proxy.request("/v1/responses", long_turn));
+    });
+    print_rate("requests of 40 KB a second", 32, 1, "/v1/responses", turn);
+    print_rate("requests of 100 bytes a second", 32, 1, "/v1/responses", R"({"model":"gpt-5.5"})");
+    print_rate("requests of 5 MB a second", 4, 1, "/v1/responses", long_turn);
+    print_rate("MB/s, answers of 10 MB, one at a time", 1, 10, "/v1/10240", "{}");
+    print_rate("MB/s, answers of 10 MB, four at once", 4, 10, "/v1/10240", "{}");
+    print("KB of memory for each of 1,000 streams", [&](const Proxy& proxy) {
+        return kb_for_each_stream(proxy, upstream, proxy.request("/v1/stream", turn));
+    });
+}
+
+}  // namespace korvel::bench
