@@ -56,8 +56,7 @@ TEST_CASE("an answer in pieces is framed as its client and its status allow") {
         co_await exchange.begin_answer(status, {{"x", "1\r\ny: 2"}, {"Date", "now"}}, length);
         co_await exchange.write("abc");
         co_await exchange.write("");
-        co_await exchange.write("def");
-        co_await exchange.finish();
+        co_await exchange.finish("def");
     });
     struct Case {
         std::string request, answer;
