@@ -29,12 +29,19 @@ class TestUpstream {
         return received_.with([](auto& all) { return std::exchange(all, {}); });
     }
 
+    // What the gateway says that it can do. Its requests are not kept.
+    Guarded<std::string> gateway_caps{"{}"};
+
     static Task<void> answer_ok(http::Exchange& exchange) {
         co_await exchange.answer(200, {{"content-type", "application/json"}}, R"({"ok":true})");
     }
 
  private:
     Task<void> serve(http::Exchange& exchange) {
+        if (exchange.path() == "/api/gateway-caps") {
+            const auto caps = gateway_caps.copy();
+            co_return co_await exchange.answer(caps.empty() ? 404 : 200, {}, caps);
+        }
         const auto body = co_await exchange.read_body(512 << 20);
         received_.with([&](auto& all) {
             all.push_back({exchange.method(), exchange.target(), exchange.headers(),
@@ -54,7 +61,9 @@ class TestProxy {
     explicit TestProxy(const std::string& upstream_url)
         : status(start_codex_proxy(
               nullptr, {.upstream = ProxyUpstreamConfig{.base_url = upstream_url, .api_key = "key"},
-                        .preferred_port = 0})) {}
+                        .preferred_port = 0})) {
+        wait([] { return running_proxy()->gateway_caps.copy().has_value(); }, "gateway's answer");
+    }
     ~TestProxy() { stop_codex_proxy(); }
 
     http::Request request(std::string method, std::string_view target, std::string body = "",
@@ -76,19 +85,26 @@ class TestProxy {
     // The newest event of that kind, once `count` of them have come. Requests may end a moment
     // after their client has seen the answer.
     ProxyEvent last(std::string_view kind, std::size_t count = 1) const {
-        for (int tries = 0;; ++tries) {
-            auto events = sink().recent();
+        std::vector<ProxyEvent> events;
+        const auto have_come = [&] {
+            events = sink().recent();
             std::erase_if(events, [&](const auto& event) { return event.kind != kind; });
-            if (events.size() == count) return events.front();
-            if (tries == 500) {
-                throw Failure(fmt::format("{} events of kind {}", events.size(), kind));
-            }
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
+            return events.size() == count;
+        };
+        wait(have_come, fmt::format("{} events of kind {}", count, kind));
+        return events.front();
     }
 
     TestHome home;
     const CodexProxyStatus status;
+
+ private:
+    static void wait(const std::function<bool()>& come, const std::string& what) {
+        for (int tries = 0; !come(); ++tries) {
+            if (tries == 5'000) throw Failure("nothing came: " + what);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
 };
 
 }  // namespace desktop_lib::commands::codex_http_proxy

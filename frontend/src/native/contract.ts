@@ -276,6 +276,18 @@ export interface ProxyPreference {
   mode: Mode;
 }
 
+export interface ProxyProbeResult {
+  proxyRunning: boolean;
+  localUnreachable: boolean;
+  status: number | null;
+  failure: string | null;
+  gate: string | null;
+  errorType: string | null;
+  detail: string | null;
+  requestId: string | null;
+  rawError: string | null;
+}
+
 export interface ProxyUpstreamConfig {
   baseUrl: string;
   apiKey: string;
@@ -524,6 +536,7 @@ export interface Commands {
   open_notification_settings: { arguments: Record<never, never>; result: boolean };
   pending_notification_activation: { arguments: Record<never, never>; result: NotificationActivation | null };
   poll_provider_oauth: { arguments: { ownerUserId: string; loginId: string }; result: LoginPoll };
+  probe_relay_via_proxy: { arguments: { model: string }; result: ProxyProbeResult };
   provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; force: boolean }; result: QuotaSnapshot };
   provider_oauth_status: { arguments: { ownerUserId: string; serviceId: string; refreshToken: boolean }; result: OAuthStatus };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
@@ -554,6 +567,7 @@ export interface Commands {
 }
 
 export interface Events {
+  "codex-catalog-refresh-due": null;
   "codex-proxy-event": ProxyEvent;
   "codex-proxy-gate": ProxyGateEvent;
   "desktop-network-route-changed": RouteState;
@@ -605,6 +619,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   open_notification_settings: [],
   pending_notification_activation: [],
   poll_provider_oauth: ["ownerUserId", "loginId"],
+  probe_relay_via_proxy: ["model"],
   provider_oauth_quota: ["ownerUserId", "serviceId", "force"],
   provider_oauth_status: ["ownerUserId", "serviceId", "refreshToken"],
   read_custom_relay_config: ["ownerUserId"],

@@ -233,34 +233,79 @@ std::string Outline::string_of(const Node& node) const {
     return *parse(text).string();
 }
 
-const Outline::Node* Outline::member(const Node& object, std::string_view key) const {
-    const Node* found = nullptr;
-    if (object.kind != Kind::object) return found;
-    const auto end = object.next;
-    for (std::uint32_t i = &object - nodes_.data() + 1; i < end; i = nodes_[i + 1].next) {
-        if (string_of(nodes_[i]) == key) found = &nodes_[i + 1];
-    }
-    return found;
+bool Outline::is_string(const Node& node, std::string_view string) const {
+    const auto text = text_of(node);
+    if (text.contains('\\')) return string_of(node) == string;
+    return text.substr(1, text.size() - 2) == string;
 }
 
-const Outline::Node* Outline::find(std::initializer_list<std::string_view> keys) const {
-    const auto* node = &nodes_.front();
-    for (const auto key : keys) {
-        if (node) node = member(*node, key);
-    }
-    return node;
+Outline::Place Outline::find(std::initializer_list<std::string_view> keys) const {
+    auto place = root();
+    for (const auto key : keys) place = place[key];
+    return place;
 }
 
 std::optional<std::string> Outline::string(std::initializer_list<std::string_view> keys) const {
-    const auto* node = find(keys);
-    if (!node || node->kind != Kind::string) return std::nullopt;
-    return string_of(*node);
+    return find(keys).string();
 }
 
 std::optional<Value> Outline::value(std::initializer_list<std::string_view> keys) const {
-    const auto* node = find(keys);
-    if (!node) return std::nullopt;
-    return parse(text_of(*node));
+    return find(keys).value();
+}
+
+// ---- Places
+
+Outline::Place Outline::Place::operator[](std::string_view key) const {
+    const Node* found = nullptr;
+    if (node_ && node_->kind == Kind::object) {
+        const auto& nodes = outline_->nodes_;
+        for (auto i = node_ - nodes.data() + 1; i < node_->next; i = nodes[i + 1].next) {
+            if (outline_->is_string(nodes[i], key)) found = &nodes[i + 1];
+        }
+    }
+    return {*outline_, found};
+}
+
+std::vector<std::pair<std::string, Outline::Place>> Outline::Place::members() const {
+    std::vector<std::pair<std::string, Place>> members;
+    if (!node_ || node_->kind != Kind::object) return members;
+    const auto& nodes = outline_->nodes_;
+    for (auto i = node_ - nodes.data() + 1; i < node_->next; i = nodes[i + 1].next) {
+        members.emplace_back(outline_->string_of(nodes[i]), Place(*outline_, &nodes[i + 1]));
+    }
+    // The last of equal ones comes first and stays.
+    std::ranges::reverse(members);
+    std::ranges::stable_sort(members, {}, &std::pair<std::string, Place>::first);
+    const auto repeated = std::ranges::unique(members, {}, &std::pair<std::string, Place>::first);
+    members.erase(repeated.begin(), repeated.end());
+    return members;
+}
+
+std::vector<Outline::Place> Outline::Place::items() const {
+    std::vector<Place> items;
+    if (!is_array()) return items;
+    const auto& nodes = outline_->nodes_;
+    for (auto i = node_ - nodes.data() + 1; i < node_->next; i = nodes[i].next) {
+        items.push_back({*outline_, &nodes[i]});
+    }
+    return items;
+}
+
+std::optional<std::string> Outline::Place::string() const {
+    if (!node_ || node_->kind != Kind::string) return std::nullopt;
+    return outline_->string_of(*node_);
+}
+
+std::optional<std::string_view> Outline::Place::string_in(std::string& room) const {
+    if (!node_ || node_->kind != Kind::string) return std::nullopt;
+    const auto text = outline_->text_of(*node_);
+    if (!text.contains('\\')) return text.substr(1, text.size() - 2);
+    return room = outline_->string_of(*node_);
+}
+
+std::optional<Value> Outline::Place::value() const {
+    if (!node_) return std::nullopt;
+    return parse(outline_->text_of(*node_));
 }
 
 // ---- Writing
@@ -269,14 +314,13 @@ class OutlineWriter {
  public:
     OutlineWriter(const Outline& outline, std::string& out) : outline_(outline), out_(out) {}
 
-    // In place of this value the text is written.
-    const Outline::Node* replaced = nullptr;
-    std::string replacement;
+    std::unordered_map<const Outline::Node*, std::string_view> changes;
 
     void write(const Outline::Node& node) {
         using enum Outline::Kind;
-        if (&node == replaced) {
-            out_ += replacement;
+        const auto change = changes.empty() ? changes.end() : changes.find(&node);
+        if (change != changes.end()) {
+            out_ += change->second;
         } else if (node.kind == object) {
             write_object(node);
         } else if (node.kind == array) {
@@ -343,12 +387,11 @@ class OutlineWriter {
     std::deque<std::string> decoded_keys_;
 };
 
-std::string Outline::write_sorted(std::string_view key, std::string_view new_string) const {
+std::string Outline::write_sorted(const std::vector<Change>& changes) const {
     std::string out;
-    out.reserve(text_.size() + new_string.size());
+    out.reserve(text_.size());
     OutlineWriter writer(*this, out);
-    writer.replaced = member(nodes_.front(), key);
-    writer.replacement = quoted(new_string);
+    for (const auto& [place, text] : changes) writer.changes[place.node_] = text;
     writer.write(nodes_.front());
     return out;
 }

@@ -15,18 +15,51 @@ namespace korvel::json {
 // changed: it copies nothing, and takes for JSON exactly what `parse` does. The text must outlive
 // it.
 class Outline {
+    struct Node;
+
  public:
     // Nothing when the text is no JSON.
     static std::optional<Outline> of(std::string_view text);
 
-    // What these keys lead to, the whole without any; nothing when there is no such value.
+    // One value of the text, or none. To be used while the outline stays where it is.
+    class Place {
+     public:
+        explicit operator bool() const { return node_; }
+        bool is_array() const { return node_ && node_->kind == Kind::array; }
+
+        // The member of an object, of repeated ones the last; none when this is no object.
+        Place operator[](std::string_view key) const;
+        // In ascending byte order of their keys, of repeated ones the last.
+        std::vector<std::pair<std::string, Place>> members() const;
+        std::vector<Place> items() const;
+
+        // Nothing when this is no string.
+        std::optional<std::string> string() const;
+        // The same without a copy. Where the text holds escapes, the string is decoded into `room`.
+        std::optional<std::string_view> string_in(std::string& room) const;
+        std::optional<Value> value() const;
+
+     private:
+        friend class Outline;
+        Place(const Outline& outline, const Node* node) : outline_(&outline), node_(node) {}
+
+        const Outline* outline_;
+        const Node* node_;
+    };
+    Place root() const { return {*this, nodes_.data()}; }
+
+    // What these keys lead to.
     std::optional<std::string> string(std::initializer_list<std::string_view> keys) const;
     std::optional<Value> value(std::initializer_list<std::string_view> keys) const;
 
+    // Another JSON text for a value. Where there is none, nothing changes.
+    struct Change {
+        Place place;
+        std::string text;
+    };
     // The text as `write` gives it with sorted keys, compact, and of repeated members only the
-    // last. Where the whole is an object that has a member of this key, it gets the new string as
-    // value.
-    std::string write_sorted(std::string_view key, std::string_view new_string) const;
+    // last.
+    std::string write_sorted(const std::vector<Change>& changes = {}) const;
 
  private:
     friend class OutlineReader;
@@ -45,8 +78,8 @@ class Outline {
 
     std::string_view text_of(const Node& node) const { return text_.substr(node.start, node.size); }
     std::string string_of(const Node& node) const;
-    const Node* member(const Node& object, std::string_view key) const;
-    const Node* find(std::initializer_list<std::string_view> keys) const;
+    bool is_string(const Node& node, std::string_view string) const;
+    Place find(std::initializer_list<std::string_view> keys) const;
 
     std::string_view text_;
     std::vector<Node> nodes_;

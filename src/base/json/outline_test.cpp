@@ -25,6 +25,19 @@ json::Value with_last_members(const json::Value& value) {
     return value;
 }
 
+// Found place by place.
+json::Value value_at(const json::Outline::Place& place) {
+    json::Array items;
+    for (const auto& item : place.items()) items.push_back(value_at(item));
+    if (!items.empty()) return items;
+    json::Object members;
+    for (const auto& [key, member] : place.members()) members.add(key, value_at(member));
+    if (!members.empty()) return members;
+    std::string room;
+    if (const auto text = place.string_in(room)) return *text;
+    return *place.value();
+}
+
 void check_like_parse(const std::string& text) {
     CAPTURE(text);
     const auto value = json::try_parse(text);
@@ -32,11 +45,12 @@ void check_like_parse(const std::string& text) {
     REQUIRE(outline.has_value() == value.has_value());
     if (!value) return;
 
+    CHECK(value_at(outline->root()) == *value);
     auto expected = with_last_members(*value);
     if (auto* object = expected.object(); object && object->find("model")) {
         object->set("model", "new \"名\"");
     }
-    CHECK(outline->write_sorted("model", "new \"名\"") ==
+    CHECK(outline->write_sorted({{outline->root()["model"], R"("new \"名\"")"}}) ==
           json::write(expected, json::Keys::sorted));
     const auto* model = (*value)["model"].string();
     CHECK(outline->string({"model"}) == (model ? std::optional(*model) : std::nullopt));

@@ -97,6 +97,8 @@ struct ProxyGateEvent {
 
 inline constexpr Event<ProxyEvent> proxy_event{"codex-proxy-event"};
 inline constexpr Event<ProxyGateEvent> gate_event{"codex-proxy-gate"};
+// Time to look whether Codex's list of models is still right.
+inline constexpr Event<> catalog_refresh_due{"codex-catalog-refresh-due"};
 
 // Where events go: the page, the log, and the newest ones that the page can ask for. One for each
 // start of the proxy. Callable from any thread.

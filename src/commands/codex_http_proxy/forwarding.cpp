@@ -83,7 +83,8 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
 Content with_model(const IncomingRequest& request, const std::string& model) {
     if (request.form) return {http::body_of(request.form->with_model(model)), {}};
     if (!request.content.string({"model"})) return request.content;
-    return {http::body_of(request.content.json->write_sorted("model", model)), {}};
+    const auto& json = *request.content.json;
+    return {http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}})), {}};
 }
 
 // Headers that concern this connection alone, or that the proxy writes itself.

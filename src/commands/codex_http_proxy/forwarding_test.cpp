@@ -145,9 +145,8 @@ TEST_CASE("only the default upstream has a limit for the size of a request") {
 
 TEST_CASE("requests are compressed for a gateway that takes it, where it saves something") {
     TestUpstream upstream;
+    upstream.gateway_caps.with([](auto& caps) { caps = R"({"encodings":["gzip","zstd"]})"; });
     const TestProxy proxy(upstream.url());
-    running_proxy()->gateway_caps.with(
-        [&](auto& caps) { caps = GatewayCaps{.probed_base = upstream.url(), .zstd = true}; });
     const auto is_compressed = [&](const std::string& body) {
         proxy.ask("POST", "/v1/responses", body);
         const auto received = upstream.take().at(0);

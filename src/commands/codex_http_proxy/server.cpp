@@ -6,6 +6,7 @@
 #include "commands/codex/home.h"
 #include "commands/codex/relay.h"
 #include "commands/codex_http_proxy/forwarding.h"
+#include "commands/codex_http_proxy/relay_probe.h"
 #include "commands/codex_http_proxy/shared.h"
 #include "commands/codex_proxy_log.h"
 #include "commands/network_proxy/network_proxy.h"
@@ -22,6 +23,7 @@ constexpr std::string_view token_start = "qozlocal-";
 struct ProxyServer {
     std::shared_ptr<ProxyShared> shared;
     std::unique_ptr<http::Server> server;
+    Running gateway_watch, catalog_reminder;
 };
 
 // Held by start and stop from end to end, so that they never interleave; taken before `state`.
@@ -125,6 +127,13 @@ http::ClientOptions client_options() {
     return options;
 }
 
+Task<void> remind_of_catalog(App& app) {
+    for (;;) {
+        co_await sleep_for(300s);
+        app.emit(catalog_refresh_due);
+    }
+}
+
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
@@ -135,7 +144,11 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {
         auto server = listen(options.preferred_port.value_or(usual_port), routes(proxy));
-        return {std::move(proxy), std::move(server)};
+        auto& tasks = Runtime::shared();
+        return {.shared = proxy,
+                .server = std::move(server),
+                .gateway_watch = tasks.start(caps_probe_loop(*proxy)),
+                .catalog_reminder = app ? tasks.start(remind_of_catalog(*app)) : Running()};
     } catch (const std::system_error& error) {
         throw Failure(fmt::format("启动代理线程失败: {}", error.what()));
     }
@@ -199,6 +212,8 @@ void add_commands(Commands& commands) {
     commands.on_main_thread("codex_proxy_recent_events", codex_proxy_recent_events);
     commands.event(proxy_event);
     commands.event(gate_event);
+    commands.event(catalog_refresh_due);
+    commands.in_background("probe_relay_via_proxy", probe_relay_via_proxy, "model");
 }
 
 }  // namespace desktop_lib::commands::codex_http_proxy

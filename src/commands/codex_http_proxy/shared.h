@@ -2,20 +2,13 @@
 
 #include "base/guarded.h"
 #include "commands/codex_http_proxy/events.h"
+#include "commands/codex_http_proxy/gateway.h"
 #include "commands/codex_http_proxy/notices.h"
 #include "commands/codex_http_proxy/routing.h"
 #include "commands/codex_http_proxy/upstreams.h"
 #include "net/http_client.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
-
-// What the gateway behind the default upstream can do.
-struct GatewayCaps {
-    std::string probed_base;  // It holds for this base address alone.
-    bool zstd = false;        // Takes compressed requests.
-    bool image_presign = false;
-    bool file_presign = false;
-};
 
 // What all requests of one run of the proxy share. Callable from any thread. Where several locks
 // are needed, they are taken in the order in which they stand here.
