@@ -101,33 +101,29 @@ class RealWindow(WindowTest):
             }""")
         self.window.click(".test-file")
         self.window.click(".test-https")
-        self.eventually(opened.exists)
+        self.eventually(lambda: opened.exists() and opened.read_text())
         self.assertEqual(opened.read_text(), "https://korvel.example/help\n")
 
     def test_the_page_comes_back_after_a_crash_and_a_restart(self):
-        self.window.run("localStorage.setItem('lang', 'zh'); window.old = true")
-        page = self.page_process()
-        os.kill(page, signal.SIGKILL)
-        self.eventually(lambda: self.page_process() not in (None, page))
-        self.eventually(self.answers_anew)
-
-        self.window.run("window.old = true; setTimeout(() => __shell.invoke('plugin:process|restart'))")
-        self.eventually(self.answers_anew)
+        self.window.run("localStorage.setItem('lang', 'zh')")
+        self.expect_new_page(lambda page: os.kill(page, signal.SIGKILL))
+        self.expect_new_page(lambda _: self.window.run("setTimeout(() => __shell.invoke('plugin:process|restart'))"))
         self.assertEqual(self.window.run("return localStorage.getItem('lang')"), "zh")
 
+    def expect_new_page(self, end):
+        page = self.page_process()
+        end(page)
+        self.eventually(lambda: self.page_process() not in (None, page))
+        self.window.attach()
+        self.assertEqual(self.window.call("plugin:app|version"), "0.41.50")
+
     def page_process(self):
+        """The process that runs the page."""
         children = subprocess.run(["ps", "-o", "pid=,stat=,comm=", "--ppid", str(self.window.process.pid)],
                                   capture_output=True, text=True).stdout
-        running = (line.split() for line in children.splitlines())
-        return next((int(pid) for pid, state, name in running if name.startswith("WebKitWeb") and state[0] != "Z"), None)
-
-    def answers_anew(self):
-        try:
-            self.window.attach()
-            return self.window.run("return !window.old && await __shell.invoke('plugin:app|version')")
-        except Refused:
-            return None
-
+        for pid, state, name in (line.split() for line in children.splitlines()):
+            if name.startswith("WebKitWeb") and state[0] != "Z":
+                return int(pid)
 
     def test_started_at_login_it_works_without_a_window(self):
         window = self.start("--autostart")
