@@ -148,6 +148,17 @@ std::string query_value(const Request& request, std::string_view name) {
     return request.target.substr(value, request.target.find('&', value) - value);
 }
 
+// What a user has made of his account, in the form of the answers.
+struct Account {
+    Array devices, teams, invoice_titles;
+};
+
+// The entry of a list whose member `key` has this text.
+Array::iterator find(Array& list, std::string_view key, std::string_view value) {
+    return std::ranges::find_if(list,
+                                [&](const Value& entry) { return text(entry[key]) == value; });
+}
+
 // Answers of the account service. Each call but signing in needs a session.
 class Vendor {
  public:
@@ -159,6 +170,7 @@ class Vendor {
         open("POST", "/api/log/client", [](const Request&) { return Object(); });
         add_sign_in();
         add_account();
+        add_settings();
         add_relay();
     }
 
@@ -210,6 +222,7 @@ class Vendor {
                 return sent != codes.end() && sent->second == text(body["code"]);
             });
             if (!right) return error("invalid_code", "验证码不正确，请重新输入");
+            remember_device(phone, body);
             return Object{{"token", std::string(token_start) + phone}, {"user", user_of(phone)}};
         });
     }
@@ -229,9 +242,6 @@ class Vendor {
         account("GET", "/api/usage/summary", [this](const Request& request, const std::string&) {
             return summary(stand_.uses(), query_value(request, "range"));
         });
-        account("GET", "/api/team/workspaces", [](const Request&, const std::string&) -> Value {
-            return Object{{"workspaces", Array()}, {"activeWorkspaceId", nullptr}};
-        });
         account("GET", "/api/hub/notifications", [](const Request&, const std::string&) -> Value {
             return Object{{"notifications", Array()}};
         });
@@ -241,9 +251,6 @@ class Vendor {
                                                  {"body", "打开服务开关，Codex 就能使用。"},
                                                  {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
-        account("GET", "/api/account/devices", [](const Request&, const std::string&) -> Value {
-            return Object{{"devices", Array()}};
-        });
         // No outage: ChatGPT's service is this program.
         account("GET", "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
             return Object{{"available", false}, {"epoch", nullptr}, {"consented", false}};
@@ -252,6 +259,98 @@ class Vendor {
                                  "/api/hub/notifications", "/api/subscription/overflow"}) {
             account("POST", path, [](const Request&, const std::string&) { return Object(); });
         }
+    }
+
+    void remember_device(const std::string& phone, const Value& body) {
+        const auto id = text(body["deviceId"]);
+        const auto now = times::to_rfc3339(times::utc_now());
+        accounts_.with([&](auto& accounts) {
+            auto& devices = accounts[phone].devices;
+            std::erase_if(devices, [&](auto& device) { return text(device["deviceId"]) == id; });
+            devices.push_back(Object{{"kind", "desktop"},
+                                     {"deviceId", id},
+                                     {"label", body["deviceLabel"]},
+                                     {"online", true},
+                                     {"createdAt", now},
+                                     {"lastSeenAt", now}});
+        });
+    }
+
+    // An answer that reads or changes what the user has made of his account.
+    void own(std::string method, std::string path,
+             std::function<Value(const Request&, Account&)> answer) {
+        account(
+            std::move(method), std::move(path),
+            [this, answer = std::move(answer)](const Request& request, const std::string& phone) {
+                return accounts_.with(
+                    [&](auto& accounts) { return answer(request, accounts[phone]); });
+            });
+    }
+
+    void add_settings() {
+        own("GET", "/api/account/devices", [](const Request&, Account& account) -> Value {
+            return Object{{"devices", account.devices}, {"maxDesktopDevices", 2}};
+        });
+        own("DELETE", "/api/account/devices", [](const Request& request, Account& account) {
+            const auto id = text(request.json()["deviceId"]);
+            std::erase_if(account.devices,
+                          [&](auto& device) { return text(device["deviceId"]) == id; });
+            return Object();
+        });
+        own("GET", "/api/team/workspaces", [](const Request&, Account& account) -> Value {
+            return Object{{"workspaces", account.teams}, {"activeWorkspaceId", nullptr}};
+        });
+        own("POST", "/api/team/workspaces", [](const Request& request, Account& account) -> Value {
+            const Object team{
+                {"id", crypto::new_uuid()}, {"name", request.json()["name"]}, {"role", "owner"}};
+            account.teams.push_back(team);
+            return Object{{"workspace", team}};
+        });
+
+        account("POST", "/api/account/phone/verify-old",
+                [](const Request&, const std::string& phone) { return Object{{"ticket", phone}}; });
+        account("POST", "/api/account/phone", [](const Request& request, const std::string& phone) {
+            // The session's token names the old number and goes on being good.
+            auto user = user_of(phone);
+            user.object()->set("phone", request.json()["phone"]);
+            return Object{{"user", user}};
+        });
+
+        own("GET", "/api/billing/invoices", [](const Request&, Account& account) -> Value {
+            return Object{
+                {"enabled", true}, {"titles", account.invoice_titles}, {"applications", Array()}};
+        });
+        own("POST", "/api/billing/invoices/title", [](const Request& request, Account& account) {
+            auto title = *request.json().object();
+            title.add("id", crypto::new_uuid());
+            title.add("isDefault", account.invoice_titles.empty());
+            account.invoice_titles.push_back(title);
+            return Object();
+        });
+        const std::string title = "/api/billing/invoices/title/{id}";
+        own("PUT", title, [](const Request& request, Account& account) {
+            const auto found = find(account.invoice_titles, "id", id_in(request.path()));
+            if (found != account.invoice_titles.end()) {
+                const auto body = request.json();
+                for (const auto& [key, value] : *body.object()) found->object()->set(key, value);
+            }
+            return Object();
+        });
+        own("POST", title + "/default", [](const Request& request, Account& account) {
+            for (auto& title : account.invoice_titles) {
+                title.object()->set("isDefault", request.path().contains(text(title["id"])));
+            }
+            return Object();
+        });
+        own("DELETE", title, [](const Request& request, Account& account) {
+            std::erase_if(account.invoice_titles,
+                          [&](auto& title) { return text(title["id"]) == id_in(request.path()); });
+            return Object();
+        });
+    }
+
+    static std::string_view id_in(std::string_view path) {
+        return path.substr(path.rfind('/') + 1);
     }
 
     // The relay is this program too: its models answer below "/v1".
@@ -286,6 +385,7 @@ class Vendor {
 
     Stand& stand_;
     Guarded<std::map<std::string, std::string>> codes_;
+    Guarded<std::map<std::string, Account>> accounts_;  // by phone number
 };
 
 }  // namespace

@@ -8,6 +8,7 @@ export const user = { id: "u1", phone: "13800138000" };
 /** A signed-in user on a working installation. Gives the part of it that the service switches. */
 export function fillBridge(bridge: FakeBridge) {
   bridge.files["session.json"] = { session: { token: "t1", user } };
+  bridge.files["device.json"] = { deviceId: "d1" };
   let routes: RouteState = {
     origin: "http://127.0.0.1:8787",
     origins: ["http://127.0.0.1:8787"],
@@ -59,8 +60,19 @@ export function fillBridge(bridge: FakeBridge) {
     "workbuddy_session",
   ] as const)
     bridge.answer(command, () => null);
-  bridge.answer("codex_app_running", () => false);
-  for (const key of ["autostart|enable", "window|set_size", "window|center", "opener|open_url"])
+  bridge
+    .answer("codex_app_running", () => false)
+    .answer("network_proxy_preference", () => ({ mode: "direct" }))
+    .answer("set_network_proxy_mode", ({ mode }) => ({ mode }))
+    .answer("notification_authorization", () => "authorized")
+    .answerShell("autostart|is_enabled", () => true);
+  for (const key of [
+    "autostart|enable",
+    "autostart|disable",
+    "window|set_size",
+    "window|center",
+    "opener|open_url",
+  ])
     bridge.answerShell(key, () => null);
   bridge.answerShell("notification|is_permission_granted", () => true);
   return new FakeCodex(bridge);
@@ -195,6 +207,45 @@ export function fillService(service: FakeService) {
       ],
     })
     .answer("GET /api/distributor/settlements", { settlements: [] })
+    .answer("GET /api/billing/invoices", {
+      titles: [
+        {
+          id: "i1",
+          isDefault: true,
+          kind: "company",
+          invoiceType: "special",
+          name: "云杉软件（杭州）有限公司",
+          taxNo: "91330100MA2B1C2D3E",
+          email: "finance@example.com",
+          address: "杭州市西湖区文三路 1 号",
+          phone: "0571-88000000",
+          bankName: "招商银行杭州分行",
+          bankAccount: "5719 0000 0000 0000",
+        },
+        { id: "i2", isDefault: false, kind: "personal", invoiceType: "general", name: "林小雨", taxNo: "" },
+      ],
+    })
+    .answer("GET /api/account/devices", {
+      maxDesktopDevices: 2,
+      devices: [
+        {
+          kind: "desktop",
+          deviceId: "d1",
+          label: "工作室的电脑",
+          online: true,
+          createdAt: "2026-01-05T02:00:00Z",
+          lastSeenAt: "2026-01-12T07:41:00Z",
+        },
+        {
+          kind: "mobile",
+          deviceId: "m1",
+          label: "我的手机",
+          online: true,
+          createdAt: "2026-01-08T02:00:00Z",
+        },
+        { kind: "desktop", deviceId: "0123456789abc", online: false, createdAt: "2025-11-02T02:00:00Z" },
+      ],
+    })
     .answer("POST /api/workspace/active", {})
     .answer("POST /api/relay/revoke", {})
     .answer("POST /api/auth/registration-requirement", { inviteRequired: false })

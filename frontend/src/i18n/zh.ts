@@ -3,7 +3,16 @@ import { app } from "./zh/app";
 import { login } from "./zh/login";
 import { navigation } from "./zh/navigation";
 import { service } from "./zh/service";
+import { settings } from "./zh/settings";
 import { updates } from "./zh/updates";
 
 /** Every text, by its key. A topic's texts stand in a file of their own. */
-export const zh = { ...app, ...navigation, ...updates, ...login, ...account, ...service } as const;
+export const zh = {
+  ...app,
+  ...navigation,
+  ...updates,
+  ...login,
+  ...account,
+  ...service,
+  ...settings,
+} as const;

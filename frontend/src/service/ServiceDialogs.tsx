@@ -1,7 +1,6 @@
-import { useEffect, useState } from "react";
+import { useLaunchAtLogin } from "../app/launchAtLogin";
 import { appDialog } from "../app/navigation";
 import { t } from "../i18n";
-import { launchAtLogin } from "../shell";
 import { ActionDialog } from "../ui/ActionDialog";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
@@ -70,15 +69,8 @@ function RiskNotice({ title, body, requestId }: Risk) {
 }
 
 function MigrationNotice() {
-  const [atLogin, setAtLogin] = useState(true);
-  useEffect(() => {
-    launchAtLogin.isEnabled().then(setAtLogin, () => setAtLogin(false));
-  }, []);
+  const [atLogin, setAtLogin] = useLaunchAtLogin();
   const close = () => olderSetupNotice.set("seen");
-  const change = async (on: boolean) => {
-    setAtLogin(on);
-    await (on ? launchAtLogin.enable() : launchAtLogin.disable()).catch(() => setAtLogin(!on));
-  };
   return (
     <Dialog
       title={t("proxyMigration.title")}
@@ -97,7 +89,7 @@ function MigrationNotice() {
           label={t("proxyMigration.autolaunch")}
           hint={t("proxyMigration.autolaunchHint")}
           on={atLogin}
-          onChange={change}
+          onChange={(on) => void setAtLogin(on)}
         />
       </div>
     </Dialog>

@@ -38,13 +38,6 @@ export const app = {
   "announcements.none": "暂无公告",
   "announcements.noneText": "服务动态和新功能会出现在这里。",
 
-  "settings.section.general": "通用",
-  "settings.section.accountActions": "账号操作",
-  "settings.theme.title": "外观",
-  "settings.theme.system": "跟随系统",
-  "settings.theme.light": "浅色",
-  "settings.theme.dark": "深色",
-
   "logout.title": "退出登录？",
   "logout.desc": "退出后中转服务会停止，Codex 会恢复使用你自己的 OpenAI 账号。",
   "logout.confirm": "退出登录",

@@ -1,38 +1,33 @@
-import { Monitor, Moon, Sun } from "lucide-react";
-import { useState } from "react";
-import { chooseTheme, useThemeMode } from "../../app/theme";
+import { useEffect, useRef, useState } from "react";
 import { t } from "../../i18n";
 import { signOut } from "../../session/lifecycle";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Page } from "../../ui/Page";
-import { SegmentedControl } from "../../ui/SegmentedControl";
+import { Row } from "../../ui/Row";
+import type { ViewProps } from "..";
+import { AccountCard } from "./Account";
+import { DevicesCard } from "./Devices";
+import { GeneralCard } from "./General";
+import { InvoicesCard } from "./Invoices";
 
-export function Settings() {
+export function Settings({ target }: ViewProps) {
   const [leaving, setLeaving] = useState(false);
+  const invoices = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (target === "invoice") invoices.current?.scrollIntoView();
+  }, [target]);
   return (
     <Page title={t("menu.settings")}>
-      <Card title={t("settings.section.general")}>
-        <div className="flex items-center justify-between gap-4">
-          {t("settings.theme.title")}
-          <SegmentedControl
-            label={t("settings.theme.title")}
-            value={useThemeMode()}
-            onChange={chooseTheme}
-            options={[
-              { value: "system", label: t("settings.theme.system"), icon: <Monitor size={15} aria-hidden /> },
-              { value: "light", label: t("settings.theme.light"), icon: <Sun size={15} aria-hidden /> },
-              { value: "dark", label: t("settings.theme.dark"), icon: <Moon size={15} aria-hidden /> },
-            ]}
-          />
-        </div>
-      </Card>
+      <AccountCard />
+      <InvoicesCard ref={invoices} />
+      <GeneralCard />
+      <DevicesCard />
       <Card title={t("settings.section.accountActions")}>
-        <div className="flex items-center justify-between gap-4">
-          <span className="text-ink-soft text-pretty">{t("logout.desc")}</span>
+        <Row label={t("logout.confirm")} hint={t("logout.desc")}>
           <Button onClick={() => setLeaving(true)}>{t("logout.confirm")}</Button>
-        </div>
+        </Row>
       </Card>
       {leaving && (
         <ActionDialog

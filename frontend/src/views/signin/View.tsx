@@ -7,16 +7,17 @@ import { signIn } from "../../session/lifecycle";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
+import { useCountdown } from "../../useCountdown";
 import { DeviceDialog } from "./DeviceDialog";
 import { InvitationDialog } from "./InvitationDialog";
 import * as rules from "./rules";
 import * as service from "./service";
 
 const askAfterMs = 250;
-const resendAfterSeconds = 60;
 
 export function SignIn({ expired }: { expired: boolean }) {
   const [form, setForm] = useState(rules.emptyForm);
+  const [secondsLeft, startWaiting] = useCountdown();
   const [failure, setFailure] = useState<string | null>(null);
   const [invitationFailure, setInvitationFailure] = useState<string | null>(null);
   const phoneField = useRef<HTMLInputElement>(null);
@@ -42,24 +43,13 @@ export function SignIn({ expired }: { expired: boolean }) {
     if (form.dismissed) phoneField.current?.focus();
   }, [form.dismissed]);
 
-  const counting = form.secondsLeft > 0;
-  useEffect(() => {
-    if (!counting) return;
-    const tick = () => setForm((now) => ({ ...now, secondsLeft: Math.max(0, now.secondsLeft - 1) }));
-    const timer = setInterval(tick, 1000);
-    return () => clearInterval(timer);
-  }, [counting]);
-
   const sendCode = async () => {
     change({ running: "sending" });
     setFailure(null);
     try {
       const answer = await service.sendCode(phone, rules.inviteCode(form));
-      setForm((now) => ({
-        ...now,
-        secondsLeft: resendAfterSeconds,
-        code: now.code || (answer?.devCode ?? ""),
-      }));
+      startWaiting(rules.resendAfterSeconds);
+      setForm((now) => ({ ...now, code: now.code || (answer?.devCode ?? "") }));
       codeField.current?.focus();
     } catch (error) {
       const text = failureText(error, "signin.sendCode");
@@ -170,10 +160,10 @@ export function SignIn({ expired }: { expired: boolean }) {
             <Button
               className="h-9 min-w-27 tabular-nums"
               busy={requirement === "asking" || form.running === "sending"}
-              disabled={!rules.canSendCode(form)}
+              disabled={secondsLeft > 0 || !rules.canSendCode(form)}
               onClick={sendCode}
             >
-              {counting ? `${form.secondsLeft}s` : t("login.sendCode")}
+              {secondsLeft ? `${secondsLeft}s` : t("login.sendCode")}
             </Button>
           }
         />

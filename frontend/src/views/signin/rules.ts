@@ -34,8 +34,6 @@ export interface Form {
   registerTicket: string | null;
   limit: DeviceLimit | null;
   running: "sending" | "verifying" | null;
-  /** Until another text message may be asked for. */
-  secondsLeft: number;
 }
 
 export const emptyForm: Form = {
@@ -47,18 +45,19 @@ export const emptyForm: Form = {
   registerTicket: null,
   limit: null,
   running: null,
-  secondsLeft: 0,
 };
 
-const digits = (text: string, most: number) => text.replace(/\D/g, "").slice(0, most);
+/** Between two text messages. */
+export const resendAfterSeconds = 60;
+
+export const digits = (text: string, most: number) => text.replace(/\D/g, "").slice(0, most);
 export const isPhone = (phone: string) => /^1[3-9]\d{9}$/.test(phone);
 
-/** Another number begins anew, but for the typed code and the wait for the next text message. */
-export const withPhone = ({ code, secondsLeft }: Form, typed: string): Form => ({
+/** Another number begins anew, but for the typed code. */
+export const withPhone = ({ code }: Form, typed: string): Form => ({
   ...emptyForm,
   phone: digits(typed, 11),
   code,
-  secondsLeft,
 });
 
 export const withCode = (form: Form, typed: string): Form => ({ ...form, code: digits(typed, 6) });
@@ -75,7 +74,7 @@ export const asksForInvitation = (form: Form) =>
   form.registerTicket !== null || (isPhone(form.phone) && !isInvited(form));
 
 export const canSendCode = (form: Form) =>
-  isPhone(form.phone) && known(form) !== null && isInvited(form) && !form.running && form.secondsLeft === 0;
+  isPhone(form.phone) && known(form) !== null && isInvited(form) && !form.running;
 
 export const canContinue = (form: Form) =>
   isPhone(form.phone) &&

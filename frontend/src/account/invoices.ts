@@ -1,0 +1,80 @@
+import { queryOptions } from "@tanstack/react-query";
+import { request } from "./client";
+
+/** To whom an invoice is written. */
+export interface InvoiceTitle {
+  kind: "company" | "personal";
+  /** A "special" one lets a company deduct the tax. */
+  invoiceType: "special" | "general";
+  name: string;
+  taxNo: string;
+  email: string;
+  address: string;
+  phone: string;
+  bankName: string;
+  bankAccount: string;
+}
+
+export interface StoredTitle extends InvoiceTitle {
+  id: string;
+  isDefault: boolean;
+}
+
+export interface InvoiceOverview {
+  titles?: StoredTitle[];
+  /** In the answers of an older service. */
+  title?: StoredTitle | null;
+}
+
+export const invoicesQuery = (workspace: string) =>
+  queryOptions({
+    queryKey: ["invoice-overview", workspace],
+    queryFn: () => request<InvoiceOverview>("GET", "/api/billing/invoices"),
+  });
+
+export const titlesOf = ({ titles, title }: InvoiceOverview) => titles ?? (title ? [title] : []);
+
+const path = "/api/billing/invoices/title";
+const pathOf = (id: string) => `${path}/${encodeURIComponent(id)}`;
+
+export const titleService = {
+  save: (title: InvoiceTitle, id?: string) =>
+    request(id ? "PUT" : "POST", id ? pathOf(id) : path, { body: title }),
+  makeDefault: (id: string) => request("POST", `${pathOf(id)}/default`),
+  remove: (id: string) => request("DELETE", pathOf(id)),
+};
+
+/** Without what doesn't belong on such an invoice. */
+export function normalised(title: InvoiceTitle): InvoiceTitle {
+  const company = title.kind === "company";
+  const special = company && title.invoiceType === "special";
+  const kept = (value: string, wanted: boolean) => (wanted ? value.trim() : "");
+  return {
+    kind: title.kind,
+    invoiceType: special ? "special" : "general",
+    name: title.name.trim(),
+    taxNo: kept(title.taxNo, company),
+    email: title.email.trim(),
+    address: kept(title.address, special),
+    phone: kept(title.phone, special),
+    bankName: kept(title.bankName, special),
+    bankAccount: kept(title.bankAccount, special),
+  };
+}
+
+/** The fields that keep a normalised title from being saved. */
+export function wrongFields(title: InvoiceTitle): (keyof InvoiceTitle)[] {
+  const length = (value: string) => [...value].length;
+  const within = (value: string, least: number, most: number) =>
+    length(value) >= least && length(value) <= most;
+  const special = title.invoiceType === "special";
+  const right: Partial<Record<keyof InvoiceTitle, boolean>> = {
+    name: within(title.name, 1, 100),
+    taxNo: title.kind === "personal" || /^[0-9A-Za-z]{15,20}$/.test(title.taxNo),
+    address: !special || within(title.address, 4, 100),
+    phone: !special || /^[0-9+\-() ]{6,30}$/.test(title.phone),
+    bankName: !special || within(title.bankName, 2, 60),
+    bankAccount: !special || /^\d{8,32}$/.test(title.bankAccount.replace(/[\s-]/g, "")),
+  };
+  return (Object.keys(right) as (keyof InvoiceTitle)[]).filter((field) => !right[field]);
+}
