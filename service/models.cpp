@@ -158,6 +158,8 @@ void complete(Stand& stand, const Request& request, const Turn& turn, Object& re
     response.add("usage", usage_of(use));
 }
 
+}  // namespace
+
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange) {
     const auto body = request.json();
     if (!body["input"].array() && !body["input"].string()) {
@@ -202,18 +204,20 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
     co_await exchange.finish();
 }
 
+Task<void> make_image(const Request&, http::Exchange& exchange) {
+    co_await answer_json(
+        exchange, 200,
+        Object{{"created", 1'772'863'509}, {"data", Array{Object{{"b64_json", tiny_png}}}}});
+}
+
+namespace {
+
 Task<void> list_models(const Request&, http::Exchange& exchange) {
     Array models;
     for (const auto* id : {"gpt-5.5", "gpt-5.5-mini", "gpt-image-2"}) {
         models.push_back(Object{{"id", id}, {"object", "model"}});
     }
     co_await answer_json(exchange, 200, Object{{"object", "list"}, {"data", models}});
-}
-
-Task<void> make_image(const Request&, http::Exchange& exchange) {
-    co_await answer_json(
-        exchange, 200,
-        Object{{"created", 1'772'863'509}, {"data", Array{Object{{"b64_json", tiny_png}}}}});
 }
 
 }  // namespace

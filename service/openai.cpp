@@ -1,5 +1,5 @@
-// OpenAI's account service and the part of ChatGPT's backend that tells and restores usage. Whoever
-// opens "/codex/device" plays the user who signs in; tests do it with
+// OpenAI's account service, and ChatGPT's backend as Codex uses it with an account. Whoever opens
+// "/codex/device" plays the user who signs in; tests do it with
 //
 //     GET /codex/device?user_code=ABCD-1234&user=ann&workspace=home      or &deny=1
 //
@@ -8,10 +8,9 @@
 //     {"token_seconds": 30}    how long new access tokens last
 //     {"interval": 1}          seconds between two polls of a sign-in
 //     {"revoke": "ann"}        the user's tokens are void; another sign-in helps
-#include <ranges>
-
 #include "base/crypto.h"
 #include "base/times.h"
+#include "base/url.h"
 #include "service/stand.h"
 
 namespace korvel::service {
@@ -37,16 +36,10 @@ Value error(std::string code) {
         {"error", Object{{"code", std::move(code)}, {"message", "told by the stand-in"}}}};
 }
 
-// A field of a form or a query. Nothing that is sent here needs more than "%3A" undone.
+// A field of a form or a query.
 std::string field(std::string_view form, std::string_view name) {
-    for (const auto part : std::views::split(form, '&')) {
-        const std::string_view pair(part);
-        if (!pair.starts_with(std::string(name) + "=")) continue;
-        std::string value(pair.substr(name.size() + 1));
-        for (auto at = value.find("%3A"); at != value.npos; at = value.find("%3A")) {
-            value.replace(at, 3, ":");
-        }
-        return value;
+    for (auto& [key, value] : form_decoded(form)) {
+        if (key == name) return value;
     }
     return "";
 }
@@ -74,7 +67,8 @@ class OpenAi {
     explicit OpenAi(Stand& stand) : stand_(stand) {
         stand_.on("POST", "/control/openai", call(&OpenAi::control));
         add_sign_in();
-        add_backend();
+        add_models();
+        add_usage();
     }
 
  private:
@@ -197,9 +191,65 @@ class OpenAi {
                             {"expires_in", state.token_seconds}}};
     }
 
+    // ---- Models, for those who have signed in
+
+    void add_models() {
+        const std::string backend = "/backend-api/codex";
+        for_accounts(
+            "GET", backend + "/models", [](const Request& request, http::Exchange& exchange) {
+                const auto version =
+                    field(request.target.substr(request.path().size() + 1), "client_version");
+                return answer_json(
+                    exchange, 200,
+                    Object{{"models", Array{Object{{"slug", "gpt-5.5"}, {"for", version}},
+                                            Object{{"slug", "hidden"}, {"visibility", "hide"}}}}});
+            });
+        for_accounts("POST", backend + "/responses",
+                     [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                         if (const auto wrong = problem_of(request.json()); !wrong.empty()) {
+                             co_return co_await answer_json(exchange, 400,
+                                                            Object{{"detail", wrong}});
+                         }
+                         co_await respond(stand_, request, exchange);
+                     });
+        for_accounts(
+            "POST", backend + "/responses/compact", [](const Request&, http::Exchange& exchange) {
+                return answer_json(exchange, 200,
+                                   Object{{"output", Array{Object{{"type", "compaction"}}}}});
+            });
+        for_accounts("POST", backend + "/images/generations", make_image);
+        for_accounts("POST", backend + "/images/edits", make_image);
+        for_accounts("POST", backend + "/alpha/search",
+                     [](const Request&, http::Exchange& exchange) {
+                         return answer_json(exchange, 200, Object{{"results", Array()}});
+                     });
+    }
+
+    void for_accounts(std::string method, std::string path, Stand::Answer answer) {
+        stand_.on(std::move(method), std::move(path),
+                  [this, answer = std::move(answer)](const Request& request,
+                                                     http::Exchange& exchange) -> Task<void> {
+                      const bool known = state_.with(
+                          [&](State& state) { return account_of(state, request).has_value(); });
+                      if (known) co_return co_await answer(request, exchange);
+                      co_await answer_json(exchange, 401, error("token_expired"));
+                  });
+    }
+
+    // The backend is stricter than model services are.
+    static std::string problem_of(const Value& body) {
+        for (const auto* key : {"max_output_tokens", "temperature", "previous_response_id"}) {
+            if (!body[key].is_null()) return fmt::format("Unsupported parameter: {}", key);
+        }
+        if (body["stream"] != Value(true)) return "Stream must be set to true";
+        if (body["store"] != Value(false)) return "Store must be set to false";
+        if (!body["instructions"].string()) return "Instructions are required";
+        return body["input"].array() ? "" : "Input must be a list";
+    }
+
     // ---- Usage
 
-    void add_backend() {
+    void add_usage() {
         const std::string backend = "/backend-api/wham";
         stand_.on("GET", backend + "/usage", call(&OpenAi::usage));
         stand_.on("GET", backend + "/rate-limit-reset-credits", call(&OpenAi::reset_credits));

@@ -75,6 +75,10 @@ class Stand {
 
 Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
 
+// What models answer, to every service that has some: models.cpp tells how to make them do things.
+Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange);
+Task<void> make_image(const Request& request, http::Exchange& exchange);
+
 // One service each.
 void add_models(Stand& stand);
 void add_openai(Stand& stand);

@@ -457,4 +457,21 @@ std::string form_encoded(const FormFields& fields) {
     return result;
 }
 
+FormFields form_decoded(std::string_view text) {
+    const auto decoded = [](std::string part) {
+        std::ranges::replace(part, '+', ' ');
+        return text::to_valid_utf8(percent_decoded(part));
+    };
+    FormFields fields;
+    while (!text.empty()) {
+        const auto field = text.substr(0, text.find('&'));
+        text.remove_prefix(std::min(field.size() + 1, text.size()));
+        if (field.empty()) continue;
+        const auto equals = std::min(field.find('='), field.size());
+        fields.emplace_back(decoded(std::string(field.substr(0, equals))),
+                            decoded(std::string(field.substr(std::min(equals + 1, field.size())))));
+    }
+    return fields;
+}
+
 }  // namespace korvel

@@ -37,5 +37,7 @@ struct Url {
 using FormFields = std::vector<std::pair<std::string, std::string>>;
 // "a=1&b=x+y", for forms and for queries.
 std::string form_encoded(const FormFields& fields);
+// What such a text holds.
+FormFields form_decoded(std::string_view text);
 
 }  // namespace korvel

@@ -1,0 +1,57 @@
+"""ChatGPT accounts that are signed in at the stand-in.
+
+    class Mine(AccountsTest):
+        def test_what_it_proves(self):
+            service = self.sign_in()
+            self.call("provider_oauth_status", serviceId=service, refreshToken=False)
+"""
+
+import json
+import time
+import urllib.request
+
+from korvel import KorvelTest, Refused
+from service import Service
+
+
+class AccountsTest(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
+        self.file = self.data / "provider-oauth.json"
+        self.control(interval=1)
+
+    def control(self, **what):
+        self.open("/control/openai", json.dumps(what).encode())
+
+    def open(self, path, body=None):
+        with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(self.service.address + path, body) as answer:
+            return answer.read().decode()
+
+    def call(self, command, **arguments):
+        return self.korvel.call(command, ownerUserId="me", **arguments)
+
+    def refused(self, command, **arguments):
+        with self.assertRaises(Refused) as refusal:
+            self.call(command, **arguments)
+        return str(refusal.exception)
+
+    def start(self, name="My ChatGPT", service=None, **decision):
+        """Starts a sign-in; the user decides at once. Gives the login's id."""
+        login = self.call("start_provider_oauth", provider="chatgpt", name=name, serviceId=service)
+        self.assertEqual(login["verificationUri"], self.service.address + "/codex/device")
+        query = "".join(f"&{key}={value}" for key, value in decision.items())
+        self.open(f"/codex/device?user_code={login['userCode']}{query}")
+        time.sleep(max(0, 1.01 - time.time() % 1))  # The interval counts in whole seconds.
+        return login["loginId"]
+
+    def sign_in(self, *where, **decision):
+        """Gives the service's id."""
+        answer = self.call("poll_provider_oauth", loginId=self.start(*where, **decision))
+        self.assertEqual((answer["status"], answer["interval"]), ("complete", 0))
+        return answer["saved"]["id"]
+
+    def accounts(self):
+        return json.loads(self.file.read_text())["accounts"]
