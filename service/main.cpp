@@ -21,6 +21,7 @@ int main(int count, char** arguments) {
     pthread_sigmask(SIG_BLOCK, &ending, nullptr);
 
     service::Stand stand;
+    service::add_gateway(stand);
     service::add_models(stand);
     service::add_openai(stand);
     service::add_vendor(stand);

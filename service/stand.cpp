@@ -3,6 +3,8 @@
 #include <zlib.h>
 #include <zstd.h>
 
+#include "base/text.h"
+
 namespace korvel::service {
 
 namespace {
@@ -41,7 +43,9 @@ std::string undo_gzip(const std::string& packed) {
 }
 
 std::string plain_body(const http::Headers& headers, const std::string& body) {
-    const auto encoding = headers.get("content-encoding");
+    // Korvel's own proxy names it otherwise.
+    const auto* own = headers.find("x-korvel-encoding");
+    const auto encoding = own ? *own : headers.get("content-encoding");
     if (encoding == "zstd") return undo_zstd(body);
     if (encoding == "gzip") return undo_gzip(body);
     return body;
@@ -53,7 +57,7 @@ json::Value as_json(const Request& request) {
     return json::Object{{"method", request.method},
                         {"path", request.target},
                         {"headers", headers},
-                        {"body", request.body}};
+                        {"body", text::to_valid_utf8(request.body)}};
 }
 
 Fault read_fault(const json::Value& value) {

@@ -80,6 +80,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
 Task<void> make_image(const Request& request, http::Exchange& exchange);
 
 // One service each.
+void add_gateway(Stand& stand);
 void add_models(Stand& stand);
 void add_openai(Stand& stand);
 void add_vendor(Stand& stand);

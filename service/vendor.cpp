@@ -369,12 +369,6 @@ class Vendor {
             return Object{
                 {"models", Array{Object{{"id", "gpt-5.5"}}, Object{{"id", "gpt-5.5-mini"}}}}};
         });
-        open("GET", "/api/gateway-caps", [](const Request&) {
-            return Object{{"encodings", Array{"zstd"}},
-                          {"imagePresign", false},
-                          {"filePresign", false},
-                          {"maxConcurrency", 8}};
-        });
     }
 
     static Value relay_config(const Request& request, std::string key) {

@@ -1,6 +1,8 @@
 import base64
 import json
+import re
 import unittest
+import urllib.request
 
 from codex import run_codex
 from korvel import KorvelTest
@@ -51,7 +53,10 @@ class CodexProxy(KorvelTest):
         self.assertIn("tool says hi", self.ask("run: echo tool says hi"))
         (self.home / "picture.png").write_bytes(PICTURE)
         self.assertIn("You said: look", self.ask("-i", "picture.png", "--", "look"))
-        self.assertIn("data:image/png;base64,", self.service.requests("/v1/responses")[-1].body)
+        # The service keeps the picture, and the request names it.
+        address = re.search(r'"image_url":"([^"]*)"', self.service.requests("/v1/responses")[-1].body)[1]
+        with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(address) as stored:
+            self.assertEqual(stored.read(), PICTURE)
 
         self.ask("items: " + json.dumps([{
             "type": "function_call", "namespace": "image_gen", "name": "imagegen", "call_id": "c1",

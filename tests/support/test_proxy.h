@@ -29,6 +29,11 @@ class TestUpstream {
         return received_.with([](auto& all) { return std::exchange(all, {}); });
     }
 
+    // The body of the newest one.
+    std::string last_body() {
+        return received_.with([](auto& all) { return all.back().body; });
+    }
+
     // What the gateway says that it can do. Its requests are not kept.
     Guarded<std::string> gateway_caps{"{}"};
 

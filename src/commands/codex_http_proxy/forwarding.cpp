@@ -213,6 +213,10 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest request) {
     // The body as it leaves. Each step replaces the content by its own; one that has nothing to
     // change leaves the client's bytes as they are.
     auto& content = request.content;
+    if (is_post && is_responses_path(request.path) && caps &&
+        (caps->image_presign || caps->file_presign)) {
+        co_await replace_assets_with_urls(proxy, destination->upstream, *caps, content, running);
+    }
     if (destination->model) {
         content = co_await work_on(known.bytes_in,
                                    [&] { return with_model(request, *destination->model); });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/guarded.h"
+#include "commands/codex_http_proxy/assets.h"
 #include "commands/codex_http_proxy/events.h"
 #include "commands/codex_http_proxy/gateway.h"
 #include "commands/codex_http_proxy/notices.h"
@@ -22,6 +23,7 @@ struct ProxyShared {
     Guarded<std::optional<ProxyUpstreamConfig>> upstream_override;
     Guarded<std::optional<ProxyUpstreamConfig>> upstream;  // The default one.
     Guarded<std::optional<GatewayCaps>> gateway_caps;
+    Guarded<StoredAssets> stored_assets;
 
     const http::Client client;
     ProxyStats stats;

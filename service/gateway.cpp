@@ -1,0 +1,69 @@
+// The gateway in front of the models: it tells what it can do, and stores pictures and files, which
+// requests then name by their addresses.
+#include "base/crypto.h"
+#include "base/times.h"
+#include "service/stand.h"
+
+namespace korvel::service {
+
+namespace {
+
+using json::Array;
+using json::Object;
+
+// By their names in the address.
+using Storage = Guarded<std::map<std::string, std::string, std::less<>>>;
+
+Task<void> tell_abilities(const Request&, http::Exchange& exchange) {
+    co_await answer_json(exchange, 200,
+                         Object{{"encodings", Array{"zstd"}},
+                                {"imagePresign", true},
+                                {"filePresign", true},
+                                {"maxConcurrency", 8}});
+}
+
+Task<void> give_place(const Request& request, http::Exchange& exchange) {
+    const auto wish = request.json();
+    const auto *md5 = wish["md5"].string(), *type = wish["ext"].string();
+    if (!request.headers.get("authorization").starts_with("Bearer ") || !md5 || !type) {
+        co_return co_await answer_json(exchange, 400, Object{{"error", "bad_request"}});
+    }
+    const auto address = fmt::format("http://{}/storage/{}_{}.{}", request.headers.get("host"),
+                                     *md5, times::now_ms(), *type);
+    co_await answer_json(exchange, 200,
+                         Object{{"putUrl", address},
+                                {"getUrl", address},
+                                {"putHeaders", Object{{"x-storage-md5", *md5}}}});
+}
+
+std::string_view name_in(const Request& request) {
+    return request.path().substr(std::string_view("/storage/").size());
+}
+
+}  // namespace
+
+void add_gateway(Stand& stand) {
+    stand.on("GET", "/api/gateway-caps", tell_abilities);
+    stand.on("POST", "/api/relay/presign-image", give_place);
+
+    const auto storage = std::make_shared<Storage>();
+    stand.on("PUT", "/storage/{name}",
+             [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
+                 const bool promised = request.headers.find("x-storage-md5");
+                 if (promised) {
+                     storage->with(
+                         [&](auto& all) { all[std::string(name_in(request))] = request.body; });
+                 }
+                 co_await exchange.answer(promised ? 200 : 403);
+             });
+    stand.on("GET", "/storage/{name}",
+             [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
+                 const auto stored = storage->with([&](const auto& all) {
+                     const auto found = all.find(name_in(request));
+                     return found == all.end() ? std::nullopt : std::optional(found->second);
+                 });
+                 co_await exchange.answer(stored ? 200 : 404, {}, stored.value_or(""));
+             });
+}
+
+}  // namespace korvel::service
