@@ -68,6 +68,18 @@ std::string_view trim(std::string_view text) {
     return text;
 }
 
+std::vector<std::string_view> lines(std::string_view text) {
+    std::vector<std::string_view> result;
+    while (!text.empty()) {
+        const auto end = text.find('\n');
+        auto line = text.substr(0, end);
+        if (end != text.npos && line.ends_with('\r')) line.remove_suffix(1);
+        result.push_back(line);
+        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+    }
+    return result;
+}
+
 std::size_t length(std::string_view text) {
     std::size_t count = 0;
     for (std::size_t position = 0; position < text.size(); ++count) next_character(text, position);

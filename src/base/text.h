@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Texts are UTF-8. A "character" here is a Unicode scalar value.
 namespace korvel::text {
@@ -13,6 +14,9 @@ bool is_valid_utf8(std::string_view bytes);
 
 // Without Unicode white space at the ends: U+0085, U+00A0 and U+3000 count too.
 std::string_view trim(std::string_view text);
+
+// Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
+std::vector<std::string_view> lines(std::string_view text);
 
 std::size_t length(std::string_view text);
 // As JavaScript counts.

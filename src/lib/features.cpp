@@ -1,6 +1,6 @@
 #include "commands/cc_switch_import.h"
 #include "commands/client_profile.h"
-#include "commands/codex/relay.h"
+#include "commands/codex/codex.h"
 #include "commands/codex_app.h"
 #include "commands/codex_cli/codex_cli.h"
 #include "commands/codex_http_proxy/server.h"

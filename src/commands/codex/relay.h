@@ -4,7 +4,6 @@
 
 #include "commands/codex/relay_config.h"
 #include "commands/codex/relay_status.h"
-#include "lib/commands.h"
 
 // Points Codex at Korvel's service, takes that back, and tells how things stand.
 namespace desktop_lib::commands::codex {
@@ -16,7 +15,5 @@ bool is_safe_base_url(std::string_view address);
 RelayStatus apply_relay_config(App& app, const RelayConfig& config);
 // Whatever provider is active when none is named.
 void clear_relay_config(const std::optional<std::string>& provider_id);
-
-void add_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::codex

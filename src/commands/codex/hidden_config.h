@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/toml/document.h"
+
+namespace desktop_lib::commands::codex {
+
+// Codex's "config.toml" with a placeholder for every secret, so that people can read and edit it.
+// Placeholders are numbered from the top, those in comments last. The same file always gets the
+// same ones: whoever saves the text has to hide the secrets once more to bring them back.
+class HiddenConfig {
+ public:
+    explicit HiddenConfig(toml::Document config);
+
+    const std::string& text() const { return text_; }
+
+    // The edited text with its secrets. They go where their placeholders stand now, under whatever
+    // key, also more than once. Fails when one was changed.
+    std::string restore(std::string_view edited) const;
+
+    // For reading only: each secret in its masked form.
+    std::string masked_text() const;
+
+ private:
+    struct Secret {
+        toml::Item item;
+        std::string written;  // with the comment behind it; empty for tables
+    };
+
+    std::string next_placeholder() const;
+    const Secret* find(std::string_view placeholder) const;
+    const Secret& get(std::string_view placeholder) const;
+
+    toml::Document config_;
+    std::vector<Secret> secrets_;
+    std::string text_;
+};
+
+}  // namespace desktop_lib::commands::codex

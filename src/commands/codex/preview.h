@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/records.h"
+#include "commands/codex/home.h"
+
+// Codex's files as the user may look at them: without secrets, and with marks at the lines that
+// Korvel takes care of.
+namespace desktop_lib::commands::codex {
+
+enum class MarkLevel { expected, mismatch };
+constexpr auto json_names(MarkLevel) {
+    return std::array{json::named("expected", MarkLevel::expected),
+                      json::named("mismatch", MarkLevel::mismatch)};
+}
+
+struct CodexConfigLineMark {
+    std::uint64_t line;  // from 1
+    MarkLevel level;
+
+    static constexpr auto fields = std::tuple{
+        json::required("line", &CodexConfigLineMark::line),
+        json::required("level", &CodexConfigLineMark::level),
+    };
+};
+
+struct CodexConfigFilePreview {
+    std::string path;
+    bool exists = false, readable = false;
+    std::string content;
+    std::optional<std::string> error;
+    bool truncated = false;
+    std::vector<CodexConfigLineMark> line_marks;
+
+    static constexpr auto fields = std::tuple{
+        json::required("path", &CodexConfigFilePreview::path),
+        json::required("exists", &CodexConfigFilePreview::exists),
+        json::required("readable", &CodexConfigFilePreview::readable),
+        json::required("content", &CodexConfigFilePreview::content),
+        json::optional("error", &CodexConfigFilePreview::error),
+        json::required("truncated", &CodexConfigFilePreview::truncated),
+        json::required("lineMarks", &CodexConfigFilePreview::line_marks),
+    };
+};
+
+// A file of any kind, without marks. Never fails.
+CodexConfigFilePreview read_preview_file(const Path& path);
+
+// The marks for the content of such a preview. They compare with what Korvel last applied.
+std::vector<CodexConfigLineMark> config_line_marks(std::string_view content);
+std::vector<CodexConfigLineMark> auth_line_marks(std::string_view content);
+
+}  // namespace desktop_lib::commands::codex

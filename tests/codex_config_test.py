@@ -1,0 +1,106 @@
+import hashlib
+import os
+import unittest
+
+from korvel import KorvelTest, Refused
+
+CONFIG = """\
+# Years of settings
+model_provider = 'mine'   # ask first
+#experimental_bearer_token = "sk-secret-1"
+
+[ model_providers . mine ]
+base_url = "https://relay.example/v1"
+api_key = 'sk-secret-2' # until May
+http_headers = { Authorization = "Bearer sk-secret-3", x = "y" }
+
+[mcp_servers.db]
+command = "db"
+[mcp_servers.db.secrets]
+value = "sk-secret-4"
+
+[[skills.config]]
+path = "/a"
+"""
+
+UNREADABLE = "无法读取 config.toml，请检查文件权限后重试"
+NOT_SAVED = "保存 config.toml 失败，未保存任何改动，请检查权限或稍后重试"
+
+
+def sha256(text):
+    return hashlib.sha256(text.encode()).hexdigest()
+
+
+class Editor(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        self.config = self.codex_home / "config.toml"
+
+    def save(self, content, expected_hash):
+        return self.korvel.call("save_codex_config_editor", input={"content": content, "expectedHash": expected_hash})
+
+    def refuses(self, text, call, *arguments):
+        before = self.config.read_bytes() if self.config.is_file() else None
+        with self.assertRaises(Refused) as refusal:
+            call(*arguments)
+        self.assertEqual(str(refusal.exception), text)
+        self.assertEqual(self.config.read_bytes() if self.config.is_file() else None, before)
+
+    def read(self):
+        return self.korvel.call("read_codex_config_editor")
+
+    def test_the_user_edits_the_file_without_seeing_its_secrets(self):
+        self.write(self.config, CONFIG)
+        editor = self.read()
+        self.assertEqual((editor["path"], editor["exists"], editor["expectedHash"]),
+                         (str(self.config), True, sha256(CONFIG)))
+        self.assertNotIn("sk-secret", editor["content"])
+
+        self.assertIsNone(self.save(editor["content"], editor["expectedHash"]))
+        self.assertEqual(self.config.read_text(), CONFIG)
+        self.assertEqual([backup.read_text() for backup in (self.codex_home / ".korvel-backups").iterdir()], [CONFIG])
+
+        self.save(editor["content"].replace('"/a"', '"/b"'), editor["expectedHash"])
+        self.assertEqual(self.config.read_text(), CONFIG.replace('"/a"', '"/b"'))
+        self.refuses("配置在保存前发生变化，未保存任何改动：配置文件在编辑期间已被其它程序修改，请刷新后再保存",
+                     self.save, editor["content"], editor["expectedHash"])
+        self.refuses("config.toml 语法错误，未保存任何改动，请检查编辑内容", self.save, "a = sk-secret", sha256(CONFIG))
+        self.assertNotIn("sk-secret", self.korvel.errors)
+
+    def test_a_missing_file_is_created(self):
+        self.assertEqual(self.read(), {"path": str(self.config), "exists": False, "content": "", "expectedHash": sha256("")})
+        self.save('model = "a"', sha256(""))
+        self.assertEqual(self.config.read_text(), 'model = "a"')
+        self.assertEqual(self.config.stat().st_mode & 0o777, 0o600)
+
+    def test_a_file_that_cannot_be_shown_safely_stays_as_it_is(self):
+        broken = "config.toml 语法错误，无法安全显示内容。请通过打开配置目录检查文件"
+        for content, text in ((b'api_key = "sk-secret', broken), (b"a = '\xff'", UNREADABLE),
+                              (b"#" * (17 << 20), UNREADABLE)):
+            with self.subTest(content=content[:20]):
+                self.codex_home.mkdir(exist_ok=True)
+                self.config.write_bytes(content)
+                self.refuses(text, self.read)
+                self.refuses(NOT_SAVED, self.save, "", hashlib.sha256(content).hexdigest())
+        self.config.unlink()
+        self.config.mkdir()
+        self.refuses(UNREADABLE, self.read)
+        self.refuses(NOT_SAVED, self.save, "", sha256(""))
+        self.assertNotIn("sk-secret", self.korvel.errors)
+
+    def test_a_link_stays_and_its_file_is_edited(self):
+        target = self.write("dotfiles/codex.toml", CONFIG)
+        self.codex_home.mkdir()
+        self.config.symlink_to(target)
+        editor = self.read()
+        self.save(editor["content"] + "x = 1\n", editor["expectedHash"])
+        self.assertTrue(self.config.is_symlink())
+        self.assertEqual(target.read_text(), CONFIG + "x = 1\n")
+
+        target.unlink()
+        self.refuses(NOT_SAVED, self.save, "", sha256(""))
+        self.assertEqual(os.readlink(self.config), str(target))
+
+
+if __name__ == "__main__":
+    unittest.main()
