@@ -1,5 +1,7 @@
 import hashlib
+import json
 import os
+import pathlib
 import unittest
 
 from korvel import KorvelTest, Refused
@@ -100,6 +102,71 @@ class Editor(KorvelTest):
         target.unlink()
         self.refuses(NOT_SAVED, self.save, "", sha256(""))
         self.assertEqual(os.readlink(self.config), str(target))
+
+
+class Snapshot(KorvelTest):
+    def test_a_new_machine_has_a_whole_snapshot(self):
+        snapshot = self.korvel.call("read_codex_config_snapshot")
+        self.assertEqual([snapshot[key] for key in ("codexHome", "activeProvider", "baseUrl", "hasApiKey")],
+                         [str(self.codex_home), None, None, False])
+        self.assertFalse(snapshot["config"]["exists"] or snapshot["auth"]["exists"] or snapshot["digest"]["parsed"])
+        self.assertEqual(snapshot["managedStatus"]["source"], "none")
+        self.assertIn({"key": "NO_PROXY", "value": None, "set": False, "level": None}, snapshot["env"])
+        self.assertFalse(self.codex_home.exists())
+
+    def test_what_korvel_applied_is_marked_and_masked(self):
+        self.write(self.codex_home / "config.toml", CONFIG)
+        self.korvel.call("apply_relay_config", config={
+            "baseUrl": "https://me:sk-secret-5@relay.example/v1", "apiKey": "sk-secret-6", "model": "gpt-5.5",
+            "providerId": "relay", "providerName": "Korvel"})
+        snapshot = self.korvel.call("read_codex_config_snapshot")
+        self.assertNotRegex(json.dumps(snapshot), "sk-secret-[0-9]")
+        self.assertEqual(snapshot["managedStatus"], {"level": "ok", "source": "snapshot", "issues": []})
+        marks = snapshot["config"]["lineMarks"] + snapshot["auth"]["lineMarks"]
+        self.assertEqual((len(marks), {mark["level"] for mark in marks}), (9, {"expected"}))
+        self.assertEqual(snapshot["digest"]["route"]["owner"], "desktop")
+        self.assertEqual(snapshot["digest"]["reset"]["removes"][0]["detail"], "custom")
+
+
+class Projects(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        self.home = self.home.resolve()
+        for folder in ("a", "B", "c"):
+            (self.home / folder).mkdir()
+        (self.home / "link").symlink_to("a")
+
+    def listed(self):
+        return [(project["name"], pathlib.Path(project["path"]).name, project["trustLevel"])
+                for project in self.korvel.call("list_codex_projects")]
+
+    def test_projects_come_from_the_configuration_or_in_the_order_of_the_app(self):
+        self.write(self.codex_home / "config.toml", f"""
+            [projects."{self.home}/link"]
+            trust_level = "untrusted"
+            [projects."{self.home}/B"]
+            [projects."{self.home}/a/ "]
+            trust_level = "trusted"
+            [projects."{self.home}/gone"]
+            [projects." "]
+        """)
+        self.assertEqual(self.listed(), [("a", "a", "trusted"), ("B", "B", None)])
+
+        state = self.codex_home / ".codex-global-state.json"
+        self.write(state, json.dumps({
+            "project-order": ["one", "none", 1],
+            "local-projects": {"one": {"rootPaths": [f"{self.home}/c", 1, f"{self.home}/gone"]}},
+            "active-workspace-roots": [f" {self.home}/link ", f"{self.home}/c/"]}))
+        self.assertEqual(self.listed(), [("c", "c", None), ("a", "a", "trusted")])
+
+        for text, count in (('{"project-order": []}', 0), ("{}", 2), ("{", 2)):
+            state.write_text(text)
+            self.assertEqual(len(self.listed()), count, text)
+
+    def test_a_broken_configuration_is_reported(self):
+        self.write(self.codex_home / "config.toml", "api_key = sk-secret")
+        with self.assertRaisesRegex(Refused, "^解析当前工具项目配置失败: line 1, column 11: [^-]*$"):
+            self.listed()
 
 
 if __name__ == "__main__":

@@ -1,7 +1,6 @@
 #include "commands/codex/auth.h"
 
 #include "base/files.h"
-#include "base/json/json.h"
 #include "commands/codex/home.h"
 
 namespace desktop_lib::commands::codex {
@@ -53,15 +52,19 @@ void clear_auth_fields() {
     if (had_key || had_mode) replace_auth(path, std::move(*content));
 }
 
-std::optional<std::string> auth_field(std::string_view key) {
+std::optional<json::Object> read_auth() {
     try {
-        const auto content = read_auth(auth_path());
-        const auto* value = content ? content->find(key) : nullptr;
-        if (value && value->string()) return *value->string();
+        return read_auth(auth_path());
     } catch (const Failure&) {
         // Without a home folder there is no such file.
+        return {};
     }
-    return {};
+}
+
+std::optional<std::string> auth_field(std::string_view key) {
+    const auto content = read_auth();
+    const auto* value = content ? content->find(key) : nullptr;
+    return value && value->string() ? std::optional(*value->string()) : std::nullopt;
 }
 
 }  // namespace desktop_lib::commands::codex

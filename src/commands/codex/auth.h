@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/json/json.h"
+
 // Codex's own "auth.json". Korvel puts a key there and takes it out again; a sign-in that Codex
 // keeps in the same file stays.
 namespace desktop_lib::commands::codex {
@@ -11,6 +13,8 @@ namespace desktop_lib::commands::codex {
 void write_auth_json(const std::string& api_key);
 void clear_auth_fields();
 
+// What the file holds; nothing when it is missing, unreadable or no JSON object. Never fails.
+std::optional<json::Object> read_auth();
 // The text under a key, if the file has one. Never fails.
 std::optional<std::string> auth_field(std::string_view key);
 

@@ -1,6 +1,8 @@
 #include "commands/codex/codex.h"
 
+#include "commands/codex/config_snapshot.h"
 #include "commands/codex/editor.h"
+#include "commands/codex/projects.h"
 #include "commands/codex/relay.h"
 
 namespace desktop_lib::commands::codex {
@@ -13,10 +15,14 @@ void add_commands(Commands& commands) {
     commands.in_background("read_relay_status", read_status);
     commands.lost_job_text("read_relay_status", "读取当前工具状态任务失败: {}");
 
+    commands.in_background("read_codex_config_snapshot", read_codex_config_snapshot);
+    commands.lost_job_text("read_codex_config_snapshot", "读取本机配置任务失败: {}");
     commands.in_background("read_codex_config_editor", read_codex_config_editor);
     commands.lost_job_text("read_codex_config_editor", "读取配置编辑器任务失败：{}");
     commands.in_background("save_codex_config_editor", save_codex_config_editor, "input");
     commands.lost_job_text("save_codex_config_editor", "保存配置任务失败：{}");
+    commands.in_background("list_codex_projects", list_codex_projects);
+    commands.lost_job_text("list_codex_projects", "读取当前工具项目失败: {}");
 }
 
 }  // namespace desktop_lib::commands::codex

@@ -126,7 +126,7 @@ std::string HiddenConfig::restore(std::string_view edited) const {
         return replace_values(
             comment, [](bool, auto rest) { return rest.starts_with(quoted_mark); },
             [&](auto value) {
-                const auto& secret = get(value.substr(1, value.size() - 2)).written;
+                const auto& secret = get(value.substr(1, value.find('"', 1) - 1)).written;
                 // Only the first line would be in the comment.
                 if (secret.empty() || secret.contains('\n')) {
                     throw Failure("隐藏配置的类型已改变，请重新打开编辑器");

@@ -48,7 +48,7 @@ CodexConfigFilePreview read_preview_file(const Path& path) {
         preview.truncated = bytes.size() > most_shown_bytes;
         const auto text = text::to_valid_utf8(bytes.substr(0, most_shown_bytes));
         preview.content = mask_url_passwords(sanitize(text));
-    } catch (const SystemFailure& failure) {
+    } catch (const Failure& failure) {
         preview.error = fmt::format("读取失败: {}", failure.message());
     }
     if (preview.truncated) preview.content += "\n\n…";
