@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include "base/files.h"
+
 using namespace desktop_lib;
 using commands::codex::HiddenConfig;
 
@@ -75,4 +77,18 @@ TEST_CASE("a placeholder that was changed, or that can't stand there, stops the 
         CHECK_THROWS_AS(hidden.restore(long_marks(edited)), Failure);
     }
     CHECK(hidden.restore(long_marks("x = \"Bearer ?0\"")) == long_marks("x = \"Bearer ?0\""));
+}
+
+TEST_CASE("an edit of one line leaves all others of a file as they were") {
+    for (const auto& file : std::filesystem::directory_iterator("tests/corpus/toml")) {
+        CAPTURE(file.path().native());
+        const auto text = files::read(file);
+        const HiddenConfig hidden(toml::parse(text));
+        CHECK_FALSE(hidden.text().contains("test-token"));
+        const auto with_line = [](std::string_view text) {
+            const auto start = text.find('\n') + 1;
+            return fmt::format("{}# mine\n{}", text.substr(0, start), text.substr(start));
+        };
+        CHECK(hidden.restore(with_line(hidden.text())) == with_line(text));
+    }
 }
