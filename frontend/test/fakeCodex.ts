@@ -1,4 +1,10 @@
-import type { CodexProxyStatus, Drift, ProxyUpstreamConfig, RelayStatus } from "../src/native/contract";
+import type {
+  CodexConfigSnapshot,
+  CodexProxyStatus,
+  Drift,
+  ProxyUpstreamConfig,
+  RelayStatus,
+} from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 
 /** Codex's configuration and the proxy before it, as the native side keeps them. Tests change them at will. */
@@ -17,6 +23,7 @@ export class FakeCodex {
   constructor(bridge: FakeBridge) {
     bridge
       .answer("read_relay_status", () => this.status())
+      .answer("read_codex_config_snapshot", () => this.snapshot())
       .answer("codex_proxy_status", () => this.proxyStatus())
       .answer("read_proxy_usage_rollups", () => [])
       .answer("start_codex_proxy", ({ options }) => {
@@ -56,6 +63,48 @@ export class FakeCodex {
       thirdPartySwitcher: this.switcher,
       configReadable: this.readable,
       linkDrift: this.drift,
+    };
+  }
+
+  /** Without the files' content. */
+  private snapshot(): CodexConfigSnapshot {
+    const { activeProvider, baseUrl, hasApiKey, configPath, authPath } = this.status();
+    const missing = {
+      exists: false,
+      readable: false,
+      content: "",
+      error: null,
+      truncated: false,
+      lineMarks: [],
+    };
+    return {
+      ...{ codexHome: "/home/me/.codex", activeProvider, baseUrl, hasApiKey },
+      config: { path: configPath, ...missing },
+      auth: { path: authPath, ...missing },
+      env: [],
+      managedStatus: {
+        level: "error",
+        source: "none",
+        issues: [{ code: "noSnapshot", expected: null, actual: null }],
+      },
+      digest: {
+        parsed: false,
+        route: {
+          ...{ owner: "", providerId: null, providerName: null, baseUrl: null, target: "", localPort: null },
+          ...{ hasBearerToken: false, requiresOpenaiAuth: null, wireApi: null, authMode: null },
+          ...{ hasAuthApiKey: false, otherProviders: [], linkDrift: [] },
+        },
+        model: {
+          ...{ model: null, reasoningEffort: null, contextWindow: null, autoCompactLimit: null },
+          ...{ serviceTier: null, serviceTierIsFaster: false, disableResponseStorage: null },
+          ...{ approvalPolicy: null, sandboxMode: null, catalog: null, billingThreshold: 0 },
+        },
+        scope: {
+          ...{ trustedProjects: [], mcpServers: [], plugins: [], skills: [], notify: null },
+          ...{ features: [], otherSections: [], otherTopKeys: [] },
+        },
+        reset: { available: false, removes: [], keeps: [] },
+      },
     };
   }
 

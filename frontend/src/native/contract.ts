@@ -5,6 +5,15 @@ export interface Binding {
   accountId: string;
 }
 
+export interface CatalogDigest {
+  path: string;
+  ours: boolean;
+  readable: boolean;
+  total: number;
+  injected: number;
+  relayLabels: string[];
+}
+
 export interface CatalogRoute {
   relayKey: string;
   upstream: ProxyUpstreamConfig | null;
@@ -68,11 +77,83 @@ export interface CodexCliStatus {
   path: string | null;
 }
 
+export interface CodexConfigDigest {
+  parsed: boolean;
+  route: RouteDigest;
+  model: ModelDigest;
+  scope: ScopeDigest;
+  reset: ResetPlan;
+}
+
+export interface CodexConfigEditorSave {
+  expectedHash: string;
+  content: string;
+}
+
+export interface CodexConfigEditorSnapshot {
+  path: string;
+  exists: boolean;
+  content: string;
+  expectedHash: string;
+}
+
+export interface CodexConfigFilePreview {
+  path: string;
+  exists: boolean;
+  readable: boolean;
+  content: string;
+  error: string | null;
+  truncated: boolean;
+  lineMarks: CodexConfigLineMark[];
+}
+
+export interface CodexConfigIssue {
+  code: IssueCode;
+  expected: string | null;
+  actual: string | null;
+}
+
+export interface CodexConfigLineMark {
+  line: number;
+  level: MarkLevel;
+}
+
+export interface CodexConfigManagedStatus {
+  level: StatusLevel;
+  source: StatusSource;
+  issues: CodexConfigIssue[];
+}
+
+export interface CodexConfigSnapshot {
+  codexHome: string;
+  activeProvider: string | null;
+  baseUrl: string | null;
+  hasApiKey: boolean;
+  config: CodexConfigFilePreview;
+  auth: CodexConfigFilePreview;
+  env: CodexEnvVarPreview[];
+  managedStatus: CodexConfigManagedStatus;
+  digest: CodexConfigDigest;
+}
+
 export interface CodexDoctorSummary {
   source: string | null;
   codexVersion: string | null;
   schemaVersion: number | null;
   lines: string[];
+}
+
+export interface CodexEnvVarPreview {
+  key: string;
+  value: string | null;
+  set: boolean;
+  level: MarkLevel | null;
+}
+
+export interface CodexProject {
+  name: string;
+  path: string;
+  trustLevel: string | null;
 }
 
 export interface CodexProxyStatus {
@@ -176,6 +257,8 @@ export interface InstallLocation {
 
 export type InstallProblem = "translocated" | "dmg" | "readonly";
 
+export type IssueCode = "noSnapshot" | "legacySnapshot" | "configReadFailed" | "configParseFailed" | "modelProviderMismatch" | "modelProviderMissing" | "disableResponseStorageMismatch" | "providerMissing" | "providerNameMismatch" | "baseUrlMismatch" | "wireApiMismatch" | "requiresOpenaiAuthMismatch" | "bearerTokenMissing" | "bearerTokenMismatch" | "apiKeyMissing" | "apiKeyMismatch" | "authModeMismatch" | "envOpenaiApiKeySet" | "envOpenaiBaseUrlSet";
+
 export interface LoginPoll {
   status: LoginStatus;
   interval: number;
@@ -192,7 +275,30 @@ export interface LoginStart {
 
 export type LoginStatus = "pending" | "complete";
 
+export type MarkLevel = "expected" | "mismatch";
+
+export interface McpEntry {
+  name: string;
+  command: string | null;
+  enabled: boolean;
+  managed: boolean;
+}
+
 export type Mode = "direct" | "system";
+
+export interface ModelDigest {
+  model: string | null;
+  reasoningEffort: string | null;
+  contextWindow: number | null;
+  autoCompactLimit: number | null;
+  serviceTier: string | null;
+  serviceTierIsFaster: boolean;
+  disableResponseStorage: boolean | null;
+  approvalPolicy: string | null;
+  sandboxMode: string | null;
+  catalog: CatalogDigest | null;
+  billingThreshold: number;
+}
 
 export interface ModelListDraft {
   baseUrl: string;
@@ -222,6 +328,12 @@ export interface OAuthStatus {
   label: string;
   needsLogin: boolean;
   expiresAt: number;
+}
+
+export interface PlanItem {
+  code: string;
+  count: number | null;
+  detail: string | null;
 }
 
 export type Provider = "chatgpt" | "copilot" | "grok";
@@ -351,6 +463,12 @@ export interface ResetCredits {
   error: string | null;
 }
 
+export interface ResetPlan {
+  available: boolean;
+  removes: PlanItem[];
+  keeps: PlanItem[];
+}
+
 export interface ResetResult {
   applied: boolean;
   snapshot: QuotaSnapshot | null;
@@ -379,6 +497,22 @@ export type RouteChangeStatus = "applied" | "superseded";
 export interface RouteChoice {
   id: string;
   origin: string;
+}
+
+export interface RouteDigest {
+  owner: string;
+  providerId: string | null;
+  providerName: string | null;
+  baseUrl: string | null;
+  target: string;
+  localPort: number | null;
+  hasBearerToken: boolean;
+  requiresOpenaiAuth: boolean | null;
+  wireApi: string | null;
+  authMode: string | null;
+  hasAuthApiKey: boolean;
+  otherProviders: string[];
+  linkDrift: Drift[];
 }
 
 export interface RouteEntry {
@@ -426,6 +560,17 @@ export interface SavedCustomRelay {
   summary: CustomRelaySummary;
 }
 
+export interface ScopeDigest {
+  trustedProjects: TrustedProject[];
+  mcpServers: McpEntry[];
+  plugins: ToggleEntry[];
+  skills: ToggleEntry[];
+  notify: string | null;
+  features: ToggleEntry[];
+  otherSections: string[];
+  otherTopKeys: string[];
+}
+
 export interface SkippedItem {
   name: string;
   reason: string;
@@ -439,6 +584,10 @@ export interface StartCodexProxyOptions {
   upstream: ProxyUpstreamConfig | null;
   preferredPort: number | null;
 }
+
+export type StatusLevel = "ok" | "warning" | "error";
+
+export type StatusSource = "snapshot" | "legacy" | "none";
 
 export interface SystemProxyInfo {
   probed: boolean;
@@ -455,6 +604,12 @@ export interface TerminalApp {
 }
 
 export type TerminalKind = "terminal" | "vscode";
+
+export interface ToggleEntry {
+  name: string;
+  enabled: boolean;
+  managed: boolean;
+}
 
 export interface ToolState {
   installed: boolean;
@@ -476,6 +631,11 @@ export interface TrayWorkspace {
   id: string;
   name: string;
   selected: boolean;
+}
+
+export interface TrustedProject {
+  path: string;
+  trustLevel: string | null;
 }
 
 export interface UsageRollupDay {
@@ -522,6 +682,7 @@ export interface Commands {
   get_machine_label: { arguments: Record<never, never>; result: string };
   import_cc_switch_codex_providers: { arguments: { ownerUserId: string; items: CcSwitchImportItem[] }; result: CcSwitchImport };
   install_dev_tool: { arguments: { tool: string }; result: null };
+  list_codex_projects: { arguments: Record<never, never>; result: CodexProject[] };
   list_codex_spawn_candidates: { arguments: Record<never, never>; result: CodexSpawnCandidates };
   list_custom_relay_models: { arguments: { ownerUserId: string; id?: string | null; draft?: ModelListDraft | null }; result: CustomRelayModelList };
   list_terminal_apps: { arguments: Record<never, never>; result: TerminalApp[] };
@@ -539,6 +700,8 @@ export interface Commands {
   probe_relay_via_proxy: { arguments: { model: string }; result: ProxyProbeResult };
   provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; force: boolean }; result: QuotaSnapshot };
   provider_oauth_status: { arguments: { ownerUserId: string; serviceId: string; refreshToken: boolean }; result: OAuthStatus };
+  read_codex_config_editor: { arguments: Record<never, never>; result: CodexConfigEditorSnapshot };
+  read_codex_config_snapshot: { arguments: Record<never, never>; result: CodexConfigSnapshot };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
   read_custom_relay_secret: { arguments: { ownerUserId: string; id: string }; result: CustomRelayService };
   read_proxy_usage_rollups: { arguments: Record<never, never>; result: UsageRollupDay[] };
@@ -547,6 +710,7 @@ export interface Commands {
   reorder_custom_relay_services: { arguments: { ownerUserId: string; order: ReorderCustomRelay }; result: CustomRelaySummary };
   reset_provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; requestId: string; confirmation: string }; result: ResetResult };
   restart_codex_app: { arguments: Record<never, never>; result: RestartOutcome };
+  save_codex_config_editor: { arguments: { input: CodexConfigEditorSave }; result: null };
   save_custom_relay_config: { arguments: { ownerUserId: string; config: SaveCustomRelayConfig }; result: SavedCustomRelay };
   scan_cc_switch_codex_providers: { arguments: Record<never, never>; result: CcSwitchScan };
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
@@ -605,6 +769,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   get_machine_label: [],
   import_cc_switch_codex_providers: ["ownerUserId", "items"],
   install_dev_tool: ["tool"],
+  list_codex_projects: [],
   list_codex_spawn_candidates: [],
   list_custom_relay_models: ["ownerUserId", "id", "draft"],
   list_terminal_apps: [],
@@ -622,6 +787,8 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   probe_relay_via_proxy: ["model"],
   provider_oauth_quota: ["ownerUserId", "serviceId", "force"],
   provider_oauth_status: ["ownerUserId", "serviceId", "refreshToken"],
+  read_codex_config_editor: [],
+  read_codex_config_snapshot: [],
   read_custom_relay_config: ["ownerUserId"],
   read_custom_relay_secret: ["ownerUserId", "id"],
   read_proxy_usage_rollups: [],
@@ -630,6 +797,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   reorder_custom_relay_services: ["ownerUserId", "order"],
   reset_provider_oauth_quota: ["ownerUserId", "serviceId", "requestId", "confirmation"],
   restart_codex_app: [],
+  save_codex_config_editor: ["input"],
   save_custom_relay_config: ["ownerUserId", "config"],
   scan_cc_switch_codex_providers: [],
   set_codex_catalog_routes: ["routes"],

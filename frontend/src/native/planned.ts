@@ -25,12 +25,6 @@ export interface UpdateStatus {
   ready: boolean;
 }
 
-/** Codex's configuration for the eye; what stands here is what the page reads of it. */
-export interface CodexConfigSnapshot {
-  baseUrl: string | null;
-  managedStatus: { source: "snapshot" | "legacy" | "none" };
-}
-
 type None = Record<never, never>;
 
 export interface PlannedCommands {
@@ -47,7 +41,6 @@ export interface PlannedCommands {
     arguments: { authToken?: string | null; expectedVersion: string };
     result: { installed: boolean; superseded: boolean; availableVersion: string | null };
   };
-  read_codex_config_snapshot: { arguments: None; result: CodexConfigSnapshot };
   sync_hub_codex_tools: { arguments: { apiKey: string }; result: object };
   clear_hub_codex_tools: { arguments: None; result: null };
 }
@@ -65,7 +58,6 @@ export const plannedArgumentNames: { [C in keyof PlannedCommands]: readonly stri
   check_cached_update: ["authToken"],
   prepare_cached_update: ["authToken"],
   install_cached_update: ["authToken", "expectedVersion"],
-  read_codex_config_snapshot: [],
   sync_hub_codex_tools: ["apiKey"],
   clear_hub_codex_tools: [],
 };

@@ -1,6 +1,6 @@
 import { deployment } from "../deployment";
 import { call, exists } from "../native";
-import type { CodexConfigSnapshot } from "../native/planned";
+import type { CodexConfigSnapshot } from "../native/contract";
 import { StoredText } from "../watched";
 import { localPort } from "./rules";
 
