@@ -164,7 +164,12 @@ class Vendor {
  public:
     explicit Vendor(Stand& stand) : stand_(stand) {
         open("GET", "/api/health", [](const Request&) { return Object{{"ok", true}}; });
-        open("GET", "/api/status", [](const Request&) { return Object{{"ok", true}}; });
+        open("GET", "/api/status", [](const Request&) {
+            return Object{
+                {"indicator", "operational"},
+                {"updatedAt", times::to_rfc3339(times::utc_now())},
+                {"components", Array{Object{{"name", "Responses"}, {"state", "operational"}}}}};
+        });
         open("GET", "/api/app/policy",
              [](const Request&) { return Object{{"minSupportedVersion", "0.40.0"}}; });
         open("POST", "/api/log/client", [](const Request&) { return Object(); });

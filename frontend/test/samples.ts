@@ -62,6 +62,23 @@ export function fillBridge(bridge: FakeBridge) {
     bridge.answer(command, () => null);
   bridge
     .answer("codex_app_running", () => false)
+    .answer("codex_doctor_summary", () => ({
+      source: "cli",
+      codexVersion: "0.177.3",
+      schemaVersion: 1,
+      lines: ["config: ok", "network: ok"],
+    }))
+    .answer("system_proxy_info", () => ({
+      probed: true,
+      pac: false,
+      fixed: false,
+      ours: false,
+      pacUrl: null,
+    }))
+    .answer("probe_relay_via_proxy", () => ({
+      ...{ proxyRunning: true, localUnreachable: false, status: 200, failure: null, gate: null },
+      ...{ errorType: null, detail: null, requestId: "req-1", rawError: null },
+    }))
     .answer("network_proxy_preference", () => ({ mode: "direct" }))
     .answer("set_network_proxy_mode", ({ mode }) => ({ mode }))
     .answer("notification_authorization", () => "authorized")
@@ -225,6 +242,14 @@ export function fillService(service: FakeService) {
         { id: "i2", isDefault: false, kind: "personal", invoiceType: "general", name: "林小雨", taxNo: "" },
       ],
     })
+    .answer("GET /api/status", () => ({
+      indicator: "degraded",
+      updatedAt: new Date().toISOString(),
+      components: [
+        { name: "Responses", state: "operational" },
+        { name: "Images", state: "degraded" },
+      ],
+    }))
     .answer("GET /api/account/devices", {
       maxDesktopDevices: 2,
       devices: [

@@ -1,5 +1,6 @@
 import { account } from "./zh/account";
 import { app } from "./zh/app";
+import { connection } from "./zh/connection";
 import { login } from "./zh/login";
 import { navigation } from "./zh/navigation";
 import { service } from "./zh/service";
@@ -15,4 +16,5 @@ export const zh = {
   ...account,
   ...service,
   ...settings,
+  ...connection,
 } as const;

@@ -4,7 +4,7 @@ import { routes } from "../account/routes/client";
 import { openView, place } from "../app/navigation";
 import { t } from "../i18n";
 import { call } from "../native";
-import type { RelayConfig, RelayStatus } from "../native/contract";
+import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/contract";
 import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
 import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
@@ -131,6 +131,22 @@ class ServiceControl {
     if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(operation);
   }
 
+  /** What the relay wants to be asked with, also while the service is off. */
+  async relayConfig(): Promise<RelayConfig> {
+    return (this.relay = withActiveRoute(this.relay ?? (await readRelayConfig())));
+  }
+
+  /** Replaces this computer's key; the old one is void from then on. */
+  async refreshKey() {
+    const operation = serviceGate.capture();
+    const body = { deviceId: await deviceId() };
+    const relay = withActiveRoute(await request<RelayConfig>("POST", "/api/relay/refresh-key", { body }));
+    this.relay = relay;
+    if (this.state.get().phase !== "active") return;
+    await operation.write(() => call("update_codex_proxy_upstream", { config: upstreamOf(relay) }));
+    void this.followWorkspace();
+  }
+
   /** The user works in another team, or for himself, from now on. */
   followWorkspace() {
     return syncTeamTools(this.state.get().phase === "active" ? this.relay!.apiKey : null);
@@ -174,19 +190,11 @@ class ServiceControl {
 
   /** Starts the proxy, or supplies the running one anew, and points Codex at it. */
   private async connect(operation: Operation) {
-    const relay = withActiveRoute(
-      await request<RelayConfig>("GET", `/api/relay/config?deviceId=${encodeURIComponent(await deviceId())}`),
-    );
+    const relay = withActiveRoute(await readRelayConfig());
     const upstream = await chosenUpstream();
-    const { baseUrl, apiKey } = relay;
     const preferredPort = rules.storedPort(localStorage.getItem(portKey));
     const proxy = await operation.write(() =>
-      call("start_codex_proxy", {
-        options: {
-          preferredPort,
-          upstream: { baseUrl, apiKey, modelOverride: null, relayId: null, label: null },
-        },
-      }),
+      call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),
     );
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem("本地高速通道启动失败,请重试");
@@ -277,6 +285,17 @@ const stateAtFirst = (): ServiceState => ({
   enabled: storedEnabled(),
   status: null,
   leftover: null,
+});
+
+const readRelayConfig = async () =>
+  request<RelayConfig>("GET", `/api/relay/config?deviceId=${encodeURIComponent(await deviceId())}`);
+
+const upstreamOf = ({ baseUrl, apiKey }: RelayConfig): ProxyUpstreamConfig => ({
+  baseUrl,
+  apiKey,
+  modelOverride: null,
+  relayId: null,
+  label: null,
 });
 
 /** The relay answers on every route: the one in use is the best for it too. */

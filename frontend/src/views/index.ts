@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import type { ViewKey } from "../app/navigation";
 import { ApiKeys } from "./apikeys/View";
+import { Connection } from "./connection/View";
 import { Distributor } from "./distributor/View";
 import { Lab } from "./lab/View";
 import { Overview } from "./overview/View";
@@ -18,6 +19,7 @@ export interface ViewProps {
  */
 export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = {
   overview: Overview,
+  connection: Connection,
   lab: Lab,
   settings: Settings,
   team: Team,

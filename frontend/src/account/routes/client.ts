@@ -107,6 +107,14 @@ class RouteClient {
     });
   }
 
+  /** Whether the route in use answers. */
+  async probe(): Promise<boolean> {
+    const origin = this.origin();
+    const measurement = await probe(origin);
+    this.note(origin, measurement);
+    return measurement.ms !== null;
+  }
+
   /** Measures every route and goes on with the best. */
   async measure() {
     const { state } = this.view.get();

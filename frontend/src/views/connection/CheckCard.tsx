@@ -1,0 +1,142 @@
+import { Check, CircleDashed, Copy, RotateCw, TriangleAlert, X } from "lucide-react";
+import { routes } from "../../account/routes/client";
+import { useNetworkProxy } from "../../app/networkProxy";
+import { type Text, t } from "../../i18n";
+import { Button } from "../../ui/Button";
+import { Card } from "../../ui/Card";
+import { classes } from "../../ui/classes";
+import { Notice } from "../../ui/Notice";
+import { SegmentedControl } from "../../ui/SegmentedControl";
+import { toast } from "../../ui/toasts";
+import { useSelfCheck } from "./check";
+import { diagnosticsOf } from "./diagnostics";
+import {
+  type Check as CheckResult,
+  checksOf,
+  coverageOf,
+  networkLine,
+  pacDiverges,
+  type Verdict,
+} from "./rules";
+
+const looks: Record<Verdict, { colours: string; icon: React.ReactNode }> = {
+  ok: { colours: "bg-accent-soft text-accent", icon: <Check size={14} aria-label="通过" /> },
+  fail: { colours: "bg-danger-soft text-danger", icon: <X size={14} aria-label="失败" /> },
+  warn: { colours: "bg-warn-soft text-warn", icon: <TriangleAlert size={13} aria-label="未确认" /> },
+  pending: {
+    colours: "text-ink-faint",
+    icon: <CircleDashed size={16} aria-label="未完成" className="animate-spin" />,
+  },
+};
+
+/** Texts of these keys have no blanks to fill. */
+const plain = (key: Text) => t(key as "check.title");
+
+export function CheckCard() {
+  const { run, start, refreshKey } = useSelfCheck();
+  const { facts, busy } = run;
+  const checks = checksOf(facts);
+  const coverage = coverageOf(facts);
+  const copy = async () => {
+    const { state, measurements } = routes.view.get();
+    try {
+      await navigator.clipboard.writeText(diagnosticsOf(run, state, measurements));
+      toast(t("check.copied"), "accent");
+    } catch {
+      toast(t("check.copyFailed"), "danger");
+    }
+  };
+  return (
+    <Card
+      title={t("check.title")}
+      action={
+        <div className="flex gap-2">
+          <Button look="quiet" icon={<Copy size={15} aria-hidden />} disabled={busy} onClick={copy}>
+            {t("check.copyDiagnostics")}
+          </Button>
+          <Button icon={<RotateCw size={15} aria-hidden />} busy={busy} onClick={() => void start()}>
+            {t("check.rerun")}
+          </Button>
+        </div>
+      }
+    >
+      <Result checks={checks} busy={busy} />
+      <ul className="mt-4 flex flex-col gap-3">
+        {checks.map(({ name, verdict, why }) => (
+          <li key={name} className="flex items-start gap-3">
+            <span
+              className={classes(
+                "mt-0.25 grid size-5 shrink-0 place-items-center rounded-full",
+                looks[verdict].colours,
+              )}
+            >
+              {looks[verdict].icon}
+            </span>
+            <div className="min-w-0 flex-1">
+              {plain(name)}
+              {why && <div className="text-sm text-ink-soft text-pretty">{plain(why)}</div>}
+            </div>
+            {why === "check.keyInvalid" && (
+              <Button disabled={busy} onClick={refreshKey}>
+                {t("check.refreshKey")}
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+      {run.failure && (
+        <Notice tone="danger" className="mt-4">
+          {run.failure}
+        </Notice>
+      )}
+      <hr className="my-4 border-line" />
+      {coverage && <p className="text-sm text-ink-faint text-pretty">{plain(coverage)}</p>}
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 text-sm text-ink-faint">
+        {facts.systemProxy === undefined ? t("common.loading") : networkLine(facts)}
+        <ProxyChoice />
+      </div>
+      {pacDiverges(facts) && (
+        <Notice className="mt-3">
+          <strong className="font-medium">{t("check.pacDivergeTitle")}</strong>
+          <p>{t("check.pacDivergeDesc")}</p>
+        </Notice>
+      )}
+    </Card>
+  );
+}
+
+function Result({ checks, busy }: { checks: CheckResult[]; busy: boolean }) {
+  const number = (verdict: Verdict) => checks.filter((check) => check.verdict === verdict).length;
+  if (busy) return <p className="text-ink-soft">{t("check.running")}</p>;
+  if (number("fail"))
+    return <p className="font-medium text-danger">{t("check.problems", { count: number("fail") })}</p>;
+  if (number("warn") + number("pending"))
+    return (
+      <p className="font-medium text-warn">
+        {t("check.unsure", { count: number("warn") + number("pending") })}
+      </p>
+    );
+  return (
+    <div>
+      <p className="font-medium text-accent">{t("check.allGood")}</p>
+      <p className="text-sm text-ink-soft text-pretty">{t("check.allGoodButStuck")}</p>
+    </div>
+  );
+}
+
+/** The same choice as in the settings, where it may be what is wrong. */
+function ProxyChoice() {
+  const { query, change, mode } = useNetworkProxy();
+  if (!mode) return t(query.error ? "settings.networkProxy.unavailable" : "settings.networkProxy.loading");
+  return (
+    <SegmentedControl
+      label={t("settings.networkProxy.title")}
+      value={change.isPending ? change.variables : mode}
+      onChange={(next) => !change.isPending && next !== mode && change.mutate(next)}
+      options={[
+        { value: "direct", label: t("settings.networkProxy.unused") },
+        { value: "system", label: t("settings.networkProxy.used") },
+      ]}
+    />
+  );
+}

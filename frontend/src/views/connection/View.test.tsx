@@ -1,0 +1,95 @@
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { FakeCodex } from "../../../test/fakeCodex";
+import { refusal } from "../../../test/fakeService";
+import { fillBridge, fillService } from "../../../test/samples";
+import { bridge, service } from "../../../test/setup";
+import { show } from "../../../test/show";
+import { routes } from "../../account/routes/client";
+import { korvelService } from "../../service/control";
+import { restoreSession } from "../../session/lifecycle";
+import { Connection } from "./View";
+
+let codex: FakeCodex;
+
+beforeEach(async () => {
+  codex = fillBridge(bridge);
+  fillService(service);
+  await restoreSession();
+  await routes.start();
+  korvelService.reset();
+  await korvelService.start();
+});
+
+const click = async (name: string) => userEvent.click(await screen.findByRole("button", { name }));
+
+test("a void key is replaced, and the proxy goes on with the new one", async () => {
+  let valid = false;
+  bridge.answer("probe_relay_via_proxy", () => ({
+    ...{ proxyRunning: true, localUnreachable: false, status: valid ? 200 : 401, failure: null, gate: null },
+    ...{ errorType: null, detail: null, requestId: null, rawError: valid ? null : "HTTP 401" },
+  }));
+  bridge.answer("update_codex_proxy_upstream", ({ config }) => {
+    codex.proxy!.upstream = config;
+    valid = true;
+    return null;
+  });
+  service.answer("POST /api/relay/refresh-key", refusal(429, "slow_down", "操作太频繁，请稍后再试"));
+  show(<Connection target={null} />);
+  await screen.findByText("发现 1 个问题");
+  await click("更换密钥");
+  await screen.findByText("操作太频繁，请稍后再试");
+
+  service.answer("POST /api/relay/refresh-key", {
+    apiKey: "qoz-new",
+    model: "gpt-5.5",
+    providerId: "custom",
+  });
+  await click("更换密钥");
+  await screen.findByText("一切正常，Codex 可以使用");
+  expect(codex.proxy!.upstream!.apiKey).toBe("qoz-new");
+  expect(bridge.callsOf("codex_doctor_summary")).toHaveLength(1);
+});
+
+test("without the proxy the relay itself is asked, and the diagnostics tell all", async () => {
+  await korvelService.stop();
+  bridge.answer("probe_relay_via_proxy", () => ({
+    ...{ proxyRunning: false, localUnreachable: false, status: null, failure: null, gate: null },
+    ...{ errorType: null, detail: null, requestId: null, rawError: null },
+  }));
+  service.answer("POST /v1/responses", refusal(500, "down", "no upstream"));
+  const written = vi.fn(async () => {});
+  Object.defineProperty(navigator, "clipboard", { configurable: true, value: { writeText: written } });
+  show(<Connection target={null} />);
+  await screen.findByText("本地通道没有运行，测试请求直接发往中转站。");
+  expect(service.requestsTo("POST /v1/responses")[0]).toMatchObject({
+    headers: { authorization: "Bearer qoz-key" },
+    body: { model: "gpt-5.5", input: "ping", stream: false, max_output_tokens: 16 },
+  });
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>("button", { name: "复制诊断信息" }).disabled).toBe(false),
+  );
+  await click("复制诊断信息");
+  await screen.findByText("诊断信息已复制，可以发给客服");
+  const [[text]] = written.mock.calls as unknown as [[string]];
+  expect(text.replace(/时间: .*|\d+ ms/g, "…")).toBe(`Korvel 连接自检
+版本: 0.41.50
+…
+
+Codex 已配置: 失败
+中转站可以连接: 通过
+密钥有效: 通过
+套餐额度可用: 通过
+模型能够回答: 失败
+Korvel 直接连接网络 · 系统未设置代理
+  - 主线路 … [使用中]
+选路方式: 自动选优
+
+技术细节:
+  {"error":{"code":"down","message":"no upstream"}}
+
+codex doctor(终端 CLI 0.177.3 · report v1):
+config: ok
+network: ok`);
+});

@@ -1,0 +1,23 @@
+import { useEffect, useRef } from "react";
+import { t } from "../../i18n";
+import { Page } from "../../ui/Page";
+import type { ViewProps } from "..";
+import { CheckCard } from "./CheckCard";
+import { RoutesCard } from "./RoutesCard";
+import { UpstreamCard } from "./UpstreamCard";
+
+export function Connection({ target }: ViewProps) {
+  const upstream = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (target === "upstream-status") upstream.current?.scrollIntoView();
+  }, [target]);
+  return (
+    <Page title={t("connection.title")} intro={t("connection.intro")}>
+      <CheckCard />
+      <RoutesCard />
+      <div ref={upstream} className="scroll-mt-4">
+        <UpstreamCard />
+      </div>
+    </Page>
+  );
+}

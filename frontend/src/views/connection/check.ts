@@ -1,0 +1,138 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { overviewQuery } from "../../account/overview";
+import { failureText } from "../../account/reporter";
+import { routes } from "../../account/routes/client";
+import { clientHeaders, RouteFailure, send } from "../../account/transport";
+import { report } from "../../account/reporter";
+import { queries } from "../../app/queries";
+import { call } from "../../native";
+import type { CodexDoctorSummary } from "../../native/contract";
+import { korvelService } from "../../service/control";
+import { workspaceId } from "../../session/session";
+import { type Completion, completionDirect, completionViaProxy, type Facts } from "./rules";
+
+export interface Run {
+  atMs: number;
+  busy: boolean;
+  facts: Facts;
+  /** What Codex says about itself. */
+  doctor: CodexDoctorSummary | null;
+  /** Of asking for a new key. */
+  failure: string | null;
+}
+
+const shortestRunMs = 600;
+const usualModel = "gpt-6-astra";
+
+const orNull = <Value>(part: Promise<Value>) => part.catch(() => null);
+const revision = () => routes.view.get().state?.revision;
+
+/** Follows a request's whole way, from Codex's configuration to the model's answer. */
+export function useSelfCheck() {
+  const [run, setRun] = useState<Run>({ atMs: 0, busy: true, facts: {}, doctor: null, failure: null });
+  const latest = useRef(0);
+
+  const start = useCallback(async ({ afterNewKey = false } = {}) => {
+    const number = ++latest.current;
+    const change = (next: (run: Run) => Run) => {
+      if (number === latest.current) setRun(next);
+    };
+    change(({ doctor }) => ({ atMs: Date.now(), busy: true, facts: {}, doctor, failure: null }));
+    const note = (facts: Facts) => change((now) => ({ ...now, facts: { ...now.facts, ...facts } }));
+
+    if (!afterNewKey)
+      void orNull(call("codex_doctor_summary")).then((doctor) => change((now) => ({ ...now, doctor })));
+    await Promise.all([
+      new Promise((resolve) => setTimeout(resolve, shortestRunMs)),
+      routes.probe().then((relayReachable) => note({ relayReachable })),
+      complete().then((completion) => note({ completion })),
+      orNull(korvelService.relayConfig()).then((relay) => note({ hasRelayKey: Boolean(relay?.apiKey) })),
+      orNull(queries.fetchQuery({ ...overviewQuery(workspaceId.get()), staleTime: 0 })).then((account) =>
+        note({ account }),
+      ),
+      orNull(call("read_relay_status")).then((status) => note({ status })),
+      orNull(call("codex_proxy_status")).then((proxy) => note({ proxy })),
+      orNull(call("network_proxy_preference")).then((preference) =>
+        note({ appProxy: preference?.mode ?? null }),
+      ),
+      orNull(call("system_proxy_info")).then((systemProxy) => note({ systemProxy })),
+    ]);
+    change((now) => ({ ...now, busy: false }));
+  }, []);
+
+  const refreshKey = async () => {
+    latest.current++;
+    setRun((now) => ({ ...now, busy: true, failure: null }));
+    try {
+      await korvelService.refreshKey();
+      await start({ afterNewKey: true });
+    } catch (error) {
+      setRun((now) => ({ ...now, busy: false, failure: failureText(error, "refreshKey") }));
+    }
+  };
+
+  useEffect(() => {
+    void start();
+    return () => void latest.current++;
+  }, [start]);
+
+  // What was found on another route says nothing about this one.
+  const busy = useRef(run.busy);
+  busy.current = run.busy;
+  useEffect(() => {
+    let known = revision();
+    return routes.view.watch(() => {
+      const changed = known !== revision();
+      known = revision();
+      if (changed && busy.current) void start();
+    });
+  }, [start]);
+
+  return { run, start, refreshKey };
+}
+
+/** Puts a small question to the model, on the way that Codex's requests take where that is possible. */
+async function complete(): Promise<Completion> {
+  const relay = await orNull(korvelService.relayConfig());
+  const probe = await orNull(call("probe_relay_via_proxy", { model: relay?.model ?? "" }));
+  const viaProxy = probe && completionViaProxy(probe);
+  if (viaProxy) {
+    const { kind, failure } = viaProxy;
+    if (kind !== "ok")
+      report({
+        kind: "network",
+        message: `连接自检(经本地代理)未通过:${kind}${failure ? `/${failure}` : ""}`,
+      });
+    return viaProxy;
+  }
+  if (!relay) return completionDirect(null);
+  try {
+    const { status, ok, headers, body } = await send({
+      url: `${routes.origin()}/v1/responses`,
+      method: "POST",
+      headers: {
+        "content-type": "application/json",
+        ...clientHeaders(),
+        authorization: `Bearer ${relay.apiKey}`,
+      },
+      body: JSON.stringify({
+        model: relay.model || usualModel,
+        input: "ping",
+        stream: false,
+        max_output_tokens: 16,
+      }),
+      timeoutMs: 60_000,
+    });
+    const completion = completionDirect(
+      status,
+      headers["x-korvel-gate"],
+      ok ? undefined : body.slice(0, 600),
+    );
+    if (completion.kind === "upstream_unavailable")
+      report({ kind: "network", message: `连接自检:真实请求未完成(HTTP ${status})`, status });
+    return completion;
+  } catch (error) {
+    if (error instanceof RouteFailure) return completionDirect(null);
+    throw error;
+  }
+}

@@ -1,0 +1,191 @@
+import type { AccountOverview } from "../../account/overview";
+import { type Text, t } from "../../i18n";
+import type {
+  CodexProxyStatus,
+  Mode,
+  ProxyProbeResult,
+  RelayStatus,
+  SystemProxyInfo,
+} from "../../native/contract";
+import { localPort, outsideOwner } from "../../service/rules";
+
+export type Verdict = "ok" | "fail" | "warn" | "pending";
+
+/** How a real question to the model ended. */
+export interface Completion {
+  kind:
+    | "ok"
+    | "unreachable"
+    | "proxy_local_broken"
+    | "proxy_link_down"
+    | "key_invalid"
+    | "insufficient_balance"
+    | "quota_exhausted"
+    | "pool_exhausted"
+    | "upstream_unavailable";
+  /** The question went the way that Codex's requests go. */
+  viaProxy: boolean;
+  failure?: string | null;
+  rawError?: string | null;
+}
+
+const linkFailures = ["net_dns", "net_tls", "net_refused", "net_timeout", "net_unreachable"];
+
+function kindOfAnswer(status: number | null, gate: string | null | undefined): Completion["kind"] {
+  if (status === null) return "unreachable";
+  if (status >= 200 && status < 300) {
+    if (gate === "usage_limit_reached") return "quota_exhausted";
+    return gate === "pool_exhausted_fallback_offer" ? "pool_exhausted" : "ok";
+  }
+  const kinds: Record<number, Completion["kind"]> = {
+    401: "key_invalid",
+    403: "key_invalid",
+    402: "insufficient_balance",
+    429: "quota_exhausted",
+  };
+  return kinds[status] ?? "upstream_unavailable";
+}
+
+/** Null when the proxy doesn't run and has nothing to say. */
+export function completionViaProxy(probe: ProxyProbeResult): Completion | null {
+  if (!probe.proxyRunning) return null;
+  const { failure, rawError } = probe;
+  const broken =
+    probe.localUnreachable || ["invalid_local_token", "proxy_not_ready"].includes(probe.errorType ?? "");
+  const kind = broken
+    ? "proxy_local_broken"
+    : linkFailures.includes(failure ?? "")
+      ? "proxy_link_down"
+      : kindOfAnswer(probe.status, probe.gate);
+  return { kind, viaProxy: true, failure, rawError };
+}
+
+/** Without a status no answer came. */
+export const completionDirect = (status: number | null, gate?: string, rawError?: string): Completion => ({
+  kind: kindOfAnswer(status, gate),
+  viaProxy: false,
+  rawError,
+});
+
+/** All that a run of the self-check found out; what is still missing is undefined, what can't be read null. */
+export interface Facts {
+  hasRelayKey?: boolean;
+  status?: RelayStatus | null;
+  proxy?: CodexProxyStatus | null;
+  relayReachable?: boolean;
+  completion?: Completion;
+  account?: AccountOverview | null;
+  appProxy?: Mode | null;
+  systemProxy?: SystemProxyInfo | null;
+}
+
+export interface Check {
+  name: Text;
+  verdict: Verdict;
+  /** Why it is not "ok". */
+  why?: Text;
+}
+
+export function checksOf(facts: Facts): Check[] {
+  const { relayReachable, completion } = facts;
+  const subscribed = facts.account?.subscription?.active ?? false;
+  const before: Check[] = [
+    { name: "check.configWritten", ...configCheck(facts) },
+    {
+      name: "check.relayReachable",
+      ...(relayReachable === undefined
+        ? { verdict: "pending" }
+        : relayReachable
+          ? { verdict: "ok" }
+          : { verdict: "fail", why: "check.relayUnreachable" }),
+    },
+    { name: "check.keyValid", ...keyCheck(completion) },
+    { name: subscribed ? "check.quotaAvailable" : "check.balanceEnough", ...balanceCheck(facts) },
+  ];
+  const blocked = before.some((check) => check.verdict === "fail");
+  return [...before, { name: "check.completionWorks", ...completionCheck(completion, blocked) }];
+}
+
+type Outcome = Omit<Check, "name">;
+
+function configCheck({ hasRelayKey, status, proxy }: Facts): Outcome {
+  if (hasRelayKey === undefined || status === undefined || proxy === undefined) return { verdict: "pending" };
+  if (!hasRelayKey) return { verdict: "fail", why: "check.configMissing" };
+  if (status === null) return { verdict: "warn", why: "check.configUnknown" };
+  if (!status.configReadable) return { verdict: "fail", why: "check.configUnreadable" };
+  if (outsideOwner(status)) return { verdict: "warn", why: "check.configOwnedByCli" };
+  if (!status.configOwner) return { verdict: "fail", why: "check.configNotOurs" };
+  if (!status.hasApiKey) return { verdict: "fail", why: "check.configMissing" };
+  if (status.linkDrift.length > 0) return { verdict: "fail", why: "check.configLinkDrift" };
+  const port = localPort(status.baseUrl);
+  if (port !== null && !proxy?.running) return { verdict: "fail", why: "check.configProxyGone" };
+  if (port !== null && port !== proxy?.port) return { verdict: "fail", why: "check.configPortDrift" };
+  return { verdict: "ok" };
+}
+
+function keyCheck(completion?: Completion): Outcome {
+  if (!completion) return { verdict: "pending" };
+  if (completion.kind === "key_invalid") return { verdict: "fail", why: "check.keyInvalid" };
+  return ["unreachable", "proxy_link_down", "proxy_local_broken"].includes(completion.kind)
+    ? { verdict: "warn", why: "check.keyUnknown" }
+    : { verdict: "ok" };
+}
+
+function balanceCheck({ completion, account }: Facts): Outcome {
+  if (!completion || account === undefined) return { verdict: "pending" };
+  const subscribed = account?.subscription?.active ?? false;
+  if (completion.kind === "insufficient_balance") return { verdict: "fail", why: "check.balanceEmpty" };
+  if (subscribed)
+    return completion.kind === "quota_exhausted"
+      ? { verdict: "fail", why: "check.quotaEmpty" }
+      : { verdict: "ok" };
+  if (!account) return { verdict: "warn", why: "check.balanceUnknown" };
+  return account.account.balance.amountFen > 0
+    ? { verdict: "ok" }
+    : { verdict: "fail", why: "check.balanceEmpty" };
+}
+
+function completionCheck(completion: Completion | undefined, blocked: boolean): Outcome {
+  switch (completion?.kind) {
+    case undefined:
+      return { verdict: "pending" };
+    case "ok":
+      return { verdict: "ok" };
+    case "pool_exhausted":
+      return { verdict: "fail", why: "check.poolExhausted" };
+    case "proxy_local_broken":
+      return { verdict: "fail", why: "check.localProxyBroken" };
+    case "upstream_unavailable":
+    case "proxy_link_down":
+      return { verdict: "fail", why: "check.completionFailed" };
+    default:
+      return { verdict: "warn", why: blocked ? "check.completionBlocked" : "check.completionUnreachable" };
+  }
+}
+
+/** Which way the question took, compared with the way of Codex's own requests. */
+export function coverageOf({ completion, status, proxy }: Facts): Text | null {
+  if (!completion) return null;
+  if (!completion.viaProxy) return "check.coverageDirectOnly";
+  return status?.configOwner === "desktop" && localPort(status.baseUrl) === proxy?.port
+    ? "check.coverageViaProxy"
+    : "check.coverageProxyButCodexElsewhere";
+}
+
+export function networkLine({ appProxy, systemProxy }: Facts): string {
+  const app = appProxy === "system" ? "check.appProxy.system" : "check.appProxy.direct";
+  const system = !systemProxy?.probed
+    ? "check.systemProxy.unknown"
+    : systemProxy.ours
+      ? "check.systemProxy.ours"
+      : systemProxy.pac
+        ? "check.systemProxy.pac"
+        : systemProxy.fixed
+          ? "check.systemProxy.fixed"
+          : "check.systemProxy.none";
+  return `${t(app)} · ${t(system)}`;
+}
+
+/** Codex knows no proxy scripts: it may then go another way than Korvel. */
+export const pacDiverges = ({ appProxy, systemProxy }: Facts) =>
+  appProxy === "system" && Boolean(systemProxy?.pac);
