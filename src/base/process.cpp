@@ -161,6 +161,10 @@ bool ProcessWatchdog::has_fired() const {
 // ---- Child
 
 Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio errors_kind) {
+    // Writing to a program that has ended is an error like others, not our end.
+    static const auto ignored = signal(SIGPIPE, SIG_IGN);
+    static_cast<void>(ignored);
+
     SpawnPlan plan;
     input = plan.connect(STDIN_FILENO, input_kind);
     output = plan.connect(STDOUT_FILENO, output_kind);

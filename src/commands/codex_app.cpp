@@ -96,16 +96,6 @@ struct ModelRuntime {
     };
 };
 
-ModelRuntime model_runtime() {
-    const auto bundle = installed_app_path();
-    if (!bundle) return {};
-    ModelRuntime runtime{.installed = true};
-    for (const auto& process : running_processes(*bundle)) {
-        if (process.is_app_server) runtime.app_servers.push_back(process.id);
-    }
-    return runtime;
-}
-
 bool is_running() {
     const auto bundle = installed_app_path();
     return bundle && !running_processes(*bundle).empty();
@@ -174,6 +164,16 @@ std::vector<AppProcess> running_processes(const path& bundle) {
     return found;
 }
 
+std::vector<int> app_servers() {
+    std::vector<int> ids;
+    const auto bundle = installed_app_path();
+    if (!bundle) return ids;
+    for (const auto& process : running_processes(*bundle)) {
+        if (process.is_app_server) ids.push_back(process.id);
+    }
+    return ids;
+}
+
 void open(const path& bundle) {
     const auto result = run_open({bundle});
     if (result.exit.succeeded()) return;
@@ -200,10 +200,11 @@ void add_commands(Commands& commands) {
     commands.lost_job_text("detect_codex_app", "检测任务失败: {}");
     commands.in_background("codex_app_running", is_running);
     commands.lost_job_text("codex_app_running", "检测运行状态失败: {}");
-    commands.in_background("codex_app_model_runtime", model_runtime);
+    commands.in_background("codex_app_model_runtime", [] {
+        return ModelRuntime{installed_app_path().has_value(), app_servers()};
+    });
     commands.lost_job_text("codex_app_model_runtime", "检测模型菜单进程失败: {}");
-    commands.in_background("zelvo_codex_app_ready",
-                           [] { return !model_runtime().app_servers.empty(); });
+    commands.in_background("zelvo_codex_app_ready", [] { return !app_servers().empty(); });
     commands.in_background("open_codex_app", [] { open(require_app()); });
     commands.lost_job_text("open_codex_app", "打开任务失败: {}");
     commands.in_background("restart_codex_app",

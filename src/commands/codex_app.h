@@ -44,6 +44,9 @@ struct AppProcess {
 };
 std::vector<AppProcess> running_processes(const std::filesystem::path& bundle);
 
+// The running app-servers of the installed application, by their process ids.
+std::vector<int> app_servers();
+
 // Opens the bundle, or brings the running application to the front.
 void open(const std::filesystem::path& bundle);
 

@@ -1,5 +1,7 @@
 #include "commands/codex_app_restart.h"
 
+#include "base/log.h"
+
 #include <signal.h>
 #include <sys/syscall.h>
 
@@ -58,7 +60,7 @@ RestartOutcome restart_codex_app(const path& bundle) {
     try {
         codex_app::open(bundle);
     } catch (const Failure& failure) {
-        fmt::print(stderr, "[codex-restart] {}\n", failure.message());
+        log_line("[codex-restart] {}", failure.message());
         return {.killed = killed, .detail = "尚未重新打开 ChatGPT，请再次尝试重启。"};
     }
 

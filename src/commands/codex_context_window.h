@@ -5,20 +5,20 @@
 #include <optional>
 #include <string>
 
-#include "lib/app.h"
+#include "lib/commands.h"
 
 // How much context the user lets Codex's models take.
 namespace desktop_lib::commands::codex_context_window {
 
-enum class Mode { global, per_model };
-constexpr auto json_names(Mode) {
-    return std::array{json::named("global", Mode::global),
-                      json::named("perModel", Mode::per_model)};
+enum class WindowMode { global, per_model };
+constexpr auto json_names(WindowMode) {
+    return std::array{json::named("global", WindowMode::global),
+                      json::named("perModel", WindowMode::per_model)};
 }
 
 // Windows are counted in tokens.
 struct WindowConfig {
-    Mode mode = Mode::global;
+    WindowMode mode = WindowMode::global;
     std::optional<std::uint64_t> global;
     std::map<std::string, std::uint64_t> per_model;
 
@@ -29,7 +29,12 @@ struct WindowConfig {
     };
 };
 
+// Requests beyond this cost twice as much.
+inline constexpr std::uint64_t billing_threshold = 272'000;
+
 // The saved setting. Never fails: what can't be read is no setting.
 WindowConfig read_config(App& app);
+
+void add_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::codex_context_window

@@ -1,6 +1,7 @@
 #include "commands/dev_tools_install.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "commands/dev_tools.h"
@@ -167,7 +168,7 @@ void install_dev_tool(App& app, const std::string& tool) {
     try {
         if (!install_codex(installation)) throw Failure(failure_text);
     } catch (const SystemFailure& failure) {
-        fmt::print(stderr, "[dev-tools] installation failed: {}\n", failure.message());
+        log_line("[dev-tools] installation failed: {}", failure.message());
         throw Failure(failure_text);
     }
     installation.reach(Stage::done);

@@ -2,7 +2,10 @@
 #include "commands/client_profile.h"
 #include "commands/codex/codex.h"
 #include "commands/codex_app.h"
+#include "commands/codex_catalog/codex_catalog.h"
 #include "commands/codex_cli/codex_cli.h"
+#include "commands/codex_context_window.h"
+#include "commands/codex_defaults.h"
 #include "commands/codex_http_proxy/server.h"
 #include "commands/custom_relay/custom_relay.h"
 #include "commands/dev_tools.h"
@@ -16,6 +19,7 @@
 #include "commands/proxy_usage.h"
 #include "commands/remote/spawn_candidates.h"
 #include "commands/tray/tray.h"
+#include "commands/zelvo_models.h"
 #include "lib/commands.h"
 
 namespace desktop_lib {
@@ -28,7 +32,10 @@ const Commands& all_commands() {
         commands::client_profile::add_commands(all);
         commands::codex::add_commands(all);
         commands::codex_app::add_commands(all);
+        commands::codex_catalog::add_commands(all);
         commands::codex_cli::add_commands(all);
+        commands::codex_context_window::add_commands(all);
+        commands::codex_defaults::add_commands(all);
         commands::codex_http_proxy::add_commands(all);
         commands::custom_relay::add_commands(all);
         commands::dev_tools::add_commands(all);
@@ -42,6 +49,7 @@ const Commands& all_commands() {
         commands::proxy_usage::add_commands(all);
         commands::remote::add_spawn_commands(all);
         commands::tray::add_commands(all);
+        commands::zelvo_models::add_commands(all);
         return all;
     }();
     return commands;

@@ -1,5 +1,13 @@
 // Written by the build from the commands' registration in C++: change it there.
 
+export interface AppliedCatalog {
+  injected: number;
+  path: string;
+  totalModels: number;
+  addedModels: string[];
+  runningAppServers: number[];
+}
+
 export interface Binding {
   provider: Provider;
   accountId: string;
@@ -12,6 +20,20 @@ export interface CatalogDigest {
   total: number;
   injected: number;
   relayLabels: string[];
+}
+
+export interface CatalogInjectionSpec {
+  relayKey: string;
+  relayLabel: string;
+  includeDefaultModels: boolean;
+  defaultModels: string[];
+  customModels: string[];
+  modelReasoning: Record<string, ModelReasoning>;
+}
+
+export interface CatalogRefreshStatus {
+  managed: boolean;
+  refreshNeeded: boolean;
 }
 
 export interface CatalogRoute {
@@ -150,6 +172,23 @@ export interface CodexEnvVarPreview {
   level: MarkLevel | null;
 }
 
+export interface CodexModelOption {
+  id: string;
+  name: string;
+  efforts: string[];
+  defaultEffort: string;
+}
+
+export interface CodexModelSelection {
+  model: string | null;
+  effort: string | null;
+}
+
+export interface CodexModelsSnapshot {
+  models: CodexModelOption[];
+  current: CodexModelSelection;
+}
+
 export interface CodexProject {
   name: string;
   path: string;
@@ -177,6 +216,13 @@ export interface ConfigChange {
   code: string;
   detail: string;
   reason: string;
+}
+
+export interface ContextWindowSetting {
+  mode: WindowMode;
+  global: number | null;
+  perModel: Record<string, number>;
+  billingThreshold: number;
 }
 
 export interface CustomRelayModelList {
@@ -303,6 +349,23 @@ export interface ModelDigest {
 export interface ModelListDraft {
   baseUrl: string;
   apiKey: string;
+}
+
+export interface ModelReasoning {
+  efforts: string[];
+  defaultEffort: string | null;
+}
+
+export interface ModelWindow {
+  slug: string;
+  displayName: string;
+  defaultWindow: number;
+  maxWindow: number;
+}
+
+export interface ModelWindows {
+  models: ModelWindow[];
+  minWindow: number;
 }
 
 export interface NotificationActivation {
@@ -656,19 +719,30 @@ export interface UsageRollupLine {
   outputTokens: number;
 }
 
+export interface WindowConfig {
+  mode: WindowMode;
+  global: number | null;
+  perModel: Record<string, number>;
+}
+
+export type WindowMode = "global" | "perModel";
+
 export interface Commands {
   acknowledge_notification_activation: { arguments: { id: string }; result: null };
+  apply_codex_model_catalog: { arguments: { specs: CatalogInjectionSpec[]; menuModels?: string[] | null }; result: AppliedCatalog };
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
   cancel_provider_oauth: { arguments: { ownerUserId: string; loginId: string }; result: null };
   canonicalize_existing_dir: { arguments: { path: string }; result: string };
   check_install_location: { arguments: Record<never, never>; result: InstallLocation };
   choose_network_route: { arguments: { samples: RouteSample[]; manualId?: string | null }; result: RouteChoice };
+  clear_codex_model_catalog: { arguments: Record<never, never>; result: null };
   clear_relay_config: { arguments: { providerId?: string | null }; result: null };
   client_profile_env: { arguments: Record<never, never>; result: ClientProfileEnv };
   codex_app_model_runtime: { arguments: Record<never, never>; result: CodexAppModelRuntime };
   codex_app_running: { arguments: Record<never, never>; result: boolean };
   codex_cli_status: { arguments: Record<never, never>; result: CodexCliStatus };
   codex_doctor_summary: { arguments: Record<never, never>; result: CodexDoctorSummary };
+  codex_model_catalog_refresh_status: { arguments: Record<never, never>; result: CatalogRefreshStatus };
   codex_proxy_recent_events: { arguments: Record<never, never>; result: ProxyEvent[] };
   codex_proxy_status: { arguments: Record<never, never>; result: CodexProxyStatus };
   configure_network_route: { arguments: { origin: string; preferences: RoutePreferences; expectedRevision: number }; result: RouteChange };
@@ -702,6 +776,8 @@ export interface Commands {
   provider_oauth_status: { arguments: { ownerUserId: string; serviceId: string; refreshToken: boolean }; result: OAuthStatus };
   read_codex_config_editor: { arguments: Record<never, never>; result: CodexConfigEditorSnapshot };
   read_codex_config_snapshot: { arguments: Record<never, never>; result: CodexConfigSnapshot };
+  read_codex_model_windows: { arguments: { menuModels?: string[] | null }; result: ModelWindows };
+  read_context_window_setting: { arguments: Record<never, never>; result: ContextWindowSetting };
   read_custom_relay_config: { arguments: { ownerUserId: string }; result: CustomRelaySummary };
   read_custom_relay_secret: { arguments: { ownerUserId: string; id: string }; result: CustomRelayService };
   read_proxy_usage_rollups: { arguments: Record<never, never>; result: UsageRollupDay[] };
@@ -711,10 +787,12 @@ export interface Commands {
   reset_provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; requestId: string; confirmation: string }; result: ResetResult };
   restart_codex_app: { arguments: Record<never, never>; result: RestartOutcome };
   save_codex_config_editor: { arguments: { input: CodexConfigEditorSave }; result: null };
+  save_context_window_setting: { arguments: { config: WindowConfig; menuModels?: string[] | null; cliRequestId?: string | null }; result: null };
   save_custom_relay_config: { arguments: { ownerUserId: string; config: SaveCustomRelayConfig }; result: SavedCustomRelay };
   scan_cc_switch_codex_providers: { arguments: Record<never, never>; result: CcSwitchScan };
   set_codex_catalog_routes: { arguments: { routes: CatalogRoute[] }; result: null };
   set_codex_host: { arguments: { host: string }; result: null };
+  set_codex_model_defaults: { arguments: { selection: CodexModelSelection; expected: CodexModelSelection; expectedProvider?: string | null; cliRequestId?: string | null }; result: boolean };
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
   set_network_proxy_mode: { arguments: { mode: Mode; cliRequestId?: string | null }; result: ProxyPreference };
   set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
@@ -728,6 +806,7 @@ export interface Commands {
   test_custom_relay_service: { arguments: { ownerUserId: string; id: string; model?: string | null }; result: CustomRelayTestReport };
   update_codex_proxy_upstream: { arguments: { config: ProxyUpstreamConfig }; result: null };
   zelvo_codex_app_ready: { arguments: Record<never, never>; result: boolean };
+  zelvo_codex_models: { arguments: { codexThreadId?: string | null }; result: CodexModelsSnapshot };
 }
 
 export interface Events {
@@ -745,17 +824,20 @@ export interface Events {
 
 export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   acknowledge_notification_activation: ["id"],
+  apply_codex_model_catalog: ["specs", "menuModels"],
   apply_relay_config: ["config"],
   cancel_provider_oauth: ["ownerUserId", "loginId"],
   canonicalize_existing_dir: ["path"],
   check_install_location: [],
   choose_network_route: ["samples", "manualId"],
+  clear_codex_model_catalog: [],
   clear_relay_config: ["providerId"],
   client_profile_env: [],
   codex_app_model_runtime: [],
   codex_app_running: [],
   codex_cli_status: [],
   codex_doctor_summary: [],
+  codex_model_catalog_refresh_status: [],
   codex_proxy_recent_events: [],
   codex_proxy_status: [],
   configure_network_route: ["origin", "preferences", "expectedRevision"],
@@ -789,6 +871,8 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   provider_oauth_status: ["ownerUserId", "serviceId", "refreshToken"],
   read_codex_config_editor: [],
   read_codex_config_snapshot: [],
+  read_codex_model_windows: ["menuModels"],
+  read_context_window_setting: [],
   read_custom_relay_config: ["ownerUserId"],
   read_custom_relay_secret: ["ownerUserId", "id"],
   read_proxy_usage_rollups: [],
@@ -798,10 +882,12 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   reset_provider_oauth_quota: ["ownerUserId", "serviceId", "requestId", "confirmation"],
   restart_codex_app: [],
   save_codex_config_editor: ["input"],
+  save_context_window_setting: ["config", "menuModels", "cliRequestId"],
   save_custom_relay_config: ["ownerUserId", "config"],
   scan_cc_switch_codex_providers: [],
   set_codex_catalog_routes: ["routes"],
   set_codex_host: ["host"],
+  set_codex_model_defaults: ["selection", "expected", "expectedProvider", "cliRequestId"],
   set_codex_proxy_upstream_override: ["config"],
   set_network_proxy_mode: ["mode", "cliRequestId"],
   set_prevent_sleep: ["system", "display"],
@@ -815,4 +901,5 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   test_custom_relay_service: ["ownerUserId", "id", "model"],
   update_codex_proxy_upstream: ["config"],
   zelvo_codex_app_ready: [],
+  zelvo_codex_models: ["codexThreadId"],
 };

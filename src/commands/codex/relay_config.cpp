@@ -75,7 +75,7 @@ void set_context_window(toml::Item& root, App& app) {
     root.remove("model_auto_compact_token_limit");
 
     const auto setting = codex_context_window::read_config(app);
-    if (setting.mode != codex_context_window::Mode::global) return;
+    if (setting.mode != codex_context_window::WindowMode::global) return;
     const auto window = static_cast<std::int64_t>(setting.global.value_or(0));
     if (window >= least_context_window) root.set("model_context_window", window);
 }

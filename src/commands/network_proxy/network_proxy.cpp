@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "commands/automation/request_write.h"
 #include "commands/network_proxy/pac_bridge.h"
 #include "commands/network_proxy/system_settings.h"
 #include "commands/network_route/network_route.h"
@@ -67,9 +68,8 @@ ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& 
     const ProxyPreference preference{mode};
     {
         const std::scoped_lock lock(preference_lock());
-        // Requests of the command line need its bridge, which is not built yet.
-        if (cli_request_id) throw Failure("本机访问已关闭，本次操作未执行。");
-        save_preference(path(), preference);
+        automation::with_request_write(cli_request_id,
+                                       [&] { save_preference(path(), preference); });
     }
     app.emit(proxy_changed, preference);
     return preference;
