@@ -63,7 +63,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Task<void> begin_answer(int status, Headers headers,
                             std::optional<std::uint64_t> length) override;
     Task<void> write(std::string_view piece) override;
-    Task<void> finish(std::string_view last_piece) override;
+    Task<void> finish() override;
     void cut() override;
 
  private:
@@ -87,7 +87,6 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     std::string start_answer(int status, const Headers& headers,
                              std::optional<std::uint64_t> length);
     bool send(Pieces& pieces);
-    Task<void> pass_on(std::string_view piece, bool is_last);
     Task<void> send_rest(Pieces& pieces);
     void send_waiting_head();
 

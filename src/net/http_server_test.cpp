@@ -56,7 +56,8 @@ TEST_CASE("an answer in pieces is framed as its client and its status allow") {
         co_await exchange.begin_answer(status, {{"x", "1\r\ny: 2"}, {"Date", "now"}}, length);
         co_await exchange.write("abc");
         co_await exchange.write("");
-        co_await exchange.finish("def");
+        co_await exchange.write("def");
+        co_await exchange.finish();
     });
     struct Case {
         std::string request, answer;
