@@ -149,8 +149,10 @@ class Upstream {
                 return;
             }
             std::string body = events;
-            if (part != "responses") {
-                body = std::string(std::stoul(part) << 10, 'x');
+            std::size_t kb = 0;
+            std::from_chars(part.data(), part.data() + part.size(), kb);
+            if (kb > 0) {
+                body = std::string(kb << 10, 'x');
                 for (std::size_t i = 0; i + event.size() < body.size(); i += 4096) {
                     body.replace(i, event.size(), event);
                 }

@@ -68,9 +68,9 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
     std::optional<http::RequestError> failure;
     try {
         while (const auto piece = co_await answer->read()) {
-            if (notice) notice->take(*piece);
-            meter.take(*piece);
             co_await exchange.write(*piece);
+            meter.take(*piece);
+            if (notice) notice->take(*piece);
         }
     } catch (const http::RequestError& error) {
         failure = error;
