@@ -264,7 +264,7 @@ void Transfer::furnish(const ClientOptions& options) {
     set(CURLOPT_NOSIGNAL, 1L);
     // Else giving up while a name is looked up blocks the thread until the look-up ends.
     set(CURLOPT_QUICK_EXIT, 1L);
-    set(CURLOPT_BUFFERSIZE, 64L << 10);
+    set(CURLOPT_BUFFERSIZE, 32L << 10);
     set(CURLOPT_ERRORBUFFER, error_text_.data());
 
     set(CURLOPT_HEADERDATA, this);

@@ -80,10 +80,11 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
 
 // ---- What is sent
 
-Content with_model(const IncomingRequest& request, const std::string& model) {
+Content with_model(const IncomingRequest& request, const Content& content,
+                   const std::string& model) {
     if (request.form) return {http::body_of(request.form->with_model(model)), {}};
-    if (!request.content.string({"model"})) return request.content;
-    const auto& json = *request.content.json;
+    if (!content.string({"model"})) return content;
+    const auto& json = *content.json;
     return {http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}})), {}};
 }
 
@@ -171,64 +172,40 @@ std::string_view classify_send_failure(const http::RequestError& error) {
     return "net_unreachable";
 }
 
-namespace {
-
-// Ends a request that has counted as active with an answer of the proxy's own.
-Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal,
-                    std::string error) {
-    running.known.status = refusal.status;
-    running.known.error = std::move(error);
-    running.known.failure = refusal.failure;
-    running.end();
-    co_await refuse(exchange, std::move(refusal));
-}
-
-}  // namespace
-
 // ---- The way of a request
 
-Task<void> forward(ProxyShared& proxy, http::Exchange& exchange) {
-    auto request = co_await admit(proxy, exchange);
-    if (request) co_await forward_admitted(proxy, std::move(*request));
-}
+namespace {
 
-Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest request) {
-    auto& exchange = request.exchange;
-    auto destination = choose_destination(proxy, request);
-    if (!destination) {
-        emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
-        co_return co_await refuse(exchange, std::move(destination.error()));
-    }
-    request.known.model = stat_model_name(destination->model ? destination->model : request.model);
-    EndEventGuard running(proxy.sink, proxy.stats, std::move(request.known));
+// The body as it leaves. Each step replaces the content by its own; one that has nothing to change
+// leaves the client's bytes as they are.
+Task<std::expected<http::Body, Refusal>> outgoing_body(ProxyShared& proxy, IncomingRequest& request,
+                                                       const Destination& destination,
+                                                       EndEventGuard& running) {
     auto& known = running.known;
-    const bool is_post = exchange.method() == "POST";
-
+    const bool is_post = known.method == "POST";
     std::optional<GatewayCaps> caps;
-    if (!destination->routed) {
+    if (!destination.routed) {
         caps = proxy.gateway_caps.copy();
-        if (caps && caps->probed_base != destination->upstream.base_url) caps.reset();
+        if (caps && caps->probed_base != destination.upstream.base_url) caps.reset();
     }
 
-    // The body as it leaves. Each step replaces the content by its own; one that has nothing to
-    // change leaves the client's bytes as they are.
-    auto& content = request.content;
+    auto content = std::exchange(request.content, {});
     if (is_post && is_responses_path(request.path) && caps &&
         (caps->image_presign || caps->file_presign)) {
-        co_await replace_assets_with_urls(proxy, destination->upstream, *caps, content, running);
+        co_await replace_assets_with_urls(proxy, destination.upstream, *caps, content, running);
     }
-    if (destination->model) {
-        content = co_await work_on(known.bytes_in,
-                                   [&] { return with_model(request, *destination->model); });
+    if (destination.model) {
+        content = co_await work_on(
+            known.bytes_in, [&] { return with_model(request, content, *destination.model); });
     }
-    if (!destination->routed && content.bytes->size() > most_forwarded) {
-        auto error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
-                                 content.bytes->size(), known.bytes_in);
-        co_return co_await end_with(running, exchange, too_large("too_large"), std::move(error));
-    }
-    auto body = std::move(content.bytes);
-    request.content = {};
     request.form.reset();
+    auto body = std::move(content.bytes);
+    if (!destination.routed && body->size() > most_forwarded) {
+        auto refusal = too_large("too_large");
+        refusal.error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
+                                    body->size(), known.bytes_in);
+        co_return std::unexpected(std::move(refusal));
+    }
     if (is_post && caps && caps->zstd && body->size() >= least_compressed) {
         auto smaller =
             co_await work_on(body->size(), [&] { return crypto::compress_zstd(*body, 3); });
@@ -238,38 +215,74 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest request) {
         }
     }
     known.bytes_sent = body->size();
+    co_return body;
+}
+
+// Waits for the head of the answer.
+Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
+    ProxyShared& proxy, const http::Exchange& exchange, const Destination& destination,
+    http::Body body, bool compressed, std::optional<std::uint64_t>& upload_ms) {
+    http::Request request{.method = exchange.method(),
+                          .url = url_of(destination.upstream, exchange.target()),
+                          .headers = outgoing_headers(exchange.headers(), destination, compressed)};
+    if (body->size() < least_streamed) {
+        request.body = std::move(body);
+    } else {
+        request.body_pieces = upload(std::move(body), upload_ms);
+    }
+    try {
+        co_return co_await proxy.client.open(std::move(request));
+    } catch (const http::RequestError& error) {
+        co_return std::unexpected(error);
+    }
+}
+
+// Ends a request with an answer of the proxy's own.
+Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal) {
+    running.known.status = refusal.status;
+    running.known.error = refusal.error.empty() ? refusal.type : refusal.error;
+    running.known.failure = refusal.failure;
+    running.end();
+    co_await refuse(exchange, std::move(refusal));
+}
+
+}  // namespace
+
+Task<void> forward(ProxyShared& proxy, http::Exchange& exchange) {
+    auto request = co_await admit(proxy, exchange);
+    if (request) co_await forward_admitted(proxy, *request);
+}
+
+Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
+    auto& exchange = request.exchange;
+    auto destination = choose_destination(proxy, request);
+    if (!destination) {
+        emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
+        co_return co_await refuse(exchange, std::move(destination.error()));
+    }
+    request.known.model = stat_model_name(destination->model ? destination->model : request.model);
+    EndEventGuard running(proxy.sink, proxy.stats, std::move(request.known));
+    auto& known = running.known;
+
+    auto body = co_await outgoing_body(proxy, request, *destination, running);
+    if (!body) co_return co_await end_with(running, exchange, std::move(body.error()));
     known.ready_ms = running.age_ms();
     running.show_phase("waiting_response");
 
     std::optional<std::uint64_t> upload_ms;
-    http::Request outgoing{
-        .method = exchange.method(),
-        .url = url_of(destination->upstream, exchange.target()),
-        .headers = outgoing_headers(exchange.headers(), *destination, known.encoding.has_value())};
-    if (body->size() < least_streamed) {
-        outgoing.body = std::move(body);
-    } else {
-        outgoing.body_pieces = upload(std::move(body), upload_ms);
-    }
-
-    std::unique_ptr<http::Stream> answer;
-    std::optional<http::RequestError> failure;
-    try {
-        answer = co_await proxy.client.open(std::move(outgoing));
-    } catch (const http::RequestError& error) {
-        failure = error;
-    }
-    const auto code = failure ? std::optional(classify_send_failure(*failure)) : std::nullopt;
+    auto answer = co_await send(proxy, exchange, *destination, std::move(*body),
+                                known.encoding.has_value(), upload_ms);
+    const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
     if (auto* app = proxy.sink.app()) network_route::model_result(*app, destination->route, code);
-    if (failure) {
+    if (!answer) {
         co_return co_await end_with(
             running, exchange,
-            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code},
-            "upstream_unreachable: " + err_chain(*failure));
+            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code,
+             "upstream_unreachable: " + err_chain(answer.error())});
     }
     known.ttfb_ms = running.age_ms();
     known.upload_ms = upload_ms;
-    co_await pass_answer(proxy, running, exchange, std::move(answer), destination->routed);
+    co_await pass_answer(proxy, running, exchange, std::move(*answer), destination->routed);
 }
 
 }  // namespace desktop_lib::commands::codex_http_proxy

@@ -10,7 +10,7 @@ namespace desktop_lib::commands::codex_http_proxy {
 Task<void> forward(ProxyShared& proxy, http::Exchange& exchange);
 
 // The same for one that has passed the gate.
-Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest request);
+Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request);
 
 // The reasons of a failure, from the outermost inwards.
 std::string err_chain(const http::RequestError& error);

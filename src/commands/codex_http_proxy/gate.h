@@ -26,6 +26,7 @@ struct Refusal {
     std::string type;     // For programs.
     std::string message;  // For the user.
     std::optional<std::string_view> failure = std::nullopt;
+    std::string error = {};  // For the log, where the type does not tell enough.
 };
 Task<void> refuse(http::Exchange& exchange, Refusal refusal);
 
