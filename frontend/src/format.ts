@@ -19,3 +19,16 @@ export function dayAndTime(at: string | number, now = new Date()) {
   const options = { year, month: "long", day: "numeric", hour: "2-digit", minute: "2-digit" } as const;
   return date.toLocaleString("zh-CN", options);
 }
+
+/** "2026-01-12", by this computer's time zone. */
+export const dateText = (date: Date) =>
+  [date.getFullYear(), date.getMonth() + 1, date.getDate()]
+    .map((part) => String(part).padStart(2, "0"))
+    .join("-");
+
+/** "512 B", "1.5 KB", "12.0 MB" */
+export function size(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const kib = bytes / 1024;
+  return kib < 1024 ? `${kib.toFixed(1)} KB` : `${(kib / 1024).toFixed(1)} MB`;
+}

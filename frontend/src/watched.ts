@@ -36,8 +36,10 @@ export class StoredText implements Watchable<string> {
 
   get = () => localStorage.getItem(this.key) ?? this.fallback;
 
-  set = (value: string) => {
-    localStorage.setItem(this.key, value);
+  /** Null removes it. */
+  set = (value: string | null) => {
+    if (value === null) localStorage.removeItem(this.key);
+    else localStorage.setItem(this.key, value);
     storageChanges.set(storageChanges.get() + 1);
   };
 

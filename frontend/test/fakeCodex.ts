@@ -25,7 +25,6 @@ export class FakeCodex {
       .answer("read_relay_status", () => this.status())
       .answer("read_codex_config_snapshot", () => this.snapshot())
       .answer("codex_proxy_status", () => this.proxyStatus())
-      .answer("read_proxy_usage_rollups", () => [])
       .answer("start_codex_proxy", ({ options }) => {
         const port = this.freePort ?? options?.preferredPort ?? 43127;
         this.proxy ??= { port, generation: `g${++this.starts}`, upstream: null };

@@ -2,6 +2,7 @@ import type { RouteState } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 import { FakeCodex } from "./fakeCodex";
 import type { FakeService } from "./fakeService";
+import { sampleRequests, sampleRollups, sampleToday, sampleUsage } from "./sampleUsage";
 
 export const user = { id: "u1", phone: "13800138000" };
 
@@ -45,6 +46,8 @@ export function fillBridge(bridge: FakeBridge) {
     }))
     .answer("get_machine_label", () => "工作室的电脑")
     .answer("pending_notification_activation", () => null)
+    .answer("codex_proxy_recent_events", () => sampleRequests)
+    .answer("read_proxy_usage_rollups", () => sampleRollups)
     .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: [] }));
   for (const command of [
     "acknowledge_notification_activation",
@@ -116,26 +119,9 @@ export function fillService(service: FakeService) {
         week: { usedFen: 900, capFen: 5_000 },
         allowOverflow: true,
       },
-      usage: {
-        totalTokens: 1_284_310,
-        totalCostFen: 214,
-        series: [],
-        hourly: [9, 10, 11, 14, 15, 16].map((hour, index) => ({
-          hour,
-          tokens: [120_400, 310_200, 84_000, 402_110, 260_300, 107_300][index]!,
-          costFen: [20, 52, 14, 67, 43, 18][index]!,
-        })),
-      },
+      usage: sampleToday,
     })
-    .answer("GET /api/usage/summary", {
-      totalTokens: 6_900_000,
-      totalCostFen: 1_150,
-      series: [210, 160, 0, 240, 180, 146, 214].map((costFen, day) => ({
-        date: `2026-01-${String(day + 6).padStart(2, "0")}`,
-        tokens: costFen * 6_000,
-        costFen,
-      })),
-    })
+    .answer("GET /api/usage/summary", ({ path }) => sampleUsage(Number(/=(\d+)d$/.exec(path)?.[1] ?? 10)))
     .answer("POST /api/subscription/overflow", {})
     .answer("GET /api/relay/config", {
       baseUrl: "http://127.0.0.1:8787/v1",

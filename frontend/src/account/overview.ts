@@ -26,12 +26,26 @@ export interface Subscription {
   allowOverflow?: boolean;
 }
 
+interface Used {
+  tokens: number;
+  costFen: number;
+}
+
+export interface ModelUsage extends Used {
+  model: string;
+  inputTokens: number;
+  outputTokens: number;
+  cacheCreationTokens: number;
+  cacheReadTokens: number;
+}
+
 export interface UsageSummary {
   totalTokens: number;
   totalCostFen: number;
-  series: { date: string; tokens: number; costFen: number }[];
+  series: (Used & { date: string })[];
   /** For today only. */
-  hourly?: { hour: number; tokens: number; costFen: number }[];
+  hourly?: (Used & { hour: number; models: (Used & { model: string })[] })[];
+  byModel: ModelUsage[];
 }
 
 /** What the account service tells of the selected workspace in one answer. */

@@ -6,6 +6,7 @@ import { navigation } from "./zh/navigation";
 import { service } from "./zh/service";
 import { settings } from "./zh/settings";
 import { updates } from "./zh/updates";
+import { usage } from "./zh/usage";
 
 /** Every text, by its key. A topic's texts stand in a file of their own. */
 export const zh = {
@@ -17,4 +18,5 @@ export const zh = {
   ...service,
   ...settings,
   ...connection,
+  ...usage,
 } as const;

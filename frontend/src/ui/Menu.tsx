@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Watched } from "../watched";
 import { classes } from "./classes";
+import { useDismissal } from "./dismissal";
 
 interface MenuProps {
   /** Draws the button that opens the menu; `props` go onto it. */
@@ -17,23 +18,8 @@ export const closeMenus = () => closings.set(closings.get() + 1);
 export function Menu({ trigger, side, children }: MenuProps) {
   const [open, setOpen] = useState(false);
   const root = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (!open) return;
-    const onPointer = (event: PointerEvent) => {
-      if (!root.current?.contains(event.target as Node)) setOpen(false);
-    };
-    const onKey = (event: KeyboardEvent) => {
-      if (event.key === "Escape") setOpen(false);
-    };
-    document.addEventListener("pointerdown", onPointer);
-    document.addEventListener("keydown", onKey);
-    const unwatch = closings.watch(() => setOpen(false));
-    return () => {
-      unwatch();
-      document.removeEventListener("pointerdown", onPointer);
-      document.removeEventListener("keydown", onKey);
-    };
-  }, [open]);
+  useDismissal(root, open, () => setOpen(false));
+  useEffect(() => closings.watch(() => setOpen(false)), []);
   return (
     <div ref={root} className="relative">
       {trigger({ onClick: () => setOpen(!open), "aria-expanded": open, "aria-haspopup": "menu" })}

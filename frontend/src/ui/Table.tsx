@@ -16,7 +16,8 @@ interface Props<Row> {
 }
 
 export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
-  const side = (column: Column<Row>) => (column.number ? "text-right tabular-nums" : "text-left");
+  const side = (column: Column<Row>) =>
+    column.number ? "text-right whitespace-nowrap tabular-nums" : "text-left";
   return (
     <div className="-mx-5 overflow-x-auto">
       <table aria-label={label} className="w-full">
@@ -25,7 +26,10 @@ export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
             {columns.map((column) => (
               <th
                 key={column.title}
-                className={classes("px-5 py-2 font-normal whitespace-nowrap", side(column))}
+                className={classes(
+                  "px-1.5 py-2 font-normal whitespace-nowrap first:pl-5 last:pr-5 min-[900px]:px-2.5",
+                  side(column),
+                )}
               >
                 {column.title}
               </th>
@@ -36,7 +40,10 @@ export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
           {rows.map((row) => (
             <tr key={rowKey(row)} className="border-b border-line last:border-0">
               {columns.map((column) => (
-                <td key={column.title} className={classes("px-5 py-2.5", side(column))}>
+                <td
+                  key={column.title}
+                  className={classes("px-1.5 py-2.5 first:pl-5 last:pr-5 min-[900px]:px-2.5", side(column))}
+                >
                   {column.cell(row)}
                 </td>
               ))}

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { type ComponentType, lazy } from "react";
 import type { ViewKey } from "../app/navigation";
 import { ApiKeys } from "./apikeys/View";
 import { Connection } from "./connection/View";
@@ -19,6 +19,7 @@ export interface ViewProps {
  */
 export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = {
   overview: Overview,
+  usage: lazy(() => import("./usage/Usage")),
   connection: Connection,
   lab: Lab,
   settings: Settings,

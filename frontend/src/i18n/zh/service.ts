@@ -111,6 +111,5 @@ export const service = {
   "today.cost": "花费",
   "today.none": "今天还没有用量",
   "today.noneText": "Codex 完成第一次对话后，用量会出现在这里。",
-  "today.chart": "每小时的 Token 用量",
   "common.viewAll": "查看全部",
 } as const;

@@ -15,20 +15,3 @@ export function runwayOf(balanceFen: number, lastDays: UsageSummary["series"]): 
   const days = balanceFen / average;
   return { level: days < 1 ? "urgent" : days < 3 ? "low" : "fine", days: Math.floor(days) };
 }
-
-export interface Bar {
-  hour: number;
-  tokens: number;
-  costFen: number;
-  /** Of the highest bar, in percent. What was used at all can be seen. */
-  height: number;
-}
-
-/** All 24 hours of the day. */
-export function hourBars(hourly: NonNullable<UsageSummary["hourly"]>): Bar[] {
-  const most = Math.max(1, ...hourly.map((hour) => hour.tokens));
-  return Array.from({ length: 24 }, (_, hour) => {
-    const { tokens = 0, costFen = 0 } = hourly.find((each) => each.hour === hour) ?? {};
-    return { hour, tokens, costFen, height: tokens ? Math.max(4, (100 * tokens) / most) : 0 };
-  });
-}

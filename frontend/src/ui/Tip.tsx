@@ -1,0 +1,51 @@
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { classes } from "./classes";
+
+interface Props extends ComponentProps<"div"> {
+  /** What is told while the pointer or the keyboard is on the children. */
+  tip: ReactNode;
+}
+
+/** Tells more about its children than has room beside them. */
+export function Tip({ tip, className, children, ...rest }: Props) {
+  const [open, setOpen] = useState(false);
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (box.current) placeOver(box.current.parentElement!, box.current);
+  });
+  const show = () => setOpen(true);
+  const hide = () => setOpen(false);
+  return (
+    <div
+      {...rest}
+      className={classes("outline-offset-2", className)}
+      onPointerEnter={show}
+      onPointerLeave={hide}
+      onFocus={show}
+      onBlur={hide}
+    >
+      {children}
+      {open && (
+        <div
+          ref={box}
+          role="tooltip"
+          className="pointer-events-none fixed top-0 left-0 z-30 max-w-88 rounded-lg border border-line bg-surface px-3 py-2 text-left text-sm font-normal text-ink shadow-float"
+        >
+          {tip}
+        </div>
+      )}
+    </div>
+  );
+}
+
+const edge = 8;
+
+/** Above the anchor and centred on it, as far as the window has room. */
+function placeOver(anchor: HTMLElement, box: HTMLElement) {
+  const { left, width, top, bottom } = anchor.getBoundingClientRect();
+  const { offsetWidth, offsetHeight } = box;
+  const rightmost = window.innerWidth - offsetWidth - edge;
+  const above = top - offsetHeight - edge;
+  box.style.left = `${Math.max(edge, Math.min(left + (width - offsetWidth) / 2, rightmost))}px`;
+  box.style.top = `${above < edge ? bottom + edge : above}px`;
+}

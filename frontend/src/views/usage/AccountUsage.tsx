@@ -1,0 +1,88 @@
+import { useQuery } from "@tanstack/react-query";
+import { RelayOfflineError } from "../../account/client";
+import { type ModelUsage, type UsageSummary, usageQuery, useOverview } from "../../account/overview";
+import { count, credits } from "../../format";
+import { t } from "../../i18n";
+import { textOf } from "../../problem";
+import { workspaceId } from "../../session/session";
+import { BarChart } from "../../ui/BarChart";
+import { Card } from "../../ui/Card";
+import { Figure } from "../../ui/Figure";
+import { Failed } from "../../ui/states";
+import { Table } from "../../ui/Table";
+import { useWatched } from "../../watched";
+import { HourlyChart, usedText } from "./HourlyChart";
+import { chartHeight, NoUsage, Placeholder, Totals } from "./parts";
+
+/** What the account service has counted within "today", "7d" or "2026-07-01~2026-07-09". */
+export function AccountUsage({ range }: { range: string }) {
+  const today = range === "today";
+  const overview = useOverview();
+  const summary = useQuery({ ...usageQuery(useWatched(workspaceId), range), enabled: !today });
+  const { error, refetch } = today ? overview : summary;
+  const usage = today ? overview.data?.usage : summary.data;
+  if (usage) return <Summary {...usage} />;
+  if (usage === null)
+    return (
+      <Card>
+        <NoUsage />
+      </Card>
+    );
+  if (!error) return <Placeholder />;
+  const offline = error instanceof RelayOfflineError;
+  return (
+    <Card>
+      <Failed
+        title={t(offline ? "usage.offline" : "usage.failed")}
+        reason={offline ? undefined : textOf(error)}
+        onRetry={refetch}
+      />
+    </Card>
+  );
+}
+
+function Summary({ totalTokens, totalCostFen, series, hourly, byModel }: UsageSummary) {
+  const none = series.every((day) => day.tokens === 0 && day.costFen === 0);
+  const days = series.map((day) => ({
+    label: day.date.slice(5),
+    value: day.tokens,
+    text: `${day.date} · ${usedText(day)}`,
+  }));
+  const chart = hourly ? (
+    <HourlyChart hourly={hourly} className={chartHeight} />
+  ) : (
+    <BarChart label={t("usage.dailyChart")} bars={days} className={chartHeight} />
+  );
+  return (
+    <>
+      <Totals chart={none ? <NoUsage /> : chart}>
+        <Figure large name={t("usage.totalTokens")} value={count(totalTokens)} />
+        <Figure large name={t("usage.totalCost")} value={count(totalCostFen * 100)} unit={t("unit.credit")} />
+      </Totals>
+      {byModel.length > 0 && (
+        <Card title={t("usage.byModel")}>
+          <div className="max-[900px]:text-sm">
+            <Models rows={byModel} />
+          </div>
+        </Card>
+      )}
+    </>
+  );
+}
+
+const Models = ({ rows }: { rows: ModelUsage[] }) => (
+  <Table
+    label={t("usage.byModel")}
+    rows={rows}
+    rowKey={(row) => row.model}
+    columns={[
+      { title: t("usage.model"), cell: (row) => <span className="whitespace-nowrap">{row.model}</span> },
+      { title: t("usage.tokenInput"), cell: (row) => count(row.inputTokens), number: true },
+      { title: t("usage.tokenOutput"), cell: (row) => count(row.outputTokens), number: true },
+      { title: t("usage.tokenCacheWrite"), cell: (row) => count(row.cacheCreationTokens), number: true },
+      { title: t("usage.tokenCacheRead"), cell: (row) => count(row.cacheReadTokens), number: true },
+      { title: t("usage.colTotal"), cell: (row) => count(row.tokens), number: true },
+      { title: t("usage.colCost"), cell: (row) => credits(row.costFen), number: true },
+    ]}
+  />
+);

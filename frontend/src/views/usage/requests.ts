@@ -1,0 +1,161 @@
+import type { ProxyEvent } from "../../native/contract";
+
+/** How many requests the list holds. */
+export const mostShown = 12;
+
+/** One request, as its events have told so far. */
+export interface Request extends ProxyEvent {
+  startedAtMs: number;
+  done: boolean;
+}
+
+type Fields = (keyof ProxyEvent)[];
+
+const whileRunning: Fields = [
+  "phase",
+  "bytesSent",
+  "encoding",
+  "images",
+  "files",
+  "assetBytes",
+  "assetBytesAfter",
+  "bytesOut",
+  "tokensOut",
+];
+
+/** Known for good only at the end: what the last event leaves out was never measured. */
+const atTheEnd: Fields = [
+  "status",
+  "failure",
+  "durMs",
+  "bytesSent",
+  "encoding",
+  "bytesOut",
+  "inputTokens",
+  "cachedTokens",
+  "tokensOut",
+];
+
+const only = (event: ProxyEvent, fields: Fields) =>
+  Object.fromEntries(fields.map((field) => [field, event[field]]));
+
+const present = (values: object) =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null));
+
+/** The list after one more event, the newest request first. */
+export function withEvent(requests: Request[], event: ProxyEvent): Request[] {
+  const { id, kind, atMs } = event;
+  const add = (done: boolean) => [{ ...event, startedAtMs: atMs, done }, ...requests].slice(0, mostShown);
+
+  // The proxy counts anew whenever it starts: the id of a request that has ended may come again.
+  const same = requests.filter((request) => request.id === id);
+  if (kind === "start") return same.some((request) => request.startedAtMs === atMs) ? requests : add(false);
+
+  const ends = kind !== "phase" && kind !== "progress";
+  const running = same.find((request) => !request.done);
+  if (!running) return ends && !same.some((request) => request.atMs === atMs) ? add(true) : requests;
+  const news = ends
+    ? { ...present(event), ...only(event, atTheEnd), done: true }
+    : present(only(event, whileRunning));
+  return requests.map((request) => (request === running ? { ...running, ...news } : request));
+}
+
+export const hasFailed = ({ done, failure, status }: Request) =>
+  done && (failure !== null || (status ?? 0) >= 400);
+
+export type RequestKind = "image" | "chat" | "models" | "other";
+
+const kinds: [RegExp, RequestKind][] = [
+  [/\/images\/(generations|edits)\/*$/, "image"],
+  [/\/(responses|chat\/completions|messages)\/*$/, "chat"],
+  [/\/models\/*$/, "models"],
+];
+
+export const kindOf = (path: string): RequestKind =>
+  kinds.find(([ending]) => ending.test(path))?.[1] ?? "other";
+
+/** What the proxy itself says of failures, and the view where the user can do something about it. */
+const reported = {
+  net_dns: "connection",
+  net_tls: "connection",
+  net_refused: "connection",
+  net_timeout: "connection",
+  net_unreachable: "connection",
+  stream_interrupted: null,
+  too_large: null,
+  read_limit: null,
+  client_aborted: null,
+  compaction_failed: null,
+  bad_method: null,
+} as const;
+
+type Reported = keyof typeof reported;
+
+interface Failure {
+  code: Reported | "auth" | "balance" | "rate_limited" | "server" | "rejected" | "unknown";
+  remedy: "connection" | "billing" | null;
+}
+
+/** Why a request failed: the proxy's word for it, else what the answer's status means. */
+export function failureOf({ failure, status }: Pick<ProxyEvent, "failure" | "status">): Failure {
+  if (failure && Object.hasOwn(reported, failure)) {
+    return { code: failure as Reported, remedy: reported[failure as Reported] };
+  }
+  if (status === 402) return { code: "balance", remedy: "billing" };
+  return { code: meaningOf(status ?? 0), remedy: null };
+}
+
+function meaningOf(status: number) {
+  if (status === 401 || status === 403) return "auth";
+  if (status === 429) return "rate_limited";
+  if (status >= 500) return "server";
+  return status >= 400 ? "rejected" : "unknown";
+}
+
+export interface Stage {
+  name: "prepare" | "network" | "gateway" | "upstream" | "wait" | "receive";
+  ms: number;
+}
+
+export const shortestStageMs = 100;
+
+/** Where a request's time went; null while that is not known, or not worth telling. */
+export function stagesOf(request: Request): Stage[] | null {
+  const { durMs, ttfbMs, readyMs, gwMs, upMs } = request;
+  if (!request.done || durMs === null || ttfbMs === null || readyMs === null || durMs < 1000) return null;
+  const assets = request.assetsMs ?? 0;
+  const upload = request.uploadMs ?? 0;
+  const wait = ttfbMs - readyMs - upload;
+  const receive = durMs - ttfbMs;
+  if (readyMs < assets || upload < 0 || wait < 0 || receive < 0) return null;
+
+  const network = wait - (gwMs ?? 0) - (upMs ?? 0);
+  const split = gwMs !== null && upMs !== null && gwMs >= 0 && upMs >= 0 && network >= 0;
+  const waiting: Stage[] = split
+    ? [
+        { name: "network", ms: network },
+        { name: "gateway", ms: gwMs },
+        { name: "upstream", ms: upMs },
+      ]
+    : [{ name: "wait", ms: wait }];
+  return [{ name: "prepare", ms: readyMs + upload }, ...waiting, { name: "receive", ms: receive }];
+}
+
+/** In whole percent, where "0" and "100" mean none and all. */
+export function cachedPercent(input: number, cached: number): number {
+  const percent = Math.round((100 * Math.min(cached, input)) / input);
+  if (percent === 100 && cached < input) return 99;
+  return percent === 0 && cached > 0 ? 1 : percent;
+}
+
+/** By how much compression made the request smaller, in percent; null where it is not worth a word. */
+export function savedPercent(received: number, sent: number | null): number | null {
+  const saved = sent !== null && sent < received ? 1 - sent / received : 0;
+  return saved >= 0.05 ? Math.round(100 * saved) : null;
+}
+
+/** The gateway takes nothing compressed, as far as the finished requests tell. */
+export function sentPlain(requests: Request[]): boolean {
+  const fine = requests.filter((request) => request.done && !hasFailed(request));
+  return fine.length > 0 && fine.every((request) => !request.encoding);
+}
