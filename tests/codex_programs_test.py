@@ -43,6 +43,8 @@ class CodexApp(WithApp):
             "supported": False, "installed": True, "path": str(bundle), "displayName": "ChatGPT",
             "storeAvailable": False, "version": "1.2026.300", "build": "4711"})
         self.assertFalse(self.korvel.call("codex_app_running"))
+        update = self.korvel.call("check_codex_app_update")
+        self.assertEqual((update["installedBuild"], update["updateAvailable"]), ("4711", False))
         with self.assertRaisesRegex(Refused, "^调用 open 失败: "):
             self.korvel.call("open_codex_app")
 

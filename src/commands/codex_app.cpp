@@ -96,6 +96,37 @@ struct ModelRuntime {
     };
 };
 
+// ---- Installing and updating it, which only its own systems can
+
+constexpr auto unsupported_text = "当前系统不支持 ChatGPT 桌面应用";
+
+struct CodexAppUpdate {
+    std::optional<std::string> installed_version, installed_build, latest_version, latest_build;
+    bool update_available = false;
+    std::optional<std::string> reason = "unsupported";
+    std::optional<std::uint64_t> latest_size;
+    std::string platform = "linux";
+    bool managed_by_store = false;
+
+    static constexpr auto fields = std::tuple{
+        json::optional("installedVersion", &CodexAppUpdate::installed_version),
+        json::optional("installedBuild", &CodexAppUpdate::installed_build),
+        json::optional("latestVersion", &CodexAppUpdate::latest_version),
+        json::optional("latestBuild", &CodexAppUpdate::latest_build),
+        json::required("updateAvailable", &CodexAppUpdate::update_available),
+        json::optional("reason", &CodexAppUpdate::reason),
+        json::optional("latestSize", &CodexAppUpdate::latest_size),
+        json::required("platform", &CodexAppUpdate::platform),
+        json::required("managedByStore", &CodexAppUpdate::managed_by_store),
+        json::required("platformManagedByStore", &CodexAppUpdate::managed_by_store),
+    };
+};
+
+CodexAppUpdate check_update() {
+    const auto status = detect_impl();
+    return {.installed_version = status.version, .installed_build = status.build};
+}
+
 bool is_running() {
     const auto bundle = installed_app_path();
     return bundle && !running_processes(*bundle).empty();
@@ -210,6 +241,15 @@ void add_commands(Commands& commands) {
     commands.in_background("restart_codex_app",
                            [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.lost_job_text("restart_codex_app", "重启任务失败: {}");
+    commands.in_background("check_codex_app_update", check_update);
+    commands.lost_job_text("check_codex_app_update", "检查更新任务失败: {}");
+    commands.in_background(
+        "install_codex_app",
+        [](const std::optional<std::string>&) { throw Failure(unsupported_text); }, "via");
+    commands.in_background("install_codex_app_update", [] {
+        if (is_running()) throw Failure("请先退出 ChatGPT 再升级,否则会中断正在进行的会话");
+        throw Failure(unsupported_text);
+    });
     commands.on_main_thread(
         "set_codex_host", [](const std::string& host) { codex_host::CURRENT = host == "cli"; },
         "host");

@@ -93,6 +93,19 @@ export interface CodexAppStatus {
   build: string | null;
 }
 
+export interface CodexAppUpdate {
+  installedVersion: string | null;
+  installedBuild: string | null;
+  latestVersion: string | null;
+  latestBuild: string | null;
+  updateAvailable: boolean;
+  reason: string | null;
+  latestSize: number | null;
+  platform: string;
+  managedByStore: boolean;
+  platformManagedByStore: boolean;
+}
+
 export interface CodexCliStatus {
   installed: boolean;
   version: string | null;
@@ -733,6 +746,7 @@ export interface Commands {
   apply_relay_config: { arguments: { config: RelayConfig }; result: RelayStatus };
   cancel_provider_oauth: { arguments: { ownerUserId: string; loginId: string }; result: null };
   canonicalize_existing_dir: { arguments: { path: string }; result: string };
+  check_codex_app_update: { arguments: Record<never, never>; result: CodexAppUpdate };
   check_install_location: { arguments: Record<never, never>; result: InstallLocation };
   choose_network_route: { arguments: { samples: RouteSample[]; manualId?: string | null }; result: RouteChoice };
   clear_codex_model_catalog: { arguments: Record<never, never>; result: null };
@@ -755,6 +769,8 @@ export interface Commands {
   fetch_relay_route_catalog: { arguments: { source: string }; result: RouteCatalog };
   get_machine_label: { arguments: Record<never, never>; result: string };
   import_cc_switch_codex_providers: { arguments: { ownerUserId: string; items: CcSwitchImportItem[] }; result: CcSwitchImport };
+  install_codex_app: { arguments: { via?: string | null }; result: null };
+  install_codex_app_update: { arguments: Record<never, never>; result: null };
   install_dev_tool: { arguments: { tool: string }; result: null };
   list_codex_projects: { arguments: Record<never, never>; result: CodexProject[] };
   list_codex_spawn_candidates: { arguments: Record<never, never>; result: CodexSpawnCandidates };
@@ -828,6 +844,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   apply_relay_config: ["config"],
   cancel_provider_oauth: ["ownerUserId", "loginId"],
   canonicalize_existing_dir: ["path"],
+  check_codex_app_update: [],
   check_install_location: [],
   choose_network_route: ["samples", "manualId"],
   clear_codex_model_catalog: [],
@@ -850,6 +867,8 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   fetch_relay_route_catalog: ["source"],
   get_machine_label: [],
   import_cc_switch_codex_providers: ["ownerUserId", "items"],
+  install_codex_app: ["via"],
+  install_codex_app_update: [],
   install_dev_tool: ["tool"],
   list_codex_projects: [],
   list_codex_spawn_candidates: [],
