@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "base/crypto.h"
+#include "support/raw_client.h"
 #include "support/test_proxy.h"
 
 using namespace desktop_lib::commands::codex_http_proxy;
@@ -141,6 +142,28 @@ TEST_CASE("only the default upstream has a limit for the size of a request") {
         ProxyUpstreamConfig{.base_url = upstream.url(), .api_key = "key"});
     CHECK(proxy.ask("POST", "/v1/responses", most + "x").status == 200);
     CHECK(upstream.take().at(0).body.size() == most.size() + 1);
+}
+
+TEST_CASE("a body that is too large or breaks off never leaves") {
+    TestUpstream upstream;
+    const TestProxy proxy(upstream.url());
+    const auto head = [&](std::uint64_t length) {
+        return fmt::format(
+            "POST /v1/responses HTTP/1.1\r\nauthorization: Bearer {}\r\ncontent-length: {}\r\n\r\n",
+            *proxy.status.local_token, length);
+    };
+    RawClient large(*proxy.status.port);
+    CHECK(large.send(head((256 << 20) + 1)).read_until("\r\n\r\n").contains(" 413 "));
+    CHECK(proxy.last("end").failure == "read_limit");
+
+    RawClient broken(*proxy.status.port);
+    broken.send(head(10) + "{").end_sending();
+    CHECK(broken.read_until("\r\n\r\n").contains("x-korvel-proxy-failure: client_aborted"));
+    const auto end = proxy.last("end", 2);
+    CHECK(end.status == 400);
+    CHECK(end.error == "request_body_read_failed: the client broke off");
+    CHECK(upstream.take().empty());
+    CHECK(proxy.sink().recent().size() == 2);
 }
 
 TEST_CASE("requests are compressed for a gateway that takes it, where it saves something") {

@@ -1,0 +1,56 @@
+import json
+import unittest
+import urllib.error
+import urllib.request
+
+from korvel import KorvelTest
+from network_test import Relay, preferences
+
+
+class ModelProxy(KorvelTest):
+    def start(self, upstream):
+        self.proxy = self.korvel.call("start_codex_proxy", options={
+            "upstream": {"baseUrl": upstream + "/v1", "apiKey": "key"}, "preferredPort": 0})
+
+    def ask(self):
+        """The status of the answer to a request for a model."""
+        request = urllib.request.Request(
+            f"http://127.0.0.1:{self.proxy['port']}/v1/responses", b'{"model":"gpt-5.5"}',
+            {"authorization": f"Bearer {self.proxy['localToken']}"})
+        try:
+            with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request) as answer:
+                return answer.status
+        except urllib.error.HTTPError as answer:
+            with answer:
+                return answer.code
+
+    def test_the_page_learns_of_each_stage_and_of_the_gateways_notices(self):
+        headers = {"x-korvel-gate": "model_entitlement_downgraded", "x-korvel-model-substitution": "big;small",
+                   "x-korvel-timing": "gw=12; up=30", "x-request-id": "r1"}
+        error = json.dumps({"error": {"code": "cyber_policy"}})
+        self.start(Relay(self, lambda path: (403, headers, error)).origin)
+        self.assertEqual([self.ask(), self.ask()], [403, 403])
+
+        stages = [self.korvel.wait_for("codex-proxy-event") for _ in range(8)]
+        self.assertEqual([(event["kind"], event["phase"]) for event in stages[:4]], [
+            ("start", "preparing"), ("phase", "waiting_response"), ("phase", "receiving"), ("end", "receiving")])
+        end = stages[3]
+        self.assertEqual((end["gwMs"], end["upMs"], end["requestId"], end["status"]), (12, 30, "r1", 403))
+        self.assertEqual(self.korvel.events("codex-proxy-gate"), [
+            {"code": "model_entitlement_downgraded", "request_id": "r1", "from_model": "big", "to_model": "small"},
+            {"code": "cyber_policy", "request_id": "r1"}])
+
+    def test_three_failures_in_a_row_lead_to_another_route(self):
+        self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"
+        dead, alive = Relay(self), Relay(self)
+        dead.stop()
+        self.korvel.call("configure_network_route", origin=dead.origin, expectedRevision=0,
+                         preferences=preferences(dead.origin, alive.origin))
+        self.start("http://127.0.0.1:1")
+        self.assertEqual([self.ask() for _ in range(3)], [502, 502, 502])
+        self.korvel.wait_for("desktop-network-route-changed", where=lambda state: state["origin"] == alive.origin)
+        self.assertEqual(self.ask(), 200)
+
+
+if __name__ == "__main__":
+    unittest.main()
