@@ -84,7 +84,9 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         CAPTURE(text);
         CHECK_FALSE(shown(text).contains("Xq7Lw"));
         CHECK_FALSE(HiddenConfig(toml::parse(text)).text().contains("Xq7Lw"));
-        // Broken before or behind it, or cut off within.
+        // Broken before it, behind it or within, or cut off.
+        const auto second_line = std::min(text.find('\n'), text.size());
+        CHECK_FALSE(shown(std::string(text).insert(second_line, "\n[x")).contains("Xq7Lw"));
         CHECK_FALSE(shown(text + "\n= broken").contains("Xq7Lw"));
         CHECK_FALSE(shown("broken = \"\n" + text).contains("Xq7Lw"));
         CHECK_FALSE(shown(text.substr(0, text.rfind("Nt5"))).contains("Xq7Lw"));

@@ -118,7 +118,7 @@ std::size_t end_of_quoted(std::string_view text, std::size_t start) {
             ++at;
         } else if (text[at] == quote) {
             const auto next = text.find_first_not_of(blanks, at + 1);
-            if (next == text.npos || std::string_view(",:=}]#\n").contains(text[next])) {
+            if (next == text.npos || std::string_view(".,:=}]#\n").contains(text[next])) {
                 return at + 1;
             }
         }
@@ -148,14 +148,6 @@ std::size_t end_of_value(std::string_view text, std::size_t start) {
     return text.size();
 }
 
-// The last line of `text` that begins with "[", if any does.
-std::string_view last_header(std::string_view text) {
-    const auto found = text.rfind("\n[");
-    if (found == text.npos) return {};
-    const auto header = text.substr(found + 1);
-    return header.substr(0, header.find('\n'));
-}
-
 // A key as written, together with the header of its table.
 bool has_sensitive_name(std::string_view key) {
     // An escape may spell any letter.
@@ -174,13 +166,14 @@ std::string replace_values(std::string_view text,
                            const std::function<std::string(std::string_view)>& replace) {
     std::string result;
     std::size_t copied = 0, seen = 0;
-    bool in_secret_table =
-        text.starts_with('[') && has_sensitive_name(text.substr(0, text.find('\n')));
+    bool in_secret_table = false;
 
     for (auto at = text.find_first_of("=:"); at != text.npos; at = text.find_first_of("=:", seen)) {
         const auto before = text.substr(seen, at - seen);
-        if (const auto header = last_header(before); !header.empty()) {
-            in_secret_table = has_sensitive_name(header);
+        for (const auto line : text::lines(before)) {
+            const bool is_whole = line.begin() == text.begin() || line.begin()[-1] == '\n';
+            const bool is_header = is_whole && line.starts_with('[') && line.contains(']');
+            if (is_header) in_secret_table = has_sensitive_name(line);
         }
         const auto last = text::trim(before);
         const auto key = last.substr(last.find_last_of("{},[]#\n") + 1);
