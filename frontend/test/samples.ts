@@ -65,6 +65,10 @@ export function fillBridge(bridge: FakeBridge) {
     bridge.answer(command, () => null);
   bridge
     .answer("codex_app_running", () => false)
+    .answer("detect_codex_app", () => ({
+      ...{ supported: false, installed: false, storeAvailable: false },
+      ...{ path: null, displayName: null, version: null, build: null },
+    }))
     .answer("codex_doctor_summary", () => ({
       source: "cli",
       codexVersion: "0.177.3",

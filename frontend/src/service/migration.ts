@@ -1,5 +1,5 @@
 import { deployment } from "../deployment";
-import { call, exists } from "../native";
+import { call } from "../native";
 import type { CodexConfigSnapshot } from "../native/contract";
 import { StoredText } from "../watched";
 import { localPort } from "./rules";
@@ -12,11 +12,16 @@ export const olderSetupNotice = new StoredText("korvel.proxyRequiredNotice.v1", 
 
 /** To be called before the configuration is written anew. */
 export async function noticeOlderSetup() {
-  if (["pending", "seen"].includes(olderSetupNotice.get()) || !exists("read_codex_config_snapshot")) return;
-  if (isOlderSetup(await call("read_codex_config_snapshot"))) olderSetupNotice.set("pending");
+  if (["pending", "seen"].includes(olderSetupNotice.get())) return;
+  // Whoever misses the notice can still use the service.
+  const snapshot = await call("read_codex_config_snapshot").catch(() => null);
+  if (snapshot && isOlderSetup(snapshot)) olderSetupNotice.set("pending");
 }
 
-export function isOlderSetup({ baseUrl, managedStatus }: CodexConfigSnapshot): boolean {
+export function isOlderSetup({
+  baseUrl,
+  managedStatus,
+}: Pick<CodexConfigSnapshot, "baseUrl" | "managedStatus">): boolean {
   if (!baseUrl || !URL.canParse(baseUrl) || localPort(baseUrl) !== null) return false;
   const { hostname } = new URL(baseUrl);
   const ofKorvel = deployment.serviceDomains.some(

@@ -1,8 +1,16 @@
+import { queryOptions } from "@tanstack/react-query";
 import { call } from "../native";
 import { Watched } from "../watched";
 
 /** Why the ChatGPT application should start anew. */
 export type RestartReason = "on" | "off" | "port";
+
+/** The ChatGPT application, which carries a Codex of its own. */
+export const codexAppQuery = queryOptions({
+  queryKey: ["codex-app"],
+  queryFn: () => call("detect_codex_app"),
+  staleTime: Infinity,
+});
 
 /** Codex reads its configuration only when it starts. */
 export const codexRestart = {

@@ -24,6 +24,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       title: t(failure?.during === "stopping" ? "provision.stopFailedTitle" : "provision.failedTitle"),
       text:
         t("provision.failed", { error: failure?.text ?? "" }) + (leftover ? t("service.leftoverToo") : ""),
+      note: failure?.during === "starting" && !leftover ? noteOf(failure) : undefined,
       action: t("common.retry"),
     };
   if (leftover)
@@ -60,3 +61,6 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
     action: t("service.turnOn"),
   };
 }
+
+const noteOf = ({ offline }: { offline: boolean }) =>
+  t(offline ? "provision.offlineNote" : "provision.failedNote");

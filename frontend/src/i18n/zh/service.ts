@@ -32,7 +32,7 @@ export const service = {
   "service.takeOver": "改用 Korvel",
   "service.leftoverTitle": "Codex 的配置没有还原",
   "service.leftoverToo": "。Codex 的配置也没有还原，它暂时无法工作。",
-  "service.leftover": "{reason}。Codex 暂时无法工作，请重试。",
+  "service.leftover": "{reason}。还原之前，Codex 无法工作。",
 
   "service.stop.title": "关闭 Korvel 服务",
   "service.stop.desc": "关闭后，Codex 会恢复使用你自己的 OpenAI 账号。",

@@ -1,8 +1,9 @@
+import { useQuery } from "@tanstack/react-query";
 import { Power, PowerOff, TriangleAlert } from "lucide-react";
 import { openView } from "../../app/navigation";
 import { t } from "../../i18n";
 import { korvelService } from "../../service/control";
-import { codexRestart } from "../../service/restart";
+import { codexAppQuery, codexRestart } from "../../service/restart";
 import { summaryOf } from "../../service/summary";
 import { putRight } from "../../service/switching";
 import { Button } from "../../ui/Button";
@@ -24,8 +25,9 @@ export function ServiceCard() {
   const state = useWatched(korvelService.state);
   const restart = useWatched(codexRestart.needed);
   const { look, title, text, note, action } = summaryOf(state);
-  const hint =
-    restart && (look === "on" || look === "off") ? t("service.restartHint", { app: "Codex" }) : note;
+  const app = useQuery(codexAppQuery).data?.installed;
+  const outdated = restart !== null && (look === "on" || look === "off");
+  const hint = outdated ? t("service.restartHint", { app: app ? "ChatGPT" : "Codex" }) : note;
   const { colours, icon } = looks[look];
   return (
     <section
@@ -38,6 +40,9 @@ export function ServiceCard() {
         <p className="text-ink-soft text-pretty select-text">{text}</p>
         {hint && <p className="mt-0.5 text-sm text-ink-faint">{hint}</p>}
       </div>
+      {outdated && app && (
+        <Button onClick={() => codexRestart.dialog.set(look)}>{t("restart.button")}</Button>
+      )}
       {"connection" in views && (look === "on" || look === "failed") && (
         <Button look="quiet" onClick={() => openView("connection")}>
           {t("service.details")}

@@ -55,11 +55,10 @@ function Today({ totalTokens, totalCostFen, hourly = [] }: UsageSummary) {
   );
 }
 
-/** The account service counts tokens; the requests are known to the proxy on this computer. */
+/** The account service counts tokens; the proxy knows the requests, if any came from this computer. */
 function useRequestsOfToday(): number | null {
   const { data } = useRollups();
-  if (!data) return null;
   const today = dateText(new Date());
-  const lines = data.find((day) => day.date === today)?.lines ?? [];
-  return lines.reduce((sum, line) => sum + line.requests, 0);
+  const lines = data?.find((day) => day.date === today)?.lines ?? [];
+  return lines.reduce((sum, line) => sum + line.requests, 0) || null;
 }
