@@ -38,6 +38,9 @@ class MainRoad(WindowTest):
         self.assertEqual(request.headers["authorization"], "Bearer qoz-13800138000")
         self.window.run("window.dispatchEvent(new Event('focus'))")
         self.assertGreater(int(self.window.text("dd").replace(",", "")), 0)
+        self.window.press("用量")
+        self.wait_for("AI 对话")
+        self.window.press("概览")
 
         self.turn_off()
         self.assertIn("Not logged in", self.ask_codex())

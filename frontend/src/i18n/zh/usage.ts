@@ -26,7 +26,7 @@ export const usage = {
   "usage.failed": "暂时读不到用量",
   "usage.offline": "未连接中转站,暂无用量数据",
   "usage.noData": "该区间暂无用量数据",
-  "usage.noDataText": "Codex 通过 Korvel 完成对话后，用量会出现在这里。",
+  "usage.noDataText": "Codex 通过 Korvel 完成的对话，稍后会计入用量。",
   "usage.totalTokens": "总 Token",
   "usage.totalCost": "总花费",
   "usage.hourlyChart": "每小时的 Token 用量",

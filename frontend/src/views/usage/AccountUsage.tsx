@@ -18,7 +18,8 @@ import { chartHeight, NoUsage, Placeholder, Totals } from "./parts";
 export function AccountUsage({ range }: { range: string }) {
   const today = range === "today";
   const overview = useOverview();
-  const summary = useQuery({ ...usageQuery(useWatched(workspaceId), range), enabled: !today });
+  const query = usageQuery(useWatched(workspaceId), range);
+  const summary = useQuery({ ...query, enabled: !today, staleTime: 0 });
   const { error, refetch } = today ? overview : summary;
   const usage = today ? overview.data?.usage : summary.data;
   if (usage) return <Summary {...usage} />;

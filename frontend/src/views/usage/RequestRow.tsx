@@ -2,7 +2,6 @@ import { type ReactNode, useRef, useState } from "react";
 import { openView } from "../../app/navigation";
 import { count, size } from "../../format";
 import { t } from "../../i18n";
-import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Badge } from "../../ui/Notice";
 import { Tip } from "../../ui/Tip";
@@ -138,16 +137,20 @@ function Stages({ stages, durMs }: { stages: Stage[]; durMs: number }) {
 function Reason({ request }: { request: Request }) {
   const { code, remedy } = failureOf(request);
   return (
-    <div className="mt-2 flex items-center gap-3 rounded-lg bg-danger-soft px-3 py-2 text-sm">
+    <div className="mt-1.5 mb-0.5 flex items-center gap-3 rounded-lg bg-danger-soft px-3 py-1.5 text-sm">
       <p className="min-w-0 flex-1 text-pretty">
         <span className="text-danger">{t("proxy.fail.cause")}</span>{" "}
-        <span className="font-medium">{t(`proxy.fail.${code}.reason`)}</span>
-        <span className="block text-ink-soft">{t(`proxy.fail.${code}.hint`)}</span>
+        <span className="mr-2 font-medium">{t(`proxy.fail.${code}.reason`)}</span>{" "}
+        <span className="text-ink-soft">{t(`proxy.fail.${code}.hint`)}</span>
       </p>
       {remedy && remedy in views && (
-        <Button onClick={() => openView(remedy)}>
+        <button
+          type="button"
+          onClick={() => openView(remedy)}
+          className="shrink-0 font-medium text-accent hover:underline"
+        >
           {t(remedy === "billing" ? "proxy.fail.toBilling" : "proxy.fail.toConnection")}
-        </Button>
+        </button>
       )}
     </div>
   );
