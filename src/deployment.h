@@ -47,6 +47,9 @@ inline constexpr auto account_service = KORVEL_ACCOUNT_SERVICE;
 inline constexpr auto codex_client_id = "app_EMoamEEZ73f0CkXaXp7hrann";
 inline constexpr auto chatgpt = KORVEL_CHATGPT;
 
+// DeepSeek's own model service, which users may connect with a key of theirs.
+inline constexpr auto deepseek_service = "https://api.deepseek.com";
+
 // The development mode: KORVEL_ROUTE_STATE_DEV is exactly "1".
 bool development();
 

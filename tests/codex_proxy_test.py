@@ -35,10 +35,10 @@ class CodexProxy(KorvelTest):
         self.assertEqual(answer.returncode, 0, answer.stderr)
         return answer.stdout
 
-    def failure(self, words):
+    def failure(self, *arguments):
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check",
                            "-c", "model_providers.custom.request_max_retries=0",
-                           "-c", "model_providers.custom.stream_max_retries=0", words)
+                           "-c", "model_providers.custom.stream_max_retries=0", *arguments)
         self.assertEqual(answer.returncode, 1, answer.stdout)
         return answer.stderr
 
@@ -83,6 +83,20 @@ class CodexProxy(KorvelTest):
         self.korvel.call("set_codex_proxy_upstream_override", config={**self.upstream, "apiKey": "other-key"})
         self.assertIn("You said: hello", self.ask("hello"))
         self.assertEqual(self.keys(), ["Bearer other-key"])
+
+    def test_deepseek_sums_up_long_conversations(self):
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
+        self.restart()
+        self.start_proxy()
+        self.korvel.call("set_codex_catalog_routes", routes=[{"relayKey": "d", "upstream": self.upstream}])
+        deepseek = ("-m", "d--deepseek-v4-pro")
+        self.ask(*deepseek, "run: seq 1 4000")
+        self.assertIn("You said: on", self.ask("resume", "--last", *deepseek,
+                                               "-c", "model_auto_compact_token_limit=11000", "on"))
+        summary, turn = [request.body for request in self.service.requests("/v1/responses")][-2:]
+        self.assertIn("Create a concise context checkpoint", summary)
+        self.assertIn("using these facts.\\nYou said: Create a concise context checkpoint", turn)
+        self.assertIn("此会话包含 DeepSeek 压缩记录。", self.failure("resume", "--last", "on"))
 
     def test_failures_reach_codex_as_what_they_are(self):
         for words, expected in (("status: 401 expired", "401 Unauthorized"), ("status: 429 slower", "slower"),

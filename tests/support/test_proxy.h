@@ -87,9 +87,9 @@ class TestProxy {
     }
     static EventSink& sink() { return running_proxy()->sink; }
 
-    // The newest event of that kind, once `count` of them have come. Requests may end a moment
-    // after their client has seen the answer.
-    ProxyEvent last(std::string_view kind, std::size_t count = 1) const {
+    // The events of that kind, the newest first, once `count` of them have come. Requests may end a
+    // moment after their client has seen the answer.
+    std::vector<ProxyEvent> events(std::string_view kind, std::size_t count) const {
         std::vector<ProxyEvent> events;
         const auto have_come = [&] {
             events = sink().recent();
@@ -97,7 +97,10 @@ class TestProxy {
             return events.size() == count;
         };
         wait(have_come, fmt::format("{} events of kind {}", count, kind));
-        return events.front();
+        return events;
+    }
+    ProxyEvent last(std::string_view kind, std::size_t count = 1) const {
+        return events(kind, count).front();
     }
 
     TestHome home;

@@ -4,6 +4,7 @@
 #include "commands/codex_http_proxy/forwarding.h"
 #include "commands/codex_http_proxy/metering.h"
 #include "commands/codex_http_proxy/shared.h"
+#include "commands/deepseek_compaction.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -52,14 +53,21 @@ RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known, const htt
 
 }  // namespace
 
+void take_head(EndEventGuard& running, const http::Stream& answer) {
+    auto& known = running.known;
+    running.show_phase("receiving");
+    running.answered = true;
+    known.status = answer.status;
+    known.request_id = text_header(answer.headers, "x-request-id");
+    known.upstream_request_id = text_header(answer.headers, "x-upstream-request-id");
+    known.phase = "receiving";
+    known.bytes_out = 0;
+    known.tokens_out = 0;
+}
+
 Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
                        std::unique_ptr<http::Stream> answer, bool routed) {
     auto& known = running.known;
-    running.show_phase("receiving");
-    known.status = answer->status;
-    known.request_id = text_header(answer->headers, "x-request-id");
-    known.upstream_request_id = text_header(answer->headers, "x-upstream-request-id");
-    running.answered = true;
     std::optional<RiskNotice> notice;
     if (!routed) notice.emplace(read_gateway_headers(proxy, known, *answer));
 
@@ -87,6 +95,37 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
     meter.finish();
     running.end();
     co_await exchange.finish();
+}
+
+Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
+                          bool client_stream) {
+    std::optional<deepseek_compaction::ConvertedAnswer> converted;
+    std::optional<Refusal> refusal;
+    try {
+        converted = co_await deepseek_compaction::collect(answer, client_stream);
+    } catch (const deepseek_compaction::CompactionFailure& failure) {
+        refusal = Refusal{502, failure.code, failure.message(), "compaction_failed"};
+    }
+    if (refusal) co_return co_await end_with(running, exchange, std::move(*refusal));
+
+    auto headers = answer_headers(answer.headers);
+    for (const auto* old : {"content-type", "content-encoding", "etag"}) headers.remove(old);
+    headers.add("content-type", std::string(converted->content_type));
+    auto& known = running.known;
+    known.bytes_out = converted->body.size();
+    known.input_tokens = converted->input_tokens;
+    known.cached_tokens = converted->cached_tokens;
+    known.tokens_out = converted->output_tokens.value_or(0);
+    running.end();
+    co_await exchange.answer(answer.status, std::move(headers), std::move(converted->body));
+}
+
+Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal) {
+    running.known.status = refusal.status;
+    running.known.error = refusal.error.empty() ? refusal.type : refusal.error;
+    running.known.failure = refusal.failure;
+    running.end();
+    co_await refuse(exchange, std::move(refusal));
 }
 
 }  // namespace desktop_lib::commands::codex_http_proxy

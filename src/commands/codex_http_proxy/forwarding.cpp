@@ -5,6 +5,8 @@
 #include "base/crypto.h"
 #include "commands/codex_http_proxy/answering.h"
 #include "commands/codex_http_proxy/shared.h"
+#include "commands/codex_http_proxy/tool_fallback.h"
+#include "commands/deepseek_compaction.h"
 #include "commands/network_route/network_route.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
@@ -176,11 +178,38 @@ std::string_view classify_send_failure(const http::RequestError& error) {
 
 namespace {
 
+struct Outgoing {
+    http::Body body;
+    // For the default upstream, should the chosen one be of no use; null when there is no second
+    // try.
+    http::Body second_try;
+    deepseek_compaction::Prepared compaction;
+};
+
+// Codex keeps compact forms of long conversations, which only their maker can read.
+Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
+                                                const Destination& destination,
+                                                std::string_view model, Outgoing& outgoing) {
+    // An encoded body says nothing here.
+    if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
+    const bool to_deepseek =
+        destination.routed && deepseek_compaction::supports(destination.upstream.base_url, model);
+    try {
+        outgoing.compaction = co_await work_on(outgoing.body->size(), [&] {
+            return deepseek_compaction::prepare(*outgoing.body, to_deepseek);
+        });
+    } catch (const deepseek_compaction::CompactionFailure& failure) {
+        co_return Refusal{422, failure.code, failure.message(), "compaction_failed"};
+    }
+    if (auto& body = outgoing.compaction.body) outgoing.body = http::body_of(std::move(*body));
+    co_return std::nullopt;
+}
+
 // The body as it leaves. Each step replaces the content by its own; one that has nothing to change
 // leaves the client's bytes as they are.
-Task<std::expected<http::Body, Refusal>> outgoing_body(ProxyShared& proxy, IncomingRequest& request,
-                                                       const Destination& destination,
-                                                       EndEventGuard& running) {
+Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingRequest& request,
+                                               const Destination& destination,
+                                               EndEventGuard& running) {
     auto& known = running.known;
     const bool is_post = known.method == "POST";
     std::optional<GatewayCaps> caps;
@@ -199,7 +228,17 @@ Task<std::expected<http::Body, Refusal>> outgoing_body(ProxyShared& proxy, Incom
             known.bytes_in, [&] { return with_model(request, content, *destination.model); });
     }
     request.form.reset();
-    auto body = std::move(content.bytes);
+    Outgoing outgoing{.body = std::move(content.bytes)};
+    if (is_post && is_responses_path(request.path)) {
+        auto refusal =
+            co_await prepare_compaction(request, destination, known.model.value_or(""), outgoing);
+        if (refusal) co_return std::unexpected(std::move(*refusal));
+    }
+    if (tool_fallback::eligible(proxy, request, destination.routed)) {
+        outgoing.second_try = outgoing.body;
+    }
+
+    auto& body = outgoing.body;
     if (!destination.routed && body->size() > most_forwarded) {
         auto refusal = too_large("too_large");
         refusal.error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
@@ -215,7 +254,7 @@ Task<std::expected<http::Body, Refusal>> outgoing_body(ProxyShared& proxy, Incom
         }
     }
     known.bytes_sent = body->size();
-    co_return body;
+    co_return outgoing;
 }
 
 // Waits for the head of the answer.
@@ -237,13 +276,12 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     }
 }
 
-// Ends a request with an answer of the proxy's own.
-Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal) {
-    running.known.status = refusal.status;
-    running.known.error = refusal.error.empty() ? refusal.type : refusal.error;
-    running.known.failure = refusal.failure;
-    running.end();
-    co_await refuse(exchange, std::move(refusal));
+// Sends a request once more, to the default upstream and as a request of its own.
+Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body body) {
+    auto request = describe(proxy, exchange);
+    request.fallback_retry = true;
+    co_await take_body(request, std::move(body));
+    co_await forward_admitted(proxy, request);
 }
 
 }  // namespace
@@ -264,24 +302,46 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
     EndEventGuard running(proxy.sink, proxy.stats, std::move(request.known));
     auto& known = running.known;
 
-    auto body = co_await outgoing_body(proxy, request, *destination, running);
-    if (!body) co_return co_await end_with(running, exchange, std::move(body.error()));
+    auto outgoing = co_await prepare(proxy, request, *destination, running);
+    if (!outgoing) co_return co_await end_with(running, exchange, std::move(outgoing.error()));
     known.ready_ms = running.age_ms();
     running.show_phase("waiting_response");
 
     std::optional<std::uint64_t> upload_ms;
-    auto answer = co_await send(proxy, exchange, *destination, std::move(*body),
+    auto answer = co_await send(proxy, exchange, *destination, std::move(outgoing->body),
                                 known.encoding.has_value(), upload_ms);
     const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
     if (auto* app = proxy.sink.app()) network_route::model_result(*app, destination->route, code);
     if (!answer) {
+        const auto& error = answer.error();
+        if (outgoing->second_try && error.connecting) {
+            known.status = 502;
+            known.error = "tool_fallback_connect: " + err_chain(error);
+            known.failure = code;
+            running.end();
+            co_return co_await try_again(proxy, exchange, std::move(outgoing->second_try));
+        }
         co_return co_await end_with(
             running, exchange,
             {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code,
-             "upstream_unreachable: " + err_chain(answer.error())});
+             "upstream_unreachable: " + err_chain(error)});
     }
     known.ttfb_ms = running.age_ms();
     known.upload_ms = upload_ms;
+    take_head(running, **answer);
+
+    if (outgoing->second_try) {
+        if (auto reason = co_await tool_fallback::inspect_rejection(*answer)) {
+            known.error = std::move(reason);
+            running.end();
+            answer->reset();
+            co_return co_await try_again(proxy, exchange, std::move(outgoing->second_try));
+        }
+    }
+    if (outgoing->compaction.is_compaction && (*answer)->status / 100 == 2) {
+        co_return co_await pass_compacted(running, exchange, **answer,
+                                          outgoing->compaction.client_stream);
+    }
     co_await pass_answer(proxy, running, exchange, std::move(*answer), destination->routed);
 }
 

@@ -301,3 +301,23 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
     }(proxy, sent, received));
     CHECK(received == 1600 * (64 << 10));
 }
+
+TEST_CASE("compact forms of DeepSeek's stay away from other services") {
+    TestUpstream upstream;
+    const TestProxy proxy(upstream.url());
+    const std::string body =
+        R"({"input":[{"type":"compaction","encrypted_content":"korvel:deepseek-compaction:v1:"}]})";
+    const auto refused = proxy.ask("POST", "/v1/responses", body);
+    CHECK(refused.status == 422);
+    CHECK(refused.headers.get("x-korvel-proxy-failure") == "compaction_failed");
+    CHECK(
+        refused.body ==
+        R"({"error":{"message":"此会话包含 DeepSeek 压缩记录。请切回 DeepSeek 模型后继续，或开始新会话。",)"
+        R"("type":"deepseek_compaction_route_unsupported"}})");
+    CHECK(proxy.last("end").error == "deepseek_compaction_route_unsupported");
+    CHECK(upstream.take().empty());
+
+    // What is packed may hold any bytes.
+    proxy.ask("POST", "/v1/responses", body, {{"content-encoding", "zstd"}});
+    CHECK(upstream.take().size() == 1);
+}

@@ -106,22 +106,34 @@ void read_json(IncomingRequest& request) {
 
 }  // namespace
 
-Task<std::optional<IncomingRequest>> admit(ProxyShared& proxy, http::Exchange& exchange) {
-    const auto id = ++proxy.stats.next_request_id;
-    if (auto refusal = refusal_by_head(proxy, exchange)) {
-        co_await refuse(exchange, std::move(*refusal));
-        co_return std::nullopt;
-    }
-
+IncomingRequest describe(ProxyShared& proxy, http::Exchange& exchange) {
     IncomingRequest request{.exchange = exchange,
                             .path = exchange.path(),
                             .query = exchange.query(),
                             .turn = turn_metadata(exchange.headers())};
-    request.known = {.id = id,
+    request.known = {.id = ++proxy.stats.next_request_id,
                      .method = exchange.method(),
                      .path = text::to_valid_utf8(exchange.path()),
                      .thread_hash = thread_hash(request.turn),
                      .request_kind = request.turn.request_kind};
+    return request;
+}
+
+Task<void> take_body(IncomingRequest& request, http::Body body) {
+    request.known.bytes_in = body->size();
+    request.content.bytes = std::move(body);
+    const bool is_form =
+        is_codex_model_path(request.path) && multipart::is_multipart(request.exchange.headers());
+    co_await work_on(request.known.bytes_in,
+                     [&] { is_form ? read_form(request) : read_json(request); });
+}
+
+Task<std::optional<IncomingRequest>> admit(ProxyShared& proxy, http::Exchange& exchange) {
+    auto request = describe(proxy, exchange);
+    if (auto refusal = refusal_by_head(proxy, exchange)) {
+        co_await refuse(exchange, std::move(*refusal));
+        co_return std::nullopt;
+    }
 
     const auto body = co_await exchange.read_body(most_received);
     if (body.end == http::ReceivedBody::End::too_large) {
@@ -138,15 +150,9 @@ Task<std::optional<IncomingRequest>> admit(ProxyShared& proxy, http::Exchange& e
                                    "client_aborted"});
         co_return std::nullopt;
     }
-    request.content.bytes = body.data;
-    request.known.bytes_in = body.data->size();
-
-    const bool is_form =
-        is_codex_model_path(request.path) && multipart::is_multipart(exchange.headers());
     std::optional<Refusal> refusal;
     try {
-        co_await work_on(body.data->size(),
-                         [&] { is_form ? read_form(request) : read_json(request); });
+        co_await take_body(request, body.data);
     } catch (const Failure& failure) {
         refusal = Refusal{400, "invalid_multipart", failure.what()};
     }

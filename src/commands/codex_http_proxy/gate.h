@@ -67,6 +67,11 @@ struct IncomingRequest {
 // The name under which statistics count a model.
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model);
 
+// A request with a number of its own, as its head tells it.
+IncomingRequest describe(ProxyShared& proxy, http::Exchange& exchange);
+// Gives it a body, and reads what that says. Fails at a damaged form, with a sentence for the user.
+Task<void> take_body(IncomingRequest& request, http::Body body);
+
 // Refuses the request, or reads it whole. Nothing when it was refused.
 Task<std::optional<IncomingRequest>> admit(ProxyShared& proxy, http::Exchange& exchange);
 

@@ -22,11 +22,7 @@ std::optional<std::uint64_t> leading_number(std::string_view text, bool more_may
 
 }  // namespace
 
-Meter::Meter(EndEventGuard& running) : running_(running), last_progress_at_(times::steady_now()) {
-    running_.known.phase = "receiving";
-    running_.known.bytes_out = 0;
-    running_.known.tokens_out = 0;
-}
+Meter::Meter(EndEventGuard& running) : running_(running), last_progress_at_(times::steady_now()) {}
 
 void Meter::take(std::string_view piece) {
     auto& known = running_.known;

@@ -15,7 +15,7 @@ std::string event(std::string_view type) {
 std::string measured(std::string_view answer, std::size_t piece_size, bool whole = true) {
     EventSink sink(nullptr);
     ProxyStats stats;
-    EndEventGuard running(sink, stats, {});
+    EndEventGuard running(sink, stats, {.phase = "receiving", .bytes_out = 0, .tokens_out = 0});
     Meter meter(running);
     for (std::size_t at = 0; at < answer.size(); at += piece_size) {
         meter.take(answer.substr(at, piece_size));
