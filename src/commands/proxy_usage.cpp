@@ -149,7 +149,7 @@ Usage refresh(const Folders& folders) {
     auto store = read_store(path);
     bool complete = true;
 
-    std::ranges::stable_sort(store.days, {}, &UsageRollupDay::date);
+    std::ranges::sort(store.days, {}, &UsageRollupDay::date);
     std::set<std::string> sealed;
     for (const auto& day : store.days) {
         if (day.sealed) sealed.insert(day.date);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <ctime>
 #include <map>
 #include <optional>
 #include <string>
@@ -53,6 +54,8 @@ class TestHome {
         } else {
             unsetenv(name.c_str());
         }
+        // The C library looks at "TZ" only then.
+        tzset();
     }
 
     files::TemporaryFolder folder_{"korvel-test-"};

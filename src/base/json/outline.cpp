@@ -266,18 +266,13 @@ Outline::Place Outline::Place::operator[](std::string_view key) const {
     return {*outline_, found};
 }
 
-std::vector<std::pair<std::string, Outline::Place>> Outline::Place::members() const {
-    std::vector<std::pair<std::string, Place>> members;
+std::map<std::string, Outline::Place> Outline::Place::members() const {
+    std::map<std::string, Place> members;
     if (!node_ || node_->kind != Kind::object) return members;
     const auto& nodes = outline_->nodes_;
     for (auto i = node_ - nodes.data() + 1; i < node_->next; i = nodes[i + 1].next) {
-        members.emplace_back(outline_->string_of(nodes[i]), Place(*outline_, &nodes[i + 1]));
+        members.insert_or_assign(outline_->string_of(nodes[i]), Place(*outline_, &nodes[i + 1]));
     }
-    // The last of equal ones comes first and stays.
-    std::ranges::reverse(members);
-    std::ranges::stable_sort(members, {}, &std::pair<std::string, Place>::first);
-    const auto repeated = std::ranges::unique(members, {}, &std::pair<std::string, Place>::first);
-    members.erase(repeated.begin(), repeated.end());
     return members;
 }
 

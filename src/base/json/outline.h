@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -29,8 +30,8 @@ class Outline {
 
         // The member of an object, of repeated ones the last; none when this is no object.
         Place operator[](std::string_view key) const;
-        // In ascending byte order of their keys, of repeated ones the last.
-        std::vector<std::pair<std::string, Place>> members() const;
+        // All of them; of repeated ones the last.
+        std::map<std::string, Place> members() const;
         std::vector<Place> items() const;
 
         // Nothing when this is no string.
