@@ -25,7 +25,8 @@ export class Watched<Value> implements Watchable<Value> {
   };
 }
 
-const storageChanges = new Watched(0);
+/** Grows with every change of a stored text. */
+export const storedTexts = new Watched(0);
 
 /** One text of the page's local storage, with what holds while there is none. */
 export class StoredText implements Watchable<string> {
@@ -40,10 +41,10 @@ export class StoredText implements Watchable<string> {
   set = (value: string | null) => {
     if (value === null) localStorage.removeItem(this.key);
     else localStorage.setItem(this.key, value);
-    storageChanges.set(storageChanges.get() + 1);
+    storedTexts.set(storedTexts.get() + 1);
   };
 
-  watch = storageChanges.watch;
+  watch = storedTexts.watch;
 }
 
 export const useWatched = <Value>(watched: Watchable<Value>) =>

@@ -1,9 +1,11 @@
+import type { Arguments } from "../src/native";
 import type {
   CodexConfigSnapshot,
   CodexProxyStatus,
   Drift,
   ProxyUpstreamConfig,
   RelayStatus,
+  WindowConfig,
 } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 
@@ -18,6 +20,11 @@ export class FakeCodex {
   proxy: { port: number; generation: string; upstream: ProxyUpstreamConfig | null } | null = null;
   /** The next free port of this computer, whatever is asked for. */
   freePort: number | null = null;
+  /** What Codex's menu of models was made of; null: Codex shows its own. */
+  catalog: Arguments<"apply_codex_model_catalog"> | null = null;
+  /** Models of services that the proxy can reach, by the service's key. */
+  routes: string[] = [];
+  windows: WindowConfig = { mode: "global", global: null, perModel: {} };
   private starts = 0;
 
   constructor(bridge: FakeBridge) {
@@ -39,6 +46,23 @@ export class FakeCodex {
         if (!this.proxy) throw "本地代理未在运行";
         return null;
       })
+      .answer("set_codex_catalog_routes", ({ routes }) => {
+        if (!this.proxy) throw "本地代理未在运行";
+        this.routes = routes.map(({ relayKey }) => relayKey);
+        return null;
+      })
+      .answer("codex_model_catalog_refresh_status", () => ({
+        managed: this.catalog !== null,
+        refreshNeeded: false,
+      }))
+      .answer("apply_codex_model_catalog", (catalog) => {
+        this.catalog = catalog;
+        const injected = catalog.specs.reduce((sum, spec) => sum + spec.customModels.length, 0);
+        const path = "/home/me/.codex/.korvel-model-catalog.json";
+        return { injected, path, totalModels: 9, addedModels: [], runningAppServers: [] };
+      })
+      .answer("clear_codex_model_catalog", () => (this.catalog = null))
+      .answer("read_context_window_setting", () => ({ ...this.windows, billingThreshold: 272_000 }))
       .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
       .answer("clear_relay_config", () => (this.owner = this.baseUrl = null));
   }

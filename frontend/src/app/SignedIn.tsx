@@ -2,6 +2,7 @@ import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useWorkspace } from "../account/overview";
 import type { EndpointChange } from "../account/routes/client";
 import { report } from "../account/reporter";
+import { MenuPrompt } from "../catalog/MenuPrompt";
 import { ServiceDialogs } from "../service/ServiceDialogs";
 import { useTrayAccount } from "../service/tray";
 import { runService } from "../service/watch";
@@ -45,6 +46,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
       <Sidebar />
       <OpenView />
       <ServiceDialogs />
+      <MenuPrompt />
       {Dialog && <Dialog onClose={() => appDialog.set(null)} />}
     </div>
   );

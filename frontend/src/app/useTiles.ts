@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { useOverview, useWorkspace } from "../account/overview";
+import { parseJson } from "../json";
 import { session, workspaceId } from "../session/session";
 import { views } from "../views";
 import { StoredText, useWatched } from "../watched";
@@ -21,13 +22,5 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
     apiKeysAllowed: account?.apiKeysAllowed ?? false,
     usesCommandLine: localStorage.getItem("korvel.codexHost") === "cli",
   }).filter((tile) => tile === "tutorial" || tile in views);
-  return [arranged(parse(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
+  return [arranged(parseJson(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
 }

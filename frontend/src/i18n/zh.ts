@@ -1,6 +1,7 @@
 import { account } from "./zh/account";
 import { app } from "./zh/app";
 import { connection } from "./zh/connection";
+import { catalog } from "./zh/catalog";
 import { login } from "./zh/login";
 import { navigation } from "./zh/navigation";
 import { service } from "./zh/service";
@@ -19,4 +20,5 @@ export const zh = {
   ...settings,
   ...connection,
   ...usage,
+  ...catalog,
 } as const;

@@ -2,6 +2,7 @@ import { RelayOfflineError, request } from "../account/client";
 import { failureText, report } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { openView, place } from "../app/navigation";
+import { syncCatalog } from "../catalog/sync";
 import { t } from "../i18n";
 import { call } from "../native";
 import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/contract";
@@ -205,7 +206,7 @@ class ServiceControl {
       call("apply_relay_config", { config: { ...relay, ...local } }),
     );
     await operation.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
-    // The list of models that Codex offers belongs here: it follows the upstream.
+    await syncCatalog(operation);
     this.relay = relay;
     this.generation = generation;
     this.update({ status });

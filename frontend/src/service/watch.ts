@@ -1,4 +1,5 @@
 import { report } from "../account/reporter";
+import { refreshCatalog } from "../catalog/refresh";
 import { call, on } from "../native";
 import { launchAtLogin } from "../shell";
 import { korvelService } from "./control";
@@ -30,6 +31,7 @@ export function runService(): () => void {
   const undo = [
     showInTray(failed("tray.active")),
     followGateNotices(),
+    refreshCatalog(),
     on("tray-service-toggle", () => void toggle()),
     on("codex-proxy-event", () => {
       // A request arrives: Codex knows that the service was switched on.

@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { type FormEvent, type ReactNode, type KeyboardEvent, useId, useLayoutEffect, useRef } from "react";
 import { t } from "../i18n";
 import { IconButton } from "./Button";
+import { Watched } from "../watched";
 import { classes } from "./classes";
 
 interface Props {
@@ -16,6 +17,9 @@ interface Props {
   children?: ReactNode;
 }
 
+/** How many dialogs lie over the page. */
+export const openDialogs = new Watched(0);
+
 /**
  * Lies over the whole page for as long as it is rendered. The first field is ready for typing, or the
  * element marked `data-first`.
@@ -28,7 +32,11 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
     const element = dialog.current!;
     element.showModal();
     element.querySelector<HTMLElement>("[data-first], input, select, textarea")?.focus();
-    return () => element.close();
+    openDialogs.set(openDialogs.get() + 1);
+    return () => {
+      element.close();
+      openDialogs.set(openDialogs.get() - 1);
+    };
   }, []);
 
   const submit = (event: FormEvent) => {

@@ -1,0 +1,96 @@
+import { call } from "../native";
+import type { CatalogRoute } from "../native/contract";
+import type { CatalogInjectionSpec } from "../native/contract";
+import { injections, relayMode } from "../providers/choice";
+import { injectedModels } from "../providers/injection";
+import { isRetired, nameOf, owner } from "../providers/services";
+import { codexRestart } from "../service/restart";
+import type { Operation } from "../session/gate";
+import { readDefaultModels } from "./defaultModels";
+import { menuChanges } from "./menuChanges";
+
+const running = new Map<Operation, Promise<number | null>>();
+let last: Promise<unknown> = Promise.resolve();
+/** The default models that Codex was told of last, as JSON. */
+let applied: string | null = null;
+
+/**
+ * Tells Codex which models it can use, and the proxy where each of them is served. Gives the number of
+ * models that services of the user's add, or null when nothing was due. One runs after the other; a call
+ * for an operation that has one shares it.
+ */
+export function syncCatalog(operation: Operation, { onlyWhenDue = false } = {}): Promise<number | null> {
+  const same = running.get(operation);
+  if (same) return same;
+  const done = last.then(() => sync(operation, onlyWhenDue)).finally(() => running.delete(operation));
+  running.set(operation, done);
+  last = done.catch(() => {});
+  return done;
+}
+
+async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<number | null> {
+  const menuModels = await readDefaultModels();
+  const models = JSON.stringify(menuModels);
+  check();
+  if (onlyWhenDue) {
+    const { managed, refreshNeeded } = await call("codex_model_catalog_refresh_status");
+    if (!managed || (!refreshNeeded && models === applied)) return null;
+  }
+
+  const inject = relayMode() === "inject";
+  const services = inject ? await injectedServices(menuModels) : [];
+  const specs = services.map(({ spec }) => spec);
+  const writeRoutes = () =>
+    write(() => call("set_codex_catalog_routes", { routes: services.map(({ route }) => route) }));
+  const writeCatalog = async () => {
+    if (specs.length || menuModels.length || (await hasOwnWindows()))
+      return write(() => call("apply_codex_model_catalog", { specs, menuModels }));
+    await write(() => call("clear_codex_model_catalog"));
+    return null;
+  };
+
+  // A model must not stand in the menu while the proxy can't serve it.
+  if (inject) await writeRoutes();
+  const catalog = await writeCatalog();
+  if (!inject) await writeRoutes();
+
+  applied = models;
+  if (catalog?.addedModels.length && catalog.runningAppServers.length) {
+    codexRestart.needed.set("settings");
+    menuChanges.add(catalog.addedModels, catalog.runningAppServers);
+  }
+  return catalog?.injected ?? 0;
+}
+
+async function hasOwnWindows() {
+  const { mode, perModel } = await call("read_context_window_setting");
+  return mode === "perModel" && Object.keys(perModel).length > 0;
+}
+
+/** The services whose models stand in the menu, and where the proxy reaches them. */
+async function injectedServices(defaultModels: string[]) {
+  const stored = injections();
+  const { services } = await call("read_custom_relay_config", { ownerUserId: owner() });
+  const found: { spec: CatalogInjectionSpec; route: CatalogRoute }[] = [];
+  for (const service of services) {
+    const { id, slugKey: relayKey } = service;
+    const injection = stored[relayKey];
+    if (!injection || isRetired(service)) continue;
+    const label = nameOf(service);
+    const { baseUrl, apiKey } = await call("read_custom_relay_secret", { ownerUserId: owner(), id });
+    const offered = injectedModels(injection, defaultModels);
+    const reasoning = Object.entries(injection.modelReasoning).filter(([model]) => offered.includes(model));
+    found.push({
+      spec: {
+        relayKey,
+        relayLabel: label,
+        includeDefaultModels: injection.enabled,
+        defaultModels,
+        customModels: injection.customModels,
+        modelReasoning: Object.fromEntries(reasoning),
+      },
+      route: { relayKey, upstream: { baseUrl, apiKey, modelOverride: null, relayId: id, label } },
+    });
+  }
+  return found;
+}

@@ -1,0 +1,26 @@
+import { queryOptions } from "@tanstack/react-query";
+import { call } from "../native";
+import type { CustomRelayServiceSummary } from "../native/contract";
+import { Problem } from "../problem";
+import { session } from "../session/session";
+
+/** Whose services the native side is asked for. */
+export function owner(): string {
+  const user = session.get().current?.user;
+  if (!user) throw new Problem("请先登录后再配置自定义中转站");
+  return user.id;
+}
+
+/** The services that the user keeps beside Korvel's relay. */
+export const servicesQuery = queryOptions({
+  queryKey: ["customRelay", "read"],
+  queryFn: () => call("read_custom_relay_config", { ownerUserId: owner() }),
+});
+
+export function nameOf({ name, baseUrl }: Pick<CustomRelayServiceSummary, "name" | "baseUrl">): string {
+  return name.trim() || (URL.canParse(baseUrl) && new URL(baseUrl).host) || baseUrl;
+}
+
+/** Its accounts can no longer sign in. */
+export const isRetired = ({ oauth }: Pick<CustomRelayServiceSummary, "oauth">) =>
+  oauth !== null && oauth.provider !== "chatgpt";
