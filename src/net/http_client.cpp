@@ -328,8 +328,7 @@ std::size_t Transfer::give_body(std::span<char> room) {
             }
             last_piece_given_ = unsent_piece_.empty();
         }
-        const auto size = std::min(room.size() - given, unsent_piece_.size());
-        std::memcpy(room.data() + given, unsent_piece_.data(), size);
+        const auto size = unsent_piece_.copy(room.data() + given, room.size() - given);
         unsent_piece_.remove_prefix(size);
         given += size;
     }
