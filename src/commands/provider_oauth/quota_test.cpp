@@ -13,7 +13,7 @@ constexpr std::int64_t noon = 1'772'884'800;
 std::string window(const std::string& limit, const std::string& window) {
     const auto usage =
         json::parse("{\"rate_limit\":{" + limit + "\"primary_window\":{" + window + "}}}");
-    const auto& shown = quota::parse(usage, noon).windows.at(0);
+    const auto shown = quota::parse(usage, noon).windows.at(0);
     return fmt::format("{} {} {} {}", shown.seconds.value_or(0),
                        shown.remaining_percent.value_or(-1), shown.reset_at.value_or(0),
                        shown.limited);
