@@ -101,6 +101,10 @@ export function fillBridge(bridge: FakeBridge) {
     bridge.answer(command, () => null);
   bridge
     .answer("codex_app_running", () => false)
+    .answer("codex_cli_status", () => ({
+      ...{ installed: true, version: "0.177.3", path: "/home/me/.local/bin/codex" },
+    }))
+    .answer("list_terminal_apps", () => [{ id: "gnome-terminal", name: "终端", kind: "terminal" }])
     .answer("detect_codex_app", () => ({
       ...{ supported: false, installed: false, storeAvailable: false },
       ...{ path: null, displayName: null, version: null, build: null },

@@ -3,6 +3,8 @@ import { useWorkspace } from "../account/overview";
 import type { EndpointChange } from "../account/routes/client";
 import { report } from "../account/reporter";
 import { MenuPrompt } from "../catalog/MenuPrompt";
+import { CodexButton } from "../codex/CodexButton";
+import { useCodexHost } from "../codex/target";
 import { ServiceDialogs } from "../service/ServiceDialogs";
 import { useTrayAccount } from "../service/tray";
 import { runService } from "../service/watch";
@@ -31,6 +33,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(reportRouteChanges, []);
   useEffect(runService, []);
   useTrayAccount();
+  useCodexHost();
   const { mayManageBilling, gone } = useWorkspace();
   useEffect(() => {
     if (gone) workspaceId.set("personal");
@@ -67,8 +70,9 @@ function OpenView() {
       className="min-w-0 flex-1 overflow-y-auto"
     >
       <div className="mx-auto max-w-5xl px-8 py-7">
-        <div className="mb-4 flex justify-end gap-2 empty:hidden">
+        <div className="float-right mb-2 ml-2 flex gap-2">
           <UpdateControl />
+          <CodexButton />
         </div>
         <Suspense fallback={<Loading />}>
           <View key={visit} target={target} />

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { useOverview, useWorkspace } from "../account/overview";
 import { parseJson } from "../json";
+import { useCodex } from "../codex/target";
 import { session, workspaceId } from "../session/session";
 import { views } from "../views";
 import { StoredText, useWatched } from "../watched";
@@ -20,7 +21,7 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
     mayManageBilling,
     distributor,
     apiKeysAllowed: account?.apiKeysAllowed ?? false,
-    usesCommandLine: localStorage.getItem("korvel.codexHost") === "cli",
+    usesCommandLine: useCodex().host === "cli",
   }).filter((tile) => tile === "tutorial" || tile in views);
   return [arranged(parseJson(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useCodex } from "../codex/target";
 import { t } from "../i18n";
 import { call } from "../native";
 import { korvelService } from "../service/control";
@@ -16,7 +17,7 @@ export function MenuPrompt() {
   const pending = useWatched(menuChanges.pending);
   const { phase } = useWatched(korvelService.state);
   const [offered, setOffered] = useState<string[]>([]);
-  const usesApp = localStorage.getItem("korvel.codexHost") !== "cli";
+  const usesApp = useCodex().host === "app";
   const waiting = pending.size > 0 && phase === "active" && usesApp;
 
   useEffect(() => {

@@ -109,6 +109,13 @@ test("one runs after the other; what the switch has overtaken writes nothing", a
 });
 
 test("a running ChatGPT application is restarted for new models, unless it has been already", async () => {
+  const app = { path: "/Applications/ChatGPT.app", displayName: "ChatGPT", version: null, build: null };
+  bridge.answer("detect_codex_app", () => ({
+    supported: true,
+    installed: true,
+    storeAvailable: false,
+    ...app,
+  }));
   let appServers = [41, 42];
   bridge.answer("codex_app_model_runtime", () => ({ installed: true, appServers }));
   bridge.answer("restart_codex_app", () => ({ killed: true, reconnected: true, detail: "" }));

@@ -1,5 +1,6 @@
 import { account } from "./zh/account";
 import { app } from "./zh/app";
+import { codex } from "./zh/codex";
 import { connection } from "./zh/connection";
 import { catalog } from "./zh/catalog";
 import { login } from "./zh/login";
@@ -19,6 +20,7 @@ export const zh = {
   ...service,
   ...settings,
   ...connection,
+  ...codex,
   ...usage,
   ...catalog,
 } as const;

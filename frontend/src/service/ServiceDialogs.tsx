@@ -1,10 +1,13 @@
 import { useLaunchAtLogin } from "../app/launchAtLogin";
+import { failureText } from "../account/reporter";
 import { appDialog } from "../app/navigation";
 import { t } from "../i18n";
+import { call } from "../native";
 import { ActionDialog } from "../ui/ActionDialog";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { Switch } from "../ui/fields";
+import { toast } from "../ui/toasts";
 import { useWatched } from "../watched";
 import { korvelService } from "./control";
 import { type Risk, risks } from "./gateNotices";
@@ -22,7 +25,17 @@ export function ServiceDialogs() {
   return restart && <RestartDialog reason={restart} />;
 }
 
-const restartTexts = { on: "restart.desc", off: "restart.descOff", port: "restart.descPort" } as const;
+const restartTexts = {
+  on: "restart.desc",
+  off: "restart.descOff",
+  port: "restart.descPort",
+  open: "restart.descOpen",
+} as const;
+
+async function justOpen() {
+  codexRestart.dialog.set(null);
+  await call("open_codex_app").catch((error) => toast(failureText(error, "codex.open"), "danger"));
+}
 
 function RestartDialog({ reason }: { reason: RestartReason }) {
   return (
@@ -34,7 +47,12 @@ function RestartDialog({ reason }: { reason: RestartReason }) {
       onCancel={() => codexRestart.dialog.set(null)}
       onAction={codexRestart.restart}
     >
-      {t(restartTexts[reason])}
+      <p>{t(restartTexts[reason])}</p>
+      {reason === "open" && (
+        <Button className="mt-3" onClick={() => void justOpen()}>
+          {t("restart.justOpen")}
+        </Button>
+      )}
     </ActionDialog>
   );
 }

@@ -3,7 +3,7 @@ import { call } from "../native";
 import { Watched } from "../watched";
 
 /** Why the ChatGPT application should start anew. */
-export type RestartReason = "on" | "off" | "port";
+export type RestartReason = "on" | "off" | "port" | "open";
 
 /** The ChatGPT application, which carries a Codex of its own. */
 export const codexAppQuery = queryOptions({

@@ -52,6 +52,8 @@ export const service = {
   "restart.desc": "服务已开启。重启 ChatGPT 后，它就会使用 Korvel。",
   "restart.descOff": "服务已关闭。重启 ChatGPT 后，它会恢复使用你自己的账号。",
   "restart.descPort": "本地通道换了端口。重启 ChatGPT 后，它才能继续使用 Korvel。",
+  "restart.descOpen": "ChatGPT 正在运行。重启后，它会使用最新的设置。",
+  "restart.justOpen": "只切换到 ChatGPT",
   "restart.button": "重启 ChatGPT",
   "restart.running": "正在重启…",
   "restart.later": "稍后",

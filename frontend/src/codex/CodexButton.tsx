@@ -1,0 +1,47 @@
+import { Download, SquareTerminal } from "lucide-react";
+import { useState } from "react";
+import { failureText } from "../account/reporter";
+import { t } from "../i18n";
+import { call } from "../native";
+import { codexRestart } from "../service/restart";
+import { Button } from "../ui/Button";
+import { toast } from "../ui/toasts";
+import { InstallDialog } from "./InstallDialog";
+import { LaunchDialog } from "./LaunchDialog";
+import { useCodex } from "./target";
+
+/** Opens the user's Codex from every view, or installs it. */
+export function CodexButton() {
+  const { host, app, cli } = useCodex();
+  const [dialog, setDialog] = useState<"launch" | "install" | null>(null);
+  const close = () => setDialog(null);
+  if (!app || !cli) return null;
+
+  const installed = host === "cli" ? cli : app;
+  const openApp = async () => {
+    try {
+      if (!(await codexRestart.offer("open"))) await call("open_codex_app");
+    } catch (error) {
+      toast(failureText(error, "codex.open"), "danger");
+    }
+  };
+  return (
+    <>
+      {installed.installed ? (
+        <Button
+          icon={<SquareTerminal size={16} aria-hidden />}
+          title={installed.version ? t("dash.codexVersion.short", { version: installed.version }) : undefined}
+          onClick={() => (host === "cli" ? setDialog("launch") : void openApp())}
+        >
+          {t("dash.openCodex")}
+        </Button>
+      ) : (
+        <Button look="primary" icon={<Download size={16} aria-hidden />} onClick={() => setDialog("install")}>
+          {t("dash.installCodex")}
+        </Button>
+      )}
+      {dialog === "launch" && <LaunchDialog onClose={close} />}
+      {dialog === "install" && <InstallDialog onClose={close} />}
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import { queryOptions, useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
+import { call } from "../native";
+import { codexAppQuery } from "../service/restart";
+import { StoredText, useWatched } from "../watched";
+import { targetOf } from "./rules";
+
+const preference = new StoredText("korvel.codexHost", "auto");
+
+/** The command-line tool. It may be installed or removed in any terminal. */
+export const codexCliQuery = queryOptions({
+  queryKey: ["codex-cli"],
+  queryFn: () => call("codex_cli_status"),
+  refetchOnWindowFocus: "always",
+});
+
+export function useCodex() {
+  const app = useQuery(codexAppQuery).data ?? null;
+  const cli = useQuery(codexCliQuery).data ?? null;
+  const target = targetOf(useWatched(preference), {
+    app: app && app.installed,
+    cli: cli && cli.installed,
+  });
+  return { app, cli, ...target };
+}
+
+/** Lets the native side look in the right place for Codex. */
+export function useCodexHost() {
+  const { host } = useCodex();
+  useEffect(() => {
+    call("set_codex_host", { host }).catch(() => {
+      // It then goes by its own default.
+    });
+  }, [host]);
+}
