@@ -80,6 +80,10 @@ std::vector<std::string_view> lines(std::string_view text) {
     return result;
 }
 
+bool holds(std::string_view text, std::string_view bytes) {
+    return memmem(text.data(), text.size(), bytes.data(), bytes.size());
+}
+
 std::size_t length(std::string_view text) {
     std::size_t count = 0;
     for (std::size_t position = 0; position < text.size(); ++count) next_character(text, position);

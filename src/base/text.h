@@ -18,6 +18,10 @@ std::string_view trim(std::string_view text);
 // Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
 std::vector<std::string_view> lines(std::string_view text);
 
+// Whether the text holds these bytes. Made for long texts, where it is several times as fast as the
+// standard library's search.
+bool holds(std::string_view text, std::string_view bytes);
+
 std::size_t length(std::string_view text);
 // As JavaScript counts.
 std::size_t utf16_length(std::string_view text);

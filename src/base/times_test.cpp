@@ -50,7 +50,6 @@ TEST_CASE("only real times are read") {
 TEST_CASE("the local date is that of the place") {
     TestHome home;
     home.set("TZ", "XYZ-14");
-    tzset();
     CHECK(times::to_rfc3339(times::local_time(43'200'000)) == "1970-01-02T02:00:00+14:00");
     CHECK(times::date_text(times::local_time(43'200'000).date()) == "1970-01-02");
     CHECK(times::date_text(times::utc_time(-1).date()) == "1969-12-31");

@@ -1,7 +1,6 @@
 #include "commands/deepseek_compaction.h"
 
 #include "base/crypto.h"
-#include "base/json/outline.h"
 #include "base/json/records.h"
 #include "base/text.h"
 #include "base/url.h"
@@ -124,10 +123,13 @@ bool supports(std::string_view base_url, std::string_view model) {
     return path.empty() || path == "/v1";
 }
 
-Prepared prepare(std::string_view body, bool deepseek_route) {
+Prepared prepare(std::string_view body, bool deepseek_route, const json::Outline* known) {
     // Escapes may hide the word.
-    if (!deepseek_route && !body.contains("compaction") && !body.contains("\\u")) return {};
-    const auto outline = json::Outline::of(body);
+    if (!known && !deepseek_route && !text::holds(body, "compaction") && !body.contains("\\u")) {
+        return {};
+    }
+    const auto read = known ? std::nullopt : json::Outline::of(body);
+    const auto* outline = known ? known : read ? &*read : nullptr;
     if (!outline) throw CompactionFailure("request_invalid", unreadable);
     if (!deepseek_route) {
         refuse_capsules(*outline);

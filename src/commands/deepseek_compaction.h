@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/json/outline.h"
 #include "net/http_client.h"
 
 // When a conversation has grown long, Codex asks the service for a compact form of it, which it
@@ -30,8 +31,9 @@ struct Prepared {
     bool is_compaction = false;
     bool client_stream = false;  // Codex wants an event stream.
 };
-// Looks through a request for capsules. Fails when they and the service don't go together.
-Prepared prepare(std::string_view body, bool deepseek_route);
+// Looks through a request for capsules. Fails when they and the service don't go together. Who
+// knows the body's outline already saves the search for them.
+Prepared prepare(std::string_view body, bool deepseek_route, const json::Outline* known = nullptr);
 
 struct ConvertedAnswer {
     std::optional<std::uint64_t> input_tokens, output_tokens, cached_tokens;

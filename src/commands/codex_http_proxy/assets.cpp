@@ -131,8 +131,8 @@ class AssetFinder {
 };
 
 bool may_hold_assets(std::string_view body) {
-    return body.contains("\"data:image/") || body.contains("\"file_data\"") ||
-           body.contains("\"image_generation_call\"");
+    return text::holds(body, "\"data:image/") || text::holds(body, "\"file_data\"") ||
+           text::holds(body, "\"image_generation_call\"");
 }
 
 // ---- Putting their addresses there

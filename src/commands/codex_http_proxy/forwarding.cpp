@@ -189,14 +189,17 @@ struct Outgoing {
 // Codex keeps compact forms of long conversations, which only their maker can read.
 Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 const Destination& destination,
-                                                std::string_view model, Outgoing& outgoing) {
+                                                std::string_view model,
+                                                const std::optional<json::Outline>& json,
+                                                Outgoing& outgoing) {
     // An encoded body says nothing here.
     if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
     const bool to_deepseek =
         destination.routed && deepseek_compaction::supports(destination.upstream.base_url, model);
     try {
         outgoing.compaction = co_await work_on(outgoing.body->size(), [&] {
-            return deepseek_compaction::prepare(*outgoing.body, to_deepseek);
+            return deepseek_compaction::prepare(*outgoing.body, to_deepseek,
+                                                json ? &*json : nullptr);
         });
     } catch (const deepseek_compaction::CompactionFailure& failure) {
         co_return Refusal{422, failure.code, failure.message(), "compaction_failed"};
@@ -230,8 +233,8 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
     request.form.reset();
     Outgoing outgoing{.body = std::move(content.bytes)};
     if (is_post && is_responses_path(request.path)) {
-        auto refusal =
-            co_await prepare_compaction(request, destination, known.model.value_or(""), outgoing);
+        auto refusal = co_await prepare_compaction(request, destination, known.model.value_or(""),
+                                                   content.json, outgoing);
         if (refusal) co_return std::unexpected(std::move(*refusal));
     }
     if (tool_fallback::eligible(proxy, request, destination.routed)) {
