@@ -24,7 +24,11 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       title: t(failure?.during === "stopping" ? "provision.stopFailedTitle" : "provision.failedTitle"),
       text:
         t("provision.failed", { error: failure?.text ?? "" }) + (leftover ? t("service.leftoverToo") : ""),
-      note: failure?.during === "starting" && !leftover ? noteOf(failure) : undefined,
+      // With a file that can't be read Codex doesn't start at all.
+      note:
+        failure?.during === "starting" && !leftover && status?.configReadable !== false
+          ? noteOf(failure)
+          : undefined,
       action: t("common.retry"),
     };
   if (leftover)
