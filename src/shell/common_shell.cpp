@@ -10,6 +10,7 @@ int CommonShell::run(Handlers handlers) {
         create_window(application_.main_window);
         if (handlers_.set_up) handlers_.set_up();
     });
+    leave_desktop();
     if (handlers_.exiting) handlers_.exiting();
     if (restarting_) start_anew();
     return exit_status_.value_or(0);

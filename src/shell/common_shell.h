@@ -29,6 +29,8 @@ class CommonShell : public Shell {
                           if (handlers_.page_event) handlers_.page_event(event, payload);
                       }) {}
 
+    // The event loop has ended, and the application takes its time to end.
+    virtual void leave_desktop() {}
     // At the very end of a restart. Returns only when that fails.
     virtual void start_anew() {}
 

@@ -14,6 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto socket_name = "instance.sock";
+constexpr auto patience = 10s;
 
 Descriptor new_socket() {
     return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -43,32 +44,30 @@ Descriptor listen_in(const files::Path& path) {
     return socket;
 }
 
-// The connection alone is the message.
-void tell_other(const files::Path& path) {
+// The connection alone is the message. False when nobody takes it.
+bool tell_other(const files::Path& path) {
     const auto folder = open_folder(path);
     const auto address = address_in(folder);
-    // The other one may have begun just now.
-    for (int attempt = 0; attempt < 40; ++attempt) {
-        const auto socket = new_socket();
-        if (::connect(socket.number(), reinterpret_cast<const sockaddr*>(&address),
-                      sizeof address) == 0) {
-            return;
-        }
-        std::this_thread::sleep_for(50ms);
-    }
-    log_line("[shell] the program runs already, but does not answer");
+    const auto socket = new_socket();
+    return ::connect(socket.number(), reinterpret_cast<const sockaddr*>(&address),
+                     sizeof address) == 0;
 }
 
 }  // namespace
 
 std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path& folder) {
     files::make_folders(folder);
-    auto lock = files::Lock::take(folder / "instance.lock", 0ms);
-    if (!lock) {
-        tell_other(folder);
-        return nullptr;
+    // The other one may have begun just now, or be about to end: then its place becomes free.
+    const auto end = std::chrono::steady_clock::now() + patience;
+    while (std::chrono::steady_clock::now() < end) {
+        if (auto lock = files::Lock::take(folder / "instance.lock", 50ms)) {
+            return std::unique_ptr<SingleInstance>(
+                new SingleInstance(std::move(*lock), listen_in(folder)));
+        }
+        if (tell_other(folder)) return nullptr;
     }
-    return std::unique_ptr<SingleInstance>(new SingleInstance(std::move(*lock), listen_in(folder)));
+    log_line("[shell] the program runs already, but does not answer");
+    return nullptr;
 }
 
 SingleInstance::SingleInstance(files::Lock lock, Descriptor socket)
@@ -83,7 +82,13 @@ SingleInstance::SingleInstance(files::Lock lock, Descriptor socket)
 }
 
 SingleInstance::~SingleInstance() {
+    stop_listening();
+}
+
+void SingleInstance::stop_listening() {
+    if (!socket_) return;
     g_source_remove(watch_);
+    socket_.close();
 }
 
 }  // namespace korvel::shell

@@ -20,6 +20,9 @@ class SingleInstance {
     // Called by GLib's common event loop.
     std::function<void()> on_started_again;
 
+    // When the program is about to end: who starts it once more from now on waits for its end.
+    void stop_listening();
+
  private:
     SingleInstance(files::Lock lock, Descriptor socket);
 

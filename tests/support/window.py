@@ -46,7 +46,11 @@ class Window:
         self.driver_port = free_port()
         self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={self.driver_port}", f"--target={inspector}"],
                                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        self.attach()
+        try:
+            self.attach()
+        except Exception:
+            self.quit()
+            raise
 
     def attach(self, timeout=30):
         """Begins to drive the page, also anew after it has crashed."""

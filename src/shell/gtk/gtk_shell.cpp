@@ -149,6 +149,13 @@ class GtkShell final : public CommonShell {
         return main.visible() ? main.gtk_window() : nullptr;
     }
 
+    void leave_desktop() override {
+        instance_->stop_listening();
+        // Windows that no longer react would look as if the program hung.
+        for (const auto& [label, window] : windows_) window->hide();
+        gdk_display_flush(gdk_display_get_default());
+    }
+
     void start_anew() override {
         std::vector<std::string> arguments = {program_path()};
         for (const auto& argument : program_arguments()) {
