@@ -58,6 +58,10 @@ std::optional<std::string> key_in(std::string_view line) {
 }  // namespace
 
 StructuralIndex structural_index(std::string_view text) {
+    // A byte order mark belongs to no key.
+    if (constexpr std::string_view mark = "\xef\xbb\xbf"; text.starts_with(mark)) {
+        text.remove_prefix(mark.size());
+    }
     StructuralIndex index;
     std::string_view open_quotes;
     for (const auto part : std::views::split(text, '\n')) {

@@ -30,6 +30,7 @@ TEST_CASE("an edit may not lose what is not its own") {
         {"approval_policy = 'never'\n", "", "有 1 个顶层配置项没能保留下来"},
         {"\"a b\" = 1\n[t]\n", "[t]\n'a b' = 1\n", "有 1 个顶层配置项没能保留下来"},
         {"model = 'a'\nprofile = 'b'\n", "", ""},
+        {"\ufeffmodel = 'a'\nx = 1\n", "\ufeffx = 1\n", ""},
         {"", "[a]\n[a]\n[a]\n", "有 2 个重复的表头"},
         {"", "[[a]]\n[[a]]\n", ""},
         {"x = '''\n[gone]\ny = \"\"\"\n'''\nz = 1", "x = 0\nz = 1", ""},
