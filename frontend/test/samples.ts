@@ -1,41 +1,11 @@
-import type { CustomRelayServiceSummary, RouteState } from "../src/native/contract";
+import type { RouteState } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 import { FakeCodex } from "./fakeCodex";
+import { FakeRelays } from "./fakeRelays";
 import type { FakeService } from "./fakeService";
 import { sampleRequests, sampleRollups, sampleToday, sampleUsage } from "./sampleUsage";
 
 export const user = { id: "u1", phone: "13800138000" };
-
-/** Services that the user keeps beside Korvel's relay: one with a key, one with an account, one of old. */
-export const relays: CustomRelayServiceSummary[] = [
-  {
-    id: "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c",
-    name: "实验室",
-    baseUrl: "https://lab.example/v1",
-    websiteUrl: "https://lab.example",
-    hasApiKey: true,
-    oauth: null,
-    slugKey: "lab",
-  },
-  {
-    id: "5b2e6c9f-1d3a-4c5e-8f70-9a1b2c3d4e5f",
-    name: "我的账号",
-    baseUrl: "https://chatgpt.com/backend-api/codex",
-    websiteUrl: "",
-    hasApiKey: false,
-    oauth: { provider: "chatgpt", accountId: "a1" },
-    slugKey: "mine",
-  },
-  {
-    id: "9c8b7a65-4321-4fed-8cba-0123456789ab",
-    name: "Grok",
-    baseUrl: "https://grok.example/v1",
-    websiteUrl: "",
-    hasApiKey: false,
-    oauth: { provider: "grok", accountId: "a2" },
-    slugKey: "grok",
-  },
-];
 
 /** A signed-in user on a working installation. Gives the part of it that the service switches. */
 export function fillBridge(bridge: FakeBridge) {
@@ -78,13 +48,7 @@ export function fillBridge(bridge: FakeBridge) {
     .answer("get_machine_label", () => "工作室的电脑")
     .answer("pending_notification_activation", () => null)
     .answer("codex_proxy_recent_events", () => sampleRequests)
-    .answer("read_proxy_usage_rollups", () => sampleRollups)
-    .answer("read_custom_relay_config", () => ({ korvelPosition: 0, services: relays }))
-    .answer("read_custom_relay_secret", ({ id }) => {
-      const service = relays.find((each) => each.id === id);
-      if (!service) throw "该服务不存在，请刷新后重试";
-      return { ...service, apiKey: `sk-${service.slugKey}` };
-    });
+    .answer("read_proxy_usage_rollups", () => sampleRollups);
   for (const command of [
     "acknowledge_notification_activation",
     "notify_system",
@@ -139,6 +103,7 @@ export function fillBridge(bridge: FakeBridge) {
   ])
     bridge.answerShell(key, () => null);
   bridge.answerShell("notification|is_permission_granted", () => true);
+  new FakeRelays(bridge);
   return new FakeCodex(bridge);
 }
 

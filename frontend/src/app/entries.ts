@@ -29,7 +29,7 @@ export const entries = {
   tutorial: { name: "tile.tutorial", Icon: BookOpen },
   skills: { name: "tile.skills", Icon: Boxes },
   localefix: { name: "tile.localefix", Icon: Languages },
-  customrelay: { name: "tile.customrelay", Icon: Route },
+  customrelay: { name: "nav.customRelay", Icon: Route },
   chattransfer: { name: "tile.chattransfer", Icon: MessagesSquare },
   contextwindow: { name: "tile.contextwindow", Icon: Scaling },
   distributor: { name: "tile.distributor", Icon: Store },

@@ -2,7 +2,8 @@ import { act, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeCodex } from "../../test/fakeCodex";
-import { fillBridge, fillService, relays, user } from "../../test/samples";
+import { relays } from "../../test/fakeRelays";
+import { fillBridge, fillService, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { show } from "../../test/show";
 import { queries } from "../app/queries";
@@ -136,7 +137,11 @@ test("a service of the user's own answers Codex in Korvel's place, but not while
   const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
   chooseService({ id: relays[0]!.id, label: "实验室" });
   await korvelService.start();
-  expect(upstream()).toMatchObject({ baseUrl: "https://lab.example/v1", apiKey: "sk-lab", label: "实验室" });
+  expect(upstream()).toMatchObject({
+    baseUrl: "https://studio.example/v1",
+    apiKey: "sk-lab",
+    label: "实验室",
+  });
   setRelayMode("inject");
   await korvelService.start();
   expect(upstream()).toBeNull();

@@ -5,6 +5,7 @@ import { connection } from "./zh/connection";
 import { catalog } from "./zh/catalog";
 import { login } from "./zh/login";
 import { navigation } from "./zh/navigation";
+import { providers } from "./zh/providers";
 import { service } from "./zh/service";
 import { settings } from "./zh/settings";
 import { updates } from "./zh/updates";
@@ -23,4 +24,5 @@ export const zh = {
   ...codex,
   ...usage,
   ...catalog,
+  ...providers,
 } as const;

@@ -96,6 +96,19 @@ class ServiceControl {
     });
   }
 
+  /** Takes up changed settings while the service runs. Throws what failed; the service then goes on. */
+  async renew(): Promise<Outcome> {
+    const failures: unknown[] = [];
+    const outcome = await this.change("starting", "active", (transition) =>
+      this.connect(transition).catch((error) => {
+        transition.check();
+        failures.push(error);
+      }),
+    );
+    if (failures.length) throw failures[0];
+    return outcome;
+  }
+
   /** What failed for want of a network gets its chance by itself. */
   async startWhenOnline() {
     const { enabled, failure } = this.state.get();

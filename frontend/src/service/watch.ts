@@ -1,6 +1,7 @@
 import { report } from "../account/reporter";
 import { refreshCatalog } from "../catalog/refresh";
 import { call, on } from "../native";
+import { showProviderInTitle } from "../providers/title";
 import { launchAtLogin } from "../shell";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
@@ -32,6 +33,7 @@ export function runService(): () => void {
     showInTray(failed("tray.active")),
     followGateNotices(),
     refreshCatalog(),
+    showProviderInTitle(),
     on("tray-service-toggle", () => void toggle()),
     on("codex-proxy-event", () => {
       // A request arrives: Codex knows that the service was switched on.

@@ -2,6 +2,7 @@ import { type ComponentType, lazy } from "react";
 import type { ViewKey } from "../app/navigation";
 import { ApiKeys } from "./apikeys/View";
 import { Connection } from "./connection/View";
+import { CustomRelay } from "./customrelay/View";
 import { Distributor } from "./distributor/View";
 import { Lab } from "./lab/View";
 import { Overview } from "./overview/View";
@@ -24,6 +25,7 @@ export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = {
   lab: Lab,
   settings: Settings,
   team: Team,
+  customrelay: CustomRelay,
   apikeys: ApiKeys,
   distributor: Distributor,
 };

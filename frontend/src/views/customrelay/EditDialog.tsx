@@ -1,0 +1,129 @@
+import { Eye, EyeOff } from "lucide-react";
+import { useEffect, useState } from "react";
+import { failureText } from "../../account/reporter";
+import { useLeaveGuard } from "../../app/navigation";
+import { t } from "../../i18n";
+import { call } from "../../native";
+import type { CustomRelayServiceSummary } from "../../native/contract";
+import { nameOf, owner } from "../../providers/services";
+import { ActionDialog } from "../../ui/ActionDialog";
+import { IconButton } from "../../ui/Button";
+import { TextField } from "../../ui/fields";
+import { ask } from "../../ui/questions";
+import { showServices } from "./actions";
+import { longestName, nameLength, nameProblem } from "./rules";
+
+interface Props {
+  /** Null for a new one. */
+  service: CustomRelayServiceSummary | null;
+  onClose: () => void;
+  onSaved: (service: CustomRelayServiceSummary) => void;
+}
+
+export function EditDialog({ service, onClose, onSaved }: Props) {
+  const stored = {
+    name: service?.name ?? "",
+    baseUrl: service?.baseUrl ?? "",
+    websiteUrl: service?.websiteUrl ?? "",
+  };
+  const [form, setForm] = useState(stored);
+  const [storedKey, setStoredKey] = useState("");
+  const [key, setKey] = useState("");
+  const [keyShown, setKeyShown] = useState(false);
+  const withKey = !service?.oauth;
+
+  useEffect(() => {
+    if (!service?.hasApiKey) return;
+    // Without the old key the field stays empty, and saving keeps it.
+    void call("read_custom_relay_secret", { ownerUserId: owner(), id: service.id })
+      .then(({ apiKey }) => {
+        setStoredKey(apiKey);
+        setKey((typed) => typed || apiKey);
+      })
+      .catch(() => {});
+  }, [service]);
+
+  const changed = key !== storedKey || JSON.stringify(form) !== JSON.stringify(stored);
+  useLeaveGuard({ unsaved: changed });
+  const leave = async () => {
+    const sure =
+      !changed ||
+      (await ask({
+        title: t("feature.unsavedTitle"),
+        text: t("feature.unsavedBody"),
+        yes: t("feature.discard"),
+        no: t("feature.keepEditing"),
+        danger: true,
+      }));
+    if (sure) onClose();
+  };
+  const save = async () => {
+    const apiKey = key.trim() && key !== storedKey ? key : null;
+    const config = { id: service?.id ?? null, ...form, apiKey };
+    const { id, summary } = await call("save_custom_relay_config", { ownerUserId: owner(), config });
+    showServices(summary);
+    onClose();
+    const saved = summary.services.find((each) => each.id === id);
+    if (saved && service) onSaved(saved);
+  };
+
+  // An imported name may be longer than one that is typed here.
+  const problem = form.name === stored.name ? null : nameProblem(form.name);
+  const field = (name: keyof typeof form) => ({
+    value: form[name],
+    onChange: (value: string) => setForm({ ...form, [name]: value }),
+  });
+  return (
+    <ActionDialog
+      title={service ? t("customRelay.editNamed", { name: nameOf(service) }) : t("customRelay.addService")}
+      action={t("common.save")}
+      disabled={!form.name.trim() || !form.baseUrl.trim() || problem !== null}
+      failureText={(error) => failureText(error, "customRelay.save")}
+      onCancel={() => void leave()}
+      onAction={save}
+    >
+      <div className="flex flex-col gap-4">
+        <TextField
+          label={t("customRelay.name")}
+          {...field("name")}
+          problem={problem}
+          hint={t("customRelay.nameCount", { count: nameLength(form.name), max: longestName })}
+        />
+        {withKey && (
+          <>
+            <TextField
+              label={t("customRelay.baseUrl")}
+              placeholder="https://"
+              hint={t("customRelay.baseUrlHint")}
+              spellCheck={false}
+              {...field("baseUrl")}
+            />
+            <TextField
+              label={t("customRelay.key")}
+              type={keyShown ? "text" : "password"}
+              autoComplete="off"
+              spellCheck={false}
+              value={key}
+              onChange={setKey}
+              hint={service?.hasApiKey && !key ? t("customRelay.keySaved") : null}
+              trailing={
+                <IconButton
+                  className="size-9"
+                  label={t(keyShown ? "customRelay.keyHide" : "customRelay.keyShow")}
+                  icon={keyShown ? <EyeOff size={16} aria-hidden /> : <Eye size={16} aria-hidden />}
+                  onClick={() => setKeyShown(!keyShown)}
+                />
+              }
+            />
+          </>
+        )}
+        <TextField
+          label={t("customRelay.website")}
+          placeholder="https://"
+          spellCheck={false}
+          {...field("websiteUrl")}
+        />
+      </div>
+    </ActionDialog>
+  );
+}

@@ -1,0 +1,200 @@
+import { Copy, ExternalLink } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { failureText } from "../../account/reporter";
+import { queries } from "../../app/queries";
+import { t } from "../../i18n";
+import { call } from "../../native";
+import type { CustomRelayServiceSummary, LoginStart, SavedCustomRelay } from "../../native/contract";
+import { nameOf, owner } from "../../providers/services";
+import { opener } from "../../shell";
+import { ActionDialog } from "../../ui/ActionDialog";
+import { Button, IconButton } from "../../ui/Button";
+import { Dialog } from "../../ui/Dialog";
+import { TextField } from "../../ui/fields";
+import { Notice } from "../../ui/Notice";
+import { Spinner } from "../../ui/Spinner";
+import { toast } from "../../ui/toasts";
+import { showServices } from "./actions";
+import { longestName, nameLength, nameProblem } from "./rules";
+
+interface Props {
+  /** Whose account signs in again; null: a new one. */
+  service: CustomRelayServiceSummary | null;
+  onClose: () => void;
+}
+
+/** Signs a ChatGPT account in: the user types a code into a page of OpenAI's. */
+export function SignInDialog({ service, onClose }: Props) {
+  const [name, setName] = useState(service ? nameOf(service) : "ChatGPT");
+  const [login, setLogin] = useState<LoginStart | null>(null);
+  const closed = useRef(false);
+  useEffect(() => {
+    closed.current = false;
+    return () => void (closed.current = true);
+  }, []);
+
+  const start = async () => {
+    const ownerUserId = owner();
+    const serviceId = service?.id ?? null;
+    const begun = await call("start_provider_oauth", { ownerUserId, provider: "chatgpt", name, serviceId });
+    if (closed.current) await call("cancel_provider_oauth", { ownerUserId, loginId: begun.loginId });
+    else setLogin(begun);
+  };
+  const done = ({ id, summary }: SavedCustomRelay) => {
+    showServices(summary);
+    void queries.invalidateQueries({ queryKey: ["oauth"] });
+    onClose();
+    const saved = summary.services.find((each) => each.id === id);
+    toast(t("oauth.signedIn", { name: saved ? nameOf(saved) : name }), "accent");
+  };
+
+  if (login)
+    return (
+      <CodeDialog
+        key={login.loginId}
+        login={login}
+        onDone={done}
+        onAgain={() => setLogin(null)}
+        onClose={onClose}
+      />
+    );
+  const problem = service ? null : nameProblem(name);
+  return (
+    <ActionDialog
+      title={t("oauth.addTitle")}
+      action={t("oauth.start")}
+      disabled={!name.trim() || problem !== null}
+      failureText={(error) => failureText(error, "oauth.start")}
+      onCancel={onClose}
+      onAction={start}
+    >
+      <p className="mb-4">{t("oauth.addText")}</p>
+      <TextField
+        label={t("customRelay.name")}
+        value={name}
+        onChange={setName}
+        disabled={service !== null}
+        problem={problem}
+        hint={service ? null : t("customRelay.nameCount", { count: nameLength(name), max: longestName })}
+      />
+    </ActionDialog>
+  );
+}
+
+interface CodeProps {
+  login: LoginStart;
+  onDone: (saved: SavedCustomRelay) => void;
+  onAgain: () => void;
+  onClose: () => void;
+}
+
+function CodeDialog({ login, onDone, onAgain, onClose }: CodeProps) {
+  const { userCode, verificationUri } = login;
+  const [failure, setFailure] = useState<string | null>(null);
+  const finish = useRef(onDone);
+  finish.current = onDone;
+  useEffect(() => awaitSignIn(login, (saved) => finish.current(saved), setFailure), [login]);
+
+  const copy = async (text: string, done: string, failed: string) => {
+    await navigator.clipboard.writeText(text).then(
+      () => toast(done),
+      () => toast(failed, "warn"),
+    );
+  };
+  return (
+    <Dialog
+      title={t("oauth.addTitle")}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>{t("common.cancel")}</Button>
+          {failure ? (
+            <Button look="primary" data-first onClick={onAgain}>
+              {t("oauth.again")}
+            </Button>
+          ) : (
+            <Button
+              look="primary"
+              data-first
+              icon={<ExternalLink size={15} aria-hidden />}
+              onClick={() => void opener.openUrl(verificationUri)}
+            >
+              {t("oauth.open")}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {failure ? (
+        <Notice tone="danger">{failure}</Notice>
+      ) : (
+        <>
+          <p>{t("oauth.enterCode")}</p>
+          <div className="my-4 flex items-center justify-center gap-2 rounded-xl bg-sunken py-4">
+            <code className="pl-8 text-2xl font-semibold tracking-widest text-ink">{userCode}</code>
+            <IconButton
+              label={t("oauth.copyCode")}
+              icon={<Copy size={16} aria-hidden />}
+              onClick={() => void copy(userCode, t("common.copied"), t("oauth.copyFailed"))}
+            />
+          </div>
+          <div className="flex items-center justify-between gap-4 text-sm text-ink-faint">
+            <span role="status" className="flex items-center gap-2">
+              <Spinner size={14} />
+              {t("oauth.waiting")}
+            </span>
+            <Button
+              look="quiet"
+              onClick={() =>
+                void copy(
+                  verificationUri,
+                  t("oauth.linkCopied"),
+                  t("oauth.copyLinkFailed", { link: verificationUri }),
+                )
+              }
+            >
+              {t("oauth.copyLink")}
+            </Button>
+          </div>
+        </>
+      )}
+    </Dialog>
+  );
+}
+
+/** Asks now and then whether the user has signed in. The returned function gives up, and the login with it. */
+function awaitSignIn(
+  { loginId, expiresAt, interval }: LoginStart,
+  onDone: (saved: SavedCustomRelay) => void,
+  onFailure: (text: string) => void,
+): () => void {
+  const login = { ownerUserId: owner(), loginId };
+  let over = false;
+  let failures = 0;
+  let timer: ReturnType<typeof setTimeout>;
+  const wait = (seconds: number) => (timer = setTimeout(look, seconds * 1000));
+  const look = async () => {
+    if (Date.now() / 1000 >= expiresAt) return onFailure(t("oauth.expired"));
+    try {
+      const { saved, interval } = await call("poll_provider_oauth", login);
+      if (over) return;
+      failures = 0;
+      if (!saved) return void wait(interval);
+      over = true;
+      onDone(saved);
+    } catch (error) {
+      if (over) return;
+      // A connection that breaks once must not cost the user his code.
+      if (++failures < 2) wait(interval);
+      else onFailure(failureText(error, "oauth.poll"));
+    }
+  };
+  wait(interval);
+  return () => {
+    clearTimeout(timer);
+    if (over) return;
+    over = true;
+    // A login that can't be cancelled ends by itself.
+    call("cancel_provider_oauth", login).catch(() => {});
+  };
+}

@@ -1,0 +1,130 @@
+import { overviewQuery } from "../../account/overview";
+import { queries } from "../../app/queries";
+import { syncCatalog } from "../../catalog/sync";
+import { t } from "../../i18n";
+import { call } from "../../native";
+import type { CustomRelayServiceSummary, CustomRelaySummary } from "../../native/contract";
+import { Problem, textOf } from "../../problem";
+import {
+  chooseService,
+  chosenService,
+  injections,
+  type RelayMode,
+  relayMode,
+  setInjections,
+  setRelayMode,
+} from "../../providers/choice";
+import type { Injection } from "../../providers/injection";
+import { isRetired, nameOf, owner, servicesQuery } from "../../providers/services";
+import { applySettings, switchTo } from "../../providers/switching";
+import { korvelService } from "../../service/control";
+import { codexRestart } from "../../service/restart";
+import { Cancelled, serviceGate } from "../../session/gate";
+import { workspaceId } from "../../session/session";
+import { toast } from "../../ui/toasts";
+import { mayUseKorvel } from "./rules";
+
+const isRunning = () => korvelService.state.get().phase === "active";
+export const showServices = (summary: CustomRelaySummary) =>
+  queries.setQueryData(servicesQuery.queryKey, summary);
+
+/** Sends Codex's requests to the service; null stands for Korvel. */
+export async function use(service: CustomRelayServiceSummary | null) {
+  const name = service ? nameOf(service) : t("customRelay.korvel");
+  if (isRunning()) toast(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
+  const taken = await switchTo(service && { id: service.id, label: name });
+  if (taken === "applied")
+    toast(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
+  if (taken === "stopped") toast(t("customRelay.selectedWhileStopped", { name }));
+}
+
+/** For a service whose address, key or name has changed. */
+export async function followEdit(service: CustomRelayServiceSummary) {
+  const label = nameOf(service);
+  const chosen = chosenService()?.id === service.id;
+  if (chosen) chooseService({ id: service.id, label });
+  const concerned = relayMode() === "inject" ? injections()[service.slugKey] : chosen;
+  if (!concerned || !isRunning()) return;
+  toast(t("customRelay.editApplying"));
+  try {
+    if ((await applySettings()) === "applied") toast(t("customRelay.editApplied"), "accent");
+  } catch (error) {
+    throw new Problem(t("customRelay.editNotApplied", { reason: textOf(error) }));
+  }
+}
+
+export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
+  showServices(await call("delete_custom_relay_config", { ownerUserId: owner(), id }));
+  setModels(slugKey, null);
+  if (relayMode() === "inject" && isRunning()) await syncCatalog(serviceGate.capture());
+  codexRestart.needed.set("settings");
+}
+
+export async function sort(ids: string[]) {
+  const { services } = queries.getQueryData(servicesQuery.queryKey)!;
+  const byId = new Map(services.map((service) => [service.id, service]));
+  showServices({ korvelPosition: 0, services: ids.map((id) => byId.get(id)!) });
+  try {
+    const order = { korvelPosition: 0, ids };
+    showServices(await call("reorder_custom_relay_services", { ownerUserId: owner(), order }));
+  } catch (error) {
+    await queries.invalidateQueries(servicesQuery);
+    throw error;
+  }
+}
+
+/** What a service adds to Codex's menu; null: nothing. */
+export function setModels(slugKey: string, injection: Injection | null) {
+  const { [slugKey]: _, ...others } = injections();
+  setInjections(injection ? { ...others, [slugKey]: injection } : others);
+}
+
+export async function changeMode(mode: RelayMode) {
+  if (mode === "inject") {
+    await checkAccess();
+    if (chosenService()) await switchBack();
+    setRelayMode("inject");
+    toast(t("catalogInject.switchedInject"));
+    return;
+  }
+  setRelayMode("exclusive");
+  if (!isRunning()) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
+  try {
+    await syncCatalog(serviceGate.capture());
+  } catch (error) {
+    setRelayMode("inject");
+    throw error;
+  }
+  codexRestart.needed.set("settings");
+  toast(t("catalogInject.switchedExclusive"), "accent");
+}
+
+async function switchBack() {
+  try {
+    if ((await switchTo(null)) === "cancelled") throw new Cancelled();
+  } catch (error) {
+    if (error instanceof Cancelled) throw error;
+    throw new Problem(t("catalogInject.switchBackFailed", { reason: textOf(error) }));
+  }
+}
+
+/** Puts the chosen models into Codex's menu. */
+export async function applyModels() {
+  await checkAccess();
+  const { services } = await queries.fetchQuery(servicesQuery);
+  const chosen = injections();
+  if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
+    throw new Problem(t("catalogInject.emptyError"));
+  if (!isRunning()) return toast(t("catalogInject.savedWhileStopped"));
+  const count = await syncCatalog(serviceGate.capture());
+  codexRestart.needed.set("settings");
+  toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");
+}
+
+async function checkAccess() {
+  const read = queries.fetchQuery({ ...overviewQuery(workspaceId.get()), staleTime: 0 });
+  const account = await read.catch(() => {
+    throw new Problem(t("catalogInject.accessUnavailable"));
+  });
+  if (!mayUseKorvel(account)) throw new Problem(t("catalogInject.accessRequired"));
+}

@@ -1,0 +1,53 @@
+import type { AccountOverview } from "../../account/overview";
+import { t } from "../../i18n";
+import type { QuotaSnapshot, QuotaWindow } from "../../native/contract";
+
+export const longestName = 8;
+
+/** As people count: without characters that don't show. */
+export const nameLength = (name: string) => [...name.trim().replace(/\p{Cf}/gu, "")].length;
+
+/** Why a service can't have this name, or null. */
+export function nameProblem(name: string): string | null {
+  const trimmed = name.trim();
+  if (!/^[\p{L}\p{N}\p{Cf}\s._-]*$/u.test(trimmed)) return t("customRelay.nameRule");
+  if (new TextEncoder().encode(trimmed).length > 64) return t("customRelay.nameTooLong");
+  return nameLength(name) > longestName ? t("customRelay.nameTooManyChars", { max: longestName }) : null;
+}
+
+/** Codex falls back on Korvel for every model that no other service offers. */
+export const mayUseKorvel = ({ account, subscription }: AccountOverview) =>
+  Boolean(subscription?.active) || account.balance.amountFen > 0;
+
+/** "5 小时", "7 天" */
+export function duration(seconds: number): string {
+  const day = 86_400;
+  return seconds >= day
+    ? t("duration.days", { count: Math.ceil(seconds / day) })
+    : t("duration.hours", { count: Math.max(1, Math.ceil(seconds / 3_600)) });
+}
+
+/** What is left of a window, and when it is full again. Times are seconds since 1970. */
+export function windowState({ remainingPercent, limited, resetAt }: QuotaWindow, now: number): string {
+  const left = limited
+    ? t("oauth.quota.limited")
+    : remainingPercent !== null && t("oauth.quota.remaining", { percent: Math.round(remainingPercent) });
+  const recovers =
+    resetAt !== null && resetAt > now && t("oauth.quota.recovers", { duration: duration(resetAt - now) });
+  return [left, recovers].filter(Boolean).join(" · ") || "—";
+}
+
+/** The account's own windows in one line: "5 小时剩余 72%，7 天剩余 40%". */
+export function quotaLine({ windows }: QuotaSnapshot, now: number): string {
+  return windows
+    .filter(({ id }) => id.startsWith("main:"))
+    .map((window) => {
+      const length = window.seconds === null ? "" : duration(window.seconds);
+      return length + windowState(window.limited ? window : { ...window, resetAt: null }, now);
+    })
+    .join("，");
+}
+
+/** How often the account's usage can be restored now; 0 while nobody knows. */
+export const usableResets = ({ resets }: QuotaSnapshot) =>
+  resets.error ? 0 : (resets.applicable ?? resets.available ?? 0);
