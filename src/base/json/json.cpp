@@ -31,6 +31,10 @@ void Object::add(std::string key, Value value) {
     members_.emplace_back(std::move(key), std::move(value));
 }
 
+void Object::reserve(std::size_t count) {
+    members_.reserve(count);
+}
+
 std::vector<const Member*> Object::sorted() const {
     std::vector<const Member*> members;
     members.reserve(members_.size());

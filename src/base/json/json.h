@@ -37,6 +37,8 @@ class Object {
     bool erase(std::string_view key);
     // Appends without looking whether the key is there.
     void add(std::string key, Value value);
+    // Makes room for so many members at once.
+    void reserve(std::size_t count);
 
     // Pointers to the members in ascending byte order of their keys; repeated keys in their order.
     std::vector<const Member*> sorted() const;

@@ -223,6 +223,7 @@ Value encode(const T& data) {
         return data.to_json();
     } else if constexpr (IsRecord<T>) {
         Object object;
+        object.reserve(std::tuple_size_v<std::remove_cvref_t<decltype(T::fields)>>);
         const auto add = [&](const auto& field) {
             const auto& member = data.*field.member;
             if constexpr (detail::is_optional<std::remove_cvref_t<decltype(member)>>) {
