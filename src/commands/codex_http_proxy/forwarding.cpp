@@ -82,12 +82,12 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
 
 // ---- What is sent
 
-Content with_model(const IncomingRequest& request, const Content& content,
-                   const std::string& model) {
-    if (request.form) return {http::body_of(request.form->with_model(model)), {}};
-    if (!content.string({"model"})) return content;
+http::Body with_model(const IncomingRequest& request, const Content& content,
+                      const std::string& model) {
+    if (request.form) return http::body_of(request.form->with_model(model));
+    if (!content.string({"model"})) return content.bytes;
     const auto& json = *content.json;
-    return {http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}})), {}};
+    return http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}}));
 }
 
 // Headers that concern this connection alone, or that the proxy writes itself.
@@ -189,18 +189,19 @@ struct Outgoing {
 // Codex keeps compact forms of long conversations, which only their maker can read.
 Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 const Destination& destination,
-                                                std::string_view model,
-                                                const std::optional<json::Outline>& json,
+                                                std::string_view model, const Content& before_model,
                                                 Outgoing& outgoing) {
     // An encoded body says nothing here.
     if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
     const bool to_deepseek =
         destination.routed && deepseek_compaction::supports(destination.upstream.base_url, model);
+    // What another service must not get can be seen before the model's name was written too.
+    const bool is_read = before_model.json && !(to_deepseek && destination.model);
+    const auto* json = is_read ? &*before_model.json : nullptr;
     try {
-        outgoing.compaction = co_await work_on(outgoing.body->size(), [&] {
-            return deepseek_compaction::prepare(*outgoing.body, to_deepseek,
-                                                json ? &*json : nullptr);
-        });
+        outgoing.compaction = co_await work_on(
+            is_read && !to_deepseek ? 0 : outgoing.body->size(),
+            [&] { return deepseek_compaction::prepare(*outgoing.body, to_deepseek, json); });
     } catch (const deepseek_compaction::CompactionFailure& failure) {
         co_return Refusal{422, failure.code, failure.message(), "compaction_failed"};
     }
@@ -226,15 +227,15 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
         (caps->image_presign || caps->file_presign)) {
         co_await replace_assets_with_urls(proxy, destination.upstream, *caps, content, running);
     }
+    Outgoing outgoing{.body = content.bytes};
     if (destination.model) {
-        content = co_await work_on(
+        outgoing.body = co_await work_on(
             known.bytes_in, [&] { return with_model(request, content, *destination.model); });
     }
     request.form.reset();
-    Outgoing outgoing{.body = std::move(content.bytes)};
     if (is_post && is_responses_path(request.path)) {
         auto refusal = co_await prepare_compaction(request, destination, known.model.value_or(""),
-                                                   content.json, outgoing);
+                                                   content, outgoing);
         if (refusal) co_return std::unexpected(std::move(*refusal));
     }
     if (tool_fallback::eligible(proxy, request, destination.routed)) {
