@@ -9,6 +9,15 @@ import type {
 } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 
+const modelWindows = {
+  minWindow: 272_000,
+  models: [
+    { slug: "gpt-6.2-astra", displayName: "GPT-6.2-Astra", defaultWindow: 272_000, maxWindow: 872_000 },
+    { slug: "gpt-6.2-sol", displayName: "GPT-6.2-Sol", defaultWindow: 500_000, maxWindow: 872_000 },
+    { slug: "gpt-5.5", displayName: "GPT-5.5", defaultWindow: 272_000, maxWindow: 272_000 },
+  ],
+};
+
 /** Codex's configuration and the proxy before it, as the native side keeps them. Tests change them at will. */
 export class FakeCodex {
   /** Who wrote the provider that Codex uses; null: Codex uses its own. */
@@ -63,6 +72,11 @@ export class FakeCodex {
       })
       .answer("clear_codex_model_catalog", () => (this.catalog = null))
       .answer("read_context_window_setting", () => ({ ...this.windows, billingThreshold: 272_000 }))
+      .answer("read_codex_model_windows", () => modelWindows)
+      .answer("save_context_window_setting", ({ config }) => {
+        this.windows = config;
+        return null;
+      })
       .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
       .answer("clear_relay_config", () => (this.owner = this.baseUrl = null));
   }

@@ -1,4 +1,7 @@
+import type { ReactNode } from "react";
 import { useWorkspace } from "../account/overview";
+import { useWindowPeak } from "../catalog/windows";
+import { count } from "../format";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
 import { classes } from "../ui/classes";
@@ -43,7 +46,7 @@ export function Sidebar() {
         {common.map((tile) => (
           <Entry key={tile} entry={tile} here={view === tile} onClick={() => openTile(tile)} />
         ))}
-        <Entry entry="lab" here={inLab} onClick={() => openView("lab")} />
+        <Entry entry="lab" here={inLab} note={<WindowPeak />} onClick={() => openView("lab")} />
       </nav>
       <ServiceSwitch />
       <AccountMenu />
@@ -54,10 +57,12 @@ export function Sidebar() {
 interface EntryProps {
   entry: keyof typeof entries;
   here: boolean;
+  /** Stands at the right, where there is room for names. */
+  note?: ReactNode;
   onClick: () => void;
 }
 
-function Entry({ entry, here, onClick }: EntryProps) {
+function Entry({ entry, here, note, onClick }: EntryProps) {
   const { name, Icon } = entries[entry];
   return (
     <button
@@ -72,6 +77,28 @@ function Entry({ entry, here, onClick }: EntryProps) {
     >
       <Icon size={16} aria-hidden className="shrink-0" />
       <span className="sr-only min-[900px]:not-sr-only min-[900px]:truncate">{t(name)}</span>
+      {note}
     </button>
+  );
+}
+
+/** Reminds of a changed context window, since it changes what requests cost. */
+function WindowPeak() {
+  const peak = useWindowPeak();
+  if (!peak) return null;
+  const { tokens, mode, over, threshold } = peak;
+  const tip = t(mode === "global" ? "ctxwin.nav.tipGlobal" : "ctxwin.nav.tipPerModel", {
+    tokens: count(tokens),
+  });
+  return (
+    <span
+      title={over ? tip + t("ctxwin.nav.tipOver", { threshold: count(threshold) }) : tip}
+      className={classes(
+        "ml-auto hidden text-xs tabular-nums min-[900px]:inline",
+        over ? "text-warn" : "text-ink-faint",
+      )}
+    >
+      {Math.round(tokens / 1000)}K
+    </span>
   );
 }

@@ -19,6 +19,8 @@ interface TextFieldProps
   onChange: (value: string) => void;
   /** Stands at the field's right, inside the same line: a button, a unit. */
   trailing?: ReactNode;
+  /** The label is there for screen readers only. */
+  bare?: boolean;
   ref?: Ref<HTMLInputElement>;
 }
 
@@ -29,13 +31,14 @@ export function TextField({
   value,
   onChange,
   trailing,
+  bare,
   className,
   ...rest
 }: TextFieldProps) {
   const id = useId();
   return (
     <div className={className}>
-      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
+      <label htmlFor={id} className={bare ? "sr-only" : "mb-1.5 block text-sm font-medium"}>
         {label}
       </label>
       <div className="flex gap-2">
