@@ -391,6 +391,8 @@ void Transfer::only_sending() {
 void Transfer::ended(CURLcode code) {
     if (ended_) return;
     ended_ = true;
+    // libcurl is content with a connection that closes in the middle of the head.
+    if (code == CURLE_OK && !head_complete_) code = CURLE_RECV_ERROR;
     if (code != CURLE_OK && !failure_) failure_ = std::make_exception_ptr(error_of(code));
 }
 

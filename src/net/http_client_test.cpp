@@ -214,6 +214,7 @@ TEST_CASE("failures tell whether a connection was made and whether time ran out"
         {"proxy refuses", no_tunnel, "https://host.test/", true, false},
         {"reset", reset, "http://{}/", false, false},
         {"no answer", answering(""), "http://{}/", false, false},
+        {"cut head", answering("HTTP/1.1 200 OK\r\ncontent-"), "http://{}/", false, false},
         {"cut body", cut, "http://{}/", false, false},
         {"cut chunk", cut_chunk, "http://{}/", false, false},
         {"not an address", nullptr, "http://good\\@{}/", false, false},
