@@ -5,7 +5,7 @@ import unittest
 from korvel import KorvelTest, Refused
 from service import Service
 
-KEY = "sk-very-secret-0123456789"
+KEY = "sk-very/secret-0123456789"
 
 
 class CustomRelay(KorvelTest):
@@ -184,7 +184,7 @@ class CustomRelay(KorvelTest):
         elsewhere = attempt("dall-e")
         self.assertEqual((elsewhere["replyImage"], elsewhere["replyImageData"]), (True, None))
 
-        said = json.dumps({"error": {"message": f" No: {KEY} " + "x" * 300}})
+        said = json.dumps({"error": {"message": f" No: {KEY} " + "x" * 300}}, indent=1).replace("/", r"\/")
         for status, message in (
             (404, "已连通，但该地址下没有 /responses 接口，请检查 API 地址"),
             (422, "已连通，但请求被拒绝（HTTP 422），该服务可能不支持模型 gpt-5.2"),
@@ -199,7 +199,7 @@ class CustomRelay(KorvelTest):
         self.service.stop()
         report = attempt()
         self.assertEqual((report["status"], report["message"]), (None, "无法连接到该地址，请检查网络或 API 地址是否正确"))
-        self.assertNotIn(KEY, self.korvel.errors)
+        self.assertNotRegex(self.korvel.errors, r"secret|\n ")  # Each in one line.
 
     def test_imports_what_was_set_up_in_cc_switch(self):
         scan, importing = "scan_cc_switch_codex_providers", "import_cc_switch_codex_providers"

@@ -10,6 +10,40 @@
 
 namespace desktop_lib::commands::custom_relay {
 
+namespace {
+
+// How many bytes the key takes at the start of this, escaped as in JSON or not; 0 when something
+// else stands there.
+std::size_t length_of_key(std::string_view body, std::string_view key) {
+    auto rest = body;
+    for (const char letter : key) {
+        const bool escaped = rest.starts_with('\\');
+        if (escaped && text::lower_ascii(rest.substr(1, 5)) == fmt::format("u{:04x}", letter)) {
+            rest.remove_prefix(6);
+        } else if (escaped && rest.substr(1).starts_with(letter)) {
+            rest.remove_prefix(2);
+        } else if (rest.starts_with(letter)) {
+            rest.remove_prefix(1);
+        } else {
+            return 0;
+        }
+    }
+    return body.size() - rest.size();
+}
+
+std::string without_key(std::string body, std::string_view key) {
+    constexpr std::size_t shortest_secret = 8;
+    if (key.size() < shortest_secret) return body;
+    const std::string starts{key.front(), '\\'};
+    for (std::size_t at = 0; (at = body.find_first_of(starts, at)) != body.npos; ++at) {
+        const auto length = length_of_key(std::string_view(body).substr(at), key);
+        if (length > 0) body.replace(at, length, "***");
+    }
+    return body;
+}
+
+}  // namespace
+
 std::string endpoint_url(std::string_view base, std::string_view path) {
     base = base.substr(0, base.find_last_not_of('/') + 1);
     return fmt::format("{}{}{}", base, base.ends_with("/v1") ? "" : "/v1", path);
@@ -34,20 +68,12 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
 
 Task<std::string> read_text(http::Stream& answer, const CustomRelayService& service,
                             std::size_t most) {
-    constexpr std::size_t shortest_secret = 8;
-    std::string body;
     try {
-        body = text::to_valid_utf8(co_await http::read_whole(answer, most));
+        auto body = text::to_valid_utf8(co_await http::read_whole(answer, most));
+        co_return without_key(std::move(body), service.api_key);
     } catch (const http::RequestError&) {
         co_return "";
     }
-    const auto& key = service.api_key;
-    if (key.size() >= shortest_secret) {
-        for (auto at = body.find(key); at != body.npos; at = body.find(key, at)) {
-            body.replace(at, key.size(), "***");
-        }
-    }
-    co_return body;
 }
 
 std::string codex_config_model() {
