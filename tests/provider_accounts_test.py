@@ -116,8 +116,12 @@ class ProviderAccounts(AccountsTest):
         self.sign_in()
         self.restart()
         self.control(token_seconds=3600)
+        self.service.forget()
+        self.service.fail("/oauth/token", times=1, delay_ms=700)
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
-        self.eventually(lambda: self.accounts()[0]["generation"] == 2)
+        self.eventually(lambda: self.service.requests("/oauth/token"))
+        self.restart()  # The end waits for the answer: the old token is void.
+        self.assertEqual(self.accounts()[0]["generation"], 2)
         renewal = self.service.requests("/oauth/token")[-1]
         self.assertRegex(renewal.body, r"^grant_type=refresh_token&refresh_token=refresh-ann%3Ahome%3A1&client_id=app_\w+$")
 

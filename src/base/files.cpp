@@ -226,6 +226,10 @@ void Replacement::take_place() {
     file_.close();
 }
 
+void flush_folder(const Path& folder) {
+    if (const auto opened = open(folder, O_RDONLY | O_DIRECTORY)) fsync(opened.number());
+}
+
 void append(const Path& path, std::string_view bytes) {
     const auto file = open_or_fail(path, O_WRONLY | O_CREAT | O_APPEND);
     struct stat before{};

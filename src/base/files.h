@@ -78,6 +78,10 @@ class Replacement {
     bool flushed_ = false;
 };
 
+// A replaced file may be the old one again after a power cut until this returns. Ignored where the
+// file system can't.
+void flush_folder(const Path& folder);
+
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
 // the bytes stays.
 void append(const Path& path, std::string_view bytes);

@@ -51,13 +51,15 @@ void whatever_happens(const std::function<void()>& stop) {
 }
 
 // Stops what must not outlive the program, strictly in this order, each whatever the others did.
-void shut_down(App&) {
+void shut_down(App& app) {
     // Command-line bridge, forward proxy, Codex app-server and runners stop here, in this order.
 
     commands::codex_http_proxy::stop_codex_proxy();
     whatever_happens([] { commands::power::imp::set(false, false); });
 
     // Then the chat transfer.
+
+    whatever_happens([&] { commands::provider_oauth::stop(app); });
 }
 
 void close_window(App& app, const std::string& label) {

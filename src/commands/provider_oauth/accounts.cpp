@@ -15,6 +15,7 @@ namespace {
 constexpr std::int64_t renew_before_s = 60, pause_after_failure_s = 30;
 
 constexpr auto not_saved = "无法保存账号授权，请检查磁盘空间和文件权限后重试。";
+constexpr auto not_now = "账号授权暂时无法刷新，请稍后重试。";
 
 Store read_store(const std::filesystem::path& path) {
     std::optional<std::string> text;
@@ -60,6 +61,7 @@ void Manager::save_if_changed() {
         files::Replacement file(path_);
         file.write(json::to_text(store_));
         file.take_place();
+        files::flush_folder(path_.parent_path());
     } catch (const Failure&) {
         throw Failure(not_saved);
     }
@@ -160,15 +162,41 @@ Task<Account> Manager::usable_account(OwnedBinding binding, IsGood is_good,
     });
     if (account.reauth) throw Failure(sign_in_again);
     if (is_good(account, refused_token) && lasts(account)) co_return account;
-    if (account.refresh_blocked_until > now()) {
-        throw Failure("账号授权暂时无法刷新，请稍后重试。");
-    }
+    if (account.refresh_blocked_until > now()) throw Failure(not_now);
     // The service may have replaced the refresh token by the time the caller gives up: its answer
     // must not be lost.
     co_return co_await to_the_end(renew(account, std::move(turn)));
 }
 
+// One that is under way while this lives.
+class Manager::Renewal {
+ public:
+    explicit Renewal(Manager& manager) : manager_(manager) {
+        const std::scoped_lock lock(manager_.mutex_);
+        if (manager_.finishing_) throw Failure(not_now);
+        ++manager_.renewing_;
+    }
+    Renewal(const Renewal&) = delete;
+    ~Renewal() {
+        const std::scoped_lock lock(manager_.mutex_);
+        --manager_.renewing_;
+        manager_.renewed_.notify_all();
+    }
+
+ private:
+    Manager& manager_;
+};
+
+void Manager::finish(std::chrono::milliseconds patience) {
+    std::unique_lock lock(mutex_);
+    finishing_ = true;
+    renewed_.wait_for(lock, patience, [this] { return renewing_ == 0; });
+    // What could not be saved before may find room now.
+    save_if_changed();
+}
+
 Task<Account> Manager::renew(Account account, TaskMutex::Held) {
+    const Renewal under_way(*this);
     auto renewed = account;
     std::optional<Failure> failure;
     try {
@@ -178,7 +206,7 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
     } catch (const Failure& reason) {
         failure = reason;
         renewed.refresh_blocked_until = now() + pause_after_failure_s;
-        renewed.reauth = reason.message() == sign_in_again;
+        renewed.reauth = reason.message() == sign_in_again || reason.message() == another_account;
     }
     auto stored = co_await blocking([&] { return commit_refresh(account, renewed); });
     if (failure) throw *failure;

@@ -10,8 +10,9 @@
 // with their tokens. Times are whole seconds since 1970.
 namespace desktop_lib::commands::provider_oauth {
 
-// Callers compare with it to learn that only a new sign-in helps.
+// Callers compare with them to learn that only a new sign-in helps.
 inline constexpr auto sign_in_again = "账号授权已失效，请在 Pivra 中重新登录该账号。";
+inline constexpr auto another_account = "登录账号或工作区与原账号不一致，请添加为新的供应商。";
 inline constexpr auto not_supported = "此账号登录方式已停止支持，当前仅支持 ChatGPT。";
 
 std::int64_t now();
@@ -84,7 +85,8 @@ struct Store {
 // saved together with it.
 class Manager {
  public:
-    // Gets new tokens for an account. Fails with `sign_in_again` when there will never be any.
+    // Gets new tokens for an account. Fails with `sign_in_again` or `another_account` when there
+    // will never be any.
     using Refresh = std::function<Task<void>(Account&)>;
 
     Manager(std::filesystem::path path, Refresh refresh);
@@ -107,6 +109,10 @@ class Manager {
     // The same with new tokens in any case.
     Task<Account> renewed_account(OwnedBinding binding);
 
+    // For the end of the program: begins no renewal any more and waits, at most so long, for those
+    // under way. Their old tokens are void already.
+    void finish(std::chrono::milliseconds patience);
+
     // Fails when the tokens are not those of that generation any more.
     void check_generation(const OwnedBinding& binding, std::uint64_t generation);
 
@@ -116,6 +122,7 @@ class Manager {
     void confirm_reset(const std::string& account_id, const std::string& id);
 
  private:
+    class Renewal;
     using IsGood = bool (*)(const Account& account, const std::string& refused_token);
 
     Task<Account> usable_account(OwnedBinding binding, IsGood is_good, std::string refused_token);
@@ -130,9 +137,12 @@ class Manager {
     const std::filesystem::path path_;
     const Refresh refresh_;
 
-    std::mutex mutex_;  // Guards the next two.
+    std::mutex mutex_;  // Guards the next four.
     Store store_;
     bool changed_ = false;  // Since it was last saved.
+    int renewing_ = 0;
+    bool finishing_ = false;
+    std::condition_variable renewed_;
 
     std::mutex locks_mutex_;
     std::map<std::string, TaskMutex> refresh_locks_;  // By the account's id.

@@ -86,26 +86,29 @@ TEST_CASE("however many ask at once, the tokens are renewed once") {
 }
 
 TEST_CASE("a failed renewal is tried again after half a minute, a refused account never") {
-    Accounts accounts;
-    const auto ask = [&] {
-        return accounts.outcome(accounts.manager->valid_account(accounts.ann));
-    };
-    std::string reason = "busy";
-    accounts.service = [&](Account&) -> Task<void> { co_return throw Failure(reason); };
+    for (const std::string refusal : {sign_in_again, another_account}) {
+        CAPTURE(refusal);
+        Accounts accounts;
+        const auto ask = [&] {
+            return accounts.outcome(accounts.manager->valid_account(accounts.ann));
+        };
+        std::string reason = "busy";
+        accounts.service = [&](Account&) -> Task<void> { co_return throw Failure(reason); };
 
-    CHECK(ask() == "busy");
-    // The answer had a new refresh token: the old one would not be accepted again.
-    CHECK(accounts.saved_refresh_token() == "refresh-1");
-    accounts.clock.advance(29s);
-    CHECK(ask() == "账号授权暂时无法刷新，请稍后重试。");
-    accounts.clock.advance(1s);
-    reason = sign_in_again;
-    CHECK(ask() == sign_in_again);
-    accounts.clock.advance(1h);
-    accounts.open();
-    CHECK(ask() == sign_in_again);
-    CHECK(accounts.refreshes == 2);
-    CHECK(accounts.manager->account(accounts.ann).reauth);
+        CHECK(ask() == "busy");
+        // The answer had a new refresh token: the old one would not be accepted again.
+        CHECK(accounts.saved_refresh_token() == "refresh-1");
+        accounts.clock.advance(29s);
+        CHECK(ask() == "账号授权暂时无法刷新，请稍后重试。");
+        accounts.clock.advance(1s);
+        reason = refusal;
+        CHECK(ask() == refusal);
+        accounts.clock.advance(1h);
+        accounts.open();
+        CHECK(ask() == sign_in_again);
+        CHECK(accounts.refreshes == 2);
+        CHECK(accounts.manager->account(accounts.ann).reauth);
+    }
 }
 
 TEST_CASE("new tokens are kept although nobody waits for them any more") {

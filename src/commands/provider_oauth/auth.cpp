@@ -165,7 +165,7 @@ void apply_tokens(Account& account, const Value& answer) {
     if (!user) throw Failure("授权响应缺少账号信息。");
     updated.identity = *user + ":" + *workspace;
     if (!account.identity.empty() && account.identity != updated.identity) {
-        throw Failure("登录账号或工作区与原账号不一致，请添加为新的供应商。");
+        throw Failure(another_account);
     }
 
     if (const auto* email = first_text(identity["email"], access["email"])) updated.label = *email;

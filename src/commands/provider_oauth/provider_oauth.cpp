@@ -9,6 +9,8 @@
 
 namespace desktop_lib::commands::provider_oauth {
 
+using namespace std::chrono_literals;
+
 namespace {
 
 struct OAuthStatus {
@@ -65,6 +67,10 @@ void start(App& app) {
     } catch (const Failure&) {
         log_line("provider oauth credential store unavailable");
     }
+}
+
+void stop(App& app) {
+    manager(app).finish(5s);
 }
 
 void add_commands(Commands& commands) {

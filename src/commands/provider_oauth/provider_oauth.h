@@ -8,6 +8,8 @@ namespace desktop_lib::commands::provider_oauth {
 
 // Reads the accounts and keeps them fresh from now on. Never fails.
 void start(App& app);
+// For the end of the program: waits a moment for tokens that are being renewed.
+void stop(App& app);
 
 void add_commands(Commands& commands);
 

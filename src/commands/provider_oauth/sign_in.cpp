@@ -143,9 +143,7 @@ void take_over(Account& account, const custom_relay::CustomRelayService& service
     });
     // The file of accounts may have been lost: then the service has no other way back.
     if (present == accounts.end()) return;
-    if (present->identity != account.identity) {
-        throw Failure("登录账号或工作区与原账号不一致，请添加为新的供应商。");
-    }
+    if (present->identity != account.identity) throw Failure(another_account);
     account.generation = present->generation + 1;
 }
 
@@ -169,8 +167,9 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
     auto& bucket = store.bucket_for_write(owner);
     const auto name = custom_relay::validate_name(sign_in.name);
     if (!id) bucket.services.push_back(new_service(name, bucket));
-    const auto service = std::ranges::find(bucket.services, id.value_or(bucket.services.back().id),
-                                           &custom_relay::CustomRelayService::id);
+    const auto service =
+        id ? std::ranges::find(bucket.services, *id, &custom_relay::CustomRelayService::id)
+           : std::prev(bucket.services.end());
     if (service == bucket.services.end()) throw Failure("供应商已删除");
     if (id) take_over(account, *service, accounts);
     service->name = name;
