@@ -1,3 +1,4 @@
+import contextlib
 import http.server
 import os
 import signal
@@ -107,8 +108,13 @@ class RealWindow(WindowTest):
     def test_the_page_comes_back_after_a_crash_and_a_restart(self):
         self.window.run("localStorage.setItem('lang', 'zh')")
         self.expect_new_page(lambda page: os.kill(page, signal.SIGKILL))
-        self.expect_new_page(lambda _: self.window.run("setTimeout(() => __shell.invoke('plugin:process|restart'))"))
+        self.expect_new_page(lambda _: self.restart())
         self.assertEqual(self.window.run("return localStorage.getItem('lang')"), "zh")
+
+    def restart(self):
+        # The driver may lose the page before it has the script's answer.
+        with contextlib.suppress(Refused):
+            self.window.run("setTimeout(() => __shell.invoke('plugin:process|restart'))")
 
     def expect_new_page(self, end):
         page = self.page_process()

@@ -19,5 +19,7 @@ def run_codex(environment, *arguments, timeout=30):
     """`environment` names HOME and CODEX_HOME."""
     # A closed port keeps Codex from looking for its maker's servers.
     environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
+    # Its sandbox works only where user namespaces are allowed; the tests' commands are harmless.
+    arguments = ["-c", 'sandbox_mode="danger-full-access"', *arguments]
     return subprocess.run([program(), *arguments], env=environment, cwd=environment["HOME"],
                           stdin=subprocess.DEVNULL, capture_output=True, text=True, timeout=timeout)
