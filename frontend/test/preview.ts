@@ -2,12 +2,14 @@
 // and ?signin before a user is signed in.
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
+import { fillConfig } from "./sampleConfig";
 import { fillBridge, fillService } from "./samples";
 
 const bridge = new FakeBridge();
 const service = new FakeService(bridge);
 const codex = fillBridge(bridge);
 fillService(service);
+fillConfig(bridge);
 // To try other answers and faults in the browser's console.
 Object.assign(window, { bridge, service, codex });
 

@@ -36,11 +36,16 @@ export async function switchOff(): Promise<Outcome> {
     // Another program may have taken Codex over while the question was open.
     if (!sure || korvelService.state.get().phase !== phase) return "cancelled";
   }
+  if (phase === "active") return giveCodexBack();
   storeEnabled(false);
-  if (phase !== "active") {
-    korvelService.update({ phase: "stopped", enabled: false, failure: null });
-    return "done";
-  }
+  korvelService.update({ phase: "stopped", enabled: false, failure: null });
+  return "done";
+}
+
+/** Turns the service off, and takes out of Codex's configuration whatever Korvel has left there. */
+export async function giveCodexBack(): Promise<Outcome> {
+  if (korvelService.isChanging()) return "busy";
+  storeEnabled(false);
   korvelService.update({ enabled: false });
   codexRestart.needed.set("switch");
   if (place.get().view === "connection") await openView("overview");

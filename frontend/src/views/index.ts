@@ -2,6 +2,7 @@ import { type ComponentType, lazy } from "react";
 import type { ViewKey } from "../app/navigation";
 import { ApiKeys } from "./apikeys/View";
 import { Connection } from "./connection/View";
+import { CodexConfig } from "./codexconfig/View";
 import { ContextWindow } from "./contextwindow/View";
 import { CustomRelay } from "./customrelay/View";
 import { Distributor } from "./distributor/View";
@@ -26,6 +27,7 @@ export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = {
   lab: Lab,
   settings: Settings,
   team: Team,
+  codexconfig: CodexConfig,
   customrelay: CustomRelay,
   contextwindow: ContextWindow,
   apikeys: ApiKeys,

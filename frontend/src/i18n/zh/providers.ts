@@ -128,7 +128,6 @@ export const providers = {
   "oauth.start": "获取验证码",
   "oauth.enterCode": "在打开的页面中登录，并输入这个验证码：",
   "oauth.copyCode": "复制验证码",
-  "oauth.copyFailed": "无法复制，请手动输入",
   "oauth.open": "打开登录页面",
   "oauth.copyLink": "复制链接",
   "oauth.linkCopied": "链接已复制",

@@ -9,6 +9,7 @@ import { nameOf, owner } from "../../providers/services";
 import { opener } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button, IconButton } from "../../ui/Button";
+import { copyText } from "../../ui/copy";
 import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
@@ -95,12 +96,6 @@ function CodeDialog({ login, onDone, onAgain, onClose }: CodeProps) {
   finish.current = onDone;
   useEffect(() => awaitSignIn(login, (saved) => finish.current(saved), setFailure), [login]);
 
-  const copy = async (text: string, done: string, failed: string) => {
-    await navigator.clipboard.writeText(text).then(
-      () => toast(done),
-      () => toast(failed, "warn"),
-    );
-  };
   return (
     <Dialog
       title={t("oauth.addTitle")}
@@ -135,7 +130,7 @@ function CodeDialog({ login, onDone, onAgain, onClose }: CodeProps) {
             <IconButton
               label={t("oauth.copyCode")}
               icon={<Copy size={16} aria-hidden />}
-              onClick={() => void copy(userCode, t("common.copied"), t("oauth.copyFailed"))}
+              onClick={() => void copyText(userCode)}
             />
           </div>
           <div className="flex items-center justify-between gap-4 text-sm text-ink-faint">
@@ -146,7 +141,7 @@ function CodeDialog({ login, onDone, onAgain, onClose }: CodeProps) {
             <Button
               look="quiet"
               onClick={() =>
-                void copy(
+                void copyText(
                   verificationUri,
                   t("oauth.linkCopied"),
                   t("oauth.copyLinkFailed", { link: verificationUri }),

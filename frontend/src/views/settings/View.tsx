@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { openView } from "../../app/navigation";
 import { t } from "../../i18n";
 import { signOut } from "../../session/lifecycle";
 import { ActionDialog } from "../../ui/ActionDialog";
@@ -23,6 +24,11 @@ export function Settings({ target }: ViewProps) {
       <AccountCard />
       <InvoicesCard ref={invoices} />
       <GeneralCard />
+      <Card className="py-2">
+        <Row label={t("codexConfig.title")} hint={t("codexConfig.intro")}>
+          <Button onClick={() => void openView("codexconfig")}>{t("common.open")}</Button>
+        </Row>
+      </Card>
       <DevicesCard />
       <Card title={t("settings.section.accountActions")}>
         <Row label={t("logout.confirm")} hint={t("logout.desc")}>

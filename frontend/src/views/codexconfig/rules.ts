@@ -1,0 +1,155 @@
+import { count } from "../../format";
+import { t } from "../../i18n";
+import type {
+  CodexConfigFilePreview,
+  CodexConfigSnapshot,
+  CodexProxyStatus,
+  ModelDigest,
+  PlanItem,
+  RouteDigest,
+  ScopeDigest,
+} from "../../native/contract";
+import { localPort } from "../../service/rules";
+
+/** Whether the proxy on this computer serves the address that Codex asks. */
+export type Link = "not-local" | "unknown" | "serving" | "not-serving";
+
+export function linkOf(baseUrl: string | null, proxy: CodexProxyStatus | null): Link {
+  const port = localPort(baseUrl);
+  if (port === null) return "not-local";
+  if (!proxy) return "unknown";
+  return proxy.running && proxy.upstreamConfigured && proxy.port === port ? "serving" : "not-serving";
+}
+
+/** Where Codex's requests go, in one line and one sentence. */
+export function routeText({ owner, target, baseUrl, providerName, providerId }: RouteDigest, link: Link) {
+  if (owner === "official")
+    return { title: t("codexConfig.route.official"), text: t("codexConfig.route.officialText"), link: null };
+  const name = providerName ?? providerId ?? "";
+  if (target === "localProxy") {
+    const state = link === "not-local" ? "unknown" : link;
+    return { title: t("codexConfig.route.local"), text: t(`codexConfig.route.${state}`), link: state };
+  }
+  return {
+    title: t("codexConfig.route.remote", { name }),
+    text: baseUrl ?? t("codexConfig.route.noAddress"),
+    link: null,
+  };
+}
+
+const yesNo = (value: boolean) => t(value ? "common.yes" : "common.no");
+
+/** What else is set, each with its name. */
+export function modelFacts(model: ModelDigest, route: RouteDigest): [name: string, value: string][] {
+  const facts: [string, string | null][] = [
+    [t("codexConfig.model.window"), model.contextWindow && count(model.contextWindow)],
+    [t("codexConfig.model.compact"), model.autoCompactLimit && count(model.autoCompactLimit)],
+    [t("codexConfig.model.billing"), count(model.billingThreshold)],
+    [t("codexConfig.model.tier"), model.serviceTier],
+    [t("codexConfig.model.provider"), route.providerId],
+    [t("codexConfig.model.wireApi"), route.wireApi],
+    [t("codexConfig.model.token"), yesNo(route.hasBearerToken)],
+    [t("codexConfig.model.authMode"), route.authMode],
+    [
+      t("codexConfig.model.storage"),
+      model.disableResponseStorage === null ? null : yesNo(!model.disableResponseStorage),
+    ],
+  ].map(([name, value]) => [String(name), value ? String(value) : null]);
+  return facts.filter((fact): fact is [string, string] => fact[1] !== null);
+}
+
+interface Part {
+  name: string;
+  /** Switched off, or not trusted. */
+  off?: boolean;
+  /** Written by Korvel. */
+  managed?: boolean;
+  hint?: string | null;
+}
+
+/** What else the configuration holds, by kind; kinds without anything are left out. */
+export function scopeParts(scope: ScopeDigest): [title: string, parts: Part[]][] {
+  const toggles = (entries: ScopeDigest["features"]) =>
+    entries.map(({ name, enabled, managed }) => ({ name, managed, off: !enabled }));
+  const kinds: [string, Part[]][] = [
+    [
+      t("codexConfig.scope.mcp"),
+      scope.mcpServers.map(({ name, command, enabled, managed }) => ({
+        ...{ name, managed, off: !enabled },
+        hint: command,
+      })),
+    ],
+    [t("codexConfig.scope.plugins"), toggles(scope.plugins)],
+    [t("codexConfig.scope.skills"), toggles(scope.skills)],
+    [
+      t("codexConfig.scope.projects"),
+      scope.trustedProjects.map(({ path, trustLevel }) => ({
+        name: path.split("/").findLast(Boolean) ?? path,
+        off: trustLevel !== "trusted",
+        hint: path,
+      })),
+    ],
+    [t("codexConfig.scope.notify"), scope.notify ? [{ name: scope.notify }] : []],
+    [t("codexConfig.scope.features"), toggles(scope.features)],
+    [t("codexConfig.scope.sections"), scope.otherSections.map((name) => ({ name }))],
+    [t("codexConfig.scope.keys"), scope.otherTopKeys.map((name) => ({ name }))],
+  ];
+  return kinds.filter(([, parts]) => parts.length > 0);
+}
+
+const planNames = {
+  provider: "codexConfig.plan.provider",
+  topKeys: "codexConfig.plan.topKeys",
+  modelCatalog: "codexConfig.plan.modelCatalog",
+  authFields: "codexConfig.plan.authFields",
+  hubMcp: "codexConfig.plan.hubMcp",
+  service: "codexConfig.plan.service",
+  trustedProjects: "codexConfig.scope.projects",
+  mcpServers: "codexConfig.scope.mcp",
+  plugins: "codexConfig.scope.plugins",
+  skills: "codexConfig.scope.skills",
+  otherProviders: "codexConfig.plan.otherProviders",
+  notify: "codexConfig.scope.notify",
+  otherSettings: "codexConfig.plan.otherSettings",
+  sessions: "codexConfig.plan.sessions",
+} as const;
+
+/** One thing that a reset takes away or leaves: "信任的项目（3）" */
+export function planText({ code, count, detail }: PlanItem): string {
+  const name = code in planNames ? t(planNames[code as keyof typeof planNames]) : code;
+  const more = detail ?? count;
+  return more === null ? name : t("codexConfig.plan.more", { name, more });
+}
+
+/** What stands where the file's text would stand, or null when it has one. */
+export function insteadOfText({ exists, readable, error, content }: CodexConfigFilePreview): string | null {
+  if (!exists) return "<missing>";
+  if (!readable) return error || "<unreadable>";
+  return content ? null : "<empty>";
+}
+
+/** The whole snapshot as plain text, for those who help. Secrets are masked in it already. */
+export function diagnosticsOf(snapshot: CodexConfigSnapshot, link: Link, appVersion: string): string {
+  const { codexHome, baseUrl, activeProvider, hasApiKey, managedStatus, env, config, auth } = snapshot;
+  const file = (name: string, preview: CodexConfigFilePreview) => [
+    "",
+    `== ${name}${preview.truncated ? "（已截断）" : ""}`,
+    insteadOfText(preview) ?? preview.content.trimEnd(),
+  ];
+  return [
+    "Korvel Codex 配置诊断",
+    `版本: ${appVersion}`,
+    `目录: ${codexHome}`,
+    `供应商: ${activeProvider ?? "无"}`,
+    `地址: ${baseUrl ?? "无"}（${link}）`,
+    `密钥: ${hasApiKey ? "有" : "无"}`,
+    `状态: ${managedStatus.level}（${managedStatus.source}）`,
+    ...managedStatus.issues.map(
+      ({ code, expected, actual }) =>
+        `  - ${code}${expected ? ` 应为 ${expected}` : ""}${actual ? ` 实为 ${actual}` : ""}`,
+    ),
+    ...env.filter(({ set }) => set).map(({ key, value }) => `环境变量 ${key}: ${value ?? ""}`),
+    ...file("config.toml", config),
+    ...file("auth.json", auth),
+  ].join("\n");
+}
