@@ -1,5 +1,6 @@
 import json
 import unittest
+import urllib.request
 
 from codex import run_codex
 from service import Service
@@ -16,8 +17,14 @@ class MainRoad(WindowTest):
         catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
         self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
 
-    def ask_codex(self):
-        answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "hello")
+    def sign_in(self):
+        self.window.type("input", "13800138000")
+        self.window.press("获取验证码")
+        self.window.press("登录")
+        self.wait_for("服务已开启")
+
+    def ask_codex(self, *arguments):
+        answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments, "hello")
         return answer.stdout + answer.stderr
 
     def wait_for(self, text):
@@ -29,10 +36,7 @@ class MainRoad(WindowTest):
         self.wait_for("服务已关闭")
 
     def test_codex_works_through_korvel_until_the_service_is_off(self):
-        self.window.type("input", "13800138000")
-        self.window.press("获取验证码")
-        self.window.press("登录")
-        self.wait_for("服务已开启")
+        self.sign_in()
         self.assertIn("You said: hello", self.ask_codex())
         request = self.service.requests("/v1/responses")[-1]
         self.assertEqual(request.headers["authorization"], "Bearer qoz-13800138000")
@@ -55,6 +59,49 @@ class MainRoad(WindowTest):
         self.assertIn("You said: hello", self.ask_codex())
         self.turn_off()
         self.assertIn("Not logged in", self.ask_codex())
+
+    def fill(self, label, text):
+        self.window.type(f"//label[normalize-space()='{label}']/following::input[1]", text)
+
+    def use(self, name):
+        self.window.click(f"//button[@aria-label='使用“{name}”']")
+        self.window.click("dialog [type=submit]")
+        self.wait_for(f"Codex 现在使用“{name}”")
+
+    def test_services_and_accounts_of_the_users_own_answer_codex(self):
+        self.sign_in()
+        self.window.press("Pivra")
+
+        self.window.press("添加服务")
+        self.fill("名称", "实验室")
+        self.fill("API 地址", self.service.address + "/v1")
+        self.fill("API 密钥", "sk-own")
+        self.window.press("保存")
+        self.use("实验室")
+        self.assertIn("You said: hello", self.ask_codex())
+        self.assertEqual(self.service.requests("/v1/responses")[-1].headers["authorization"], "Bearer sk-own")
+
+        self.window.press("登录 ChatGPT")
+        self.window.press("获取验证码")
+        code = self.window.text("dialog code")
+        urllib.request.urlopen(f"{self.service.address}/codex/device?user_code={code}&user=ann&workspace=home")
+        self.wait_for("“ChatGPT”已登录")
+        self.use("ChatGPT")
+        self.assertIn("You said: hello", self.ask_codex())
+        self.assertEqual(len(self.service.requests("/backend-api/codex/responses")), 1)
+
+        self.window.press("混合使用")
+        self.window.press("选择模型")
+        self.fill("添加模型", "own-model")
+        self.window.press("保存")
+        self.window.press("应用更改")
+        self.wait_for("加入了 1 个模型")
+        self.service.forget()
+        self.assertIn("You said: hello", self.ask_codex())
+        self.assertIn("You said: hello", self.ask_codex("-m", "实验室--own-model"))
+        korvel, own = self.service.requests("/v1/responses")
+        self.assertEqual(korvel.headers["authorization"], "Bearer qoz-13800138000")
+        self.assertEqual((own.headers["authorization"], json.loads(own.body)["model"]), ("Bearer sk-own", "own-model"))
 
 
 if __name__ == "__main__":

@@ -17,9 +17,11 @@ export const servicesQuery = queryOptions({
   queryFn: () => call("read_custom_relay_config", { ownerUserId: owner() }),
 });
 
-export function nameOf({ name, baseUrl }: Pick<CustomRelayServiceSummary, "name" | "baseUrl">): string {
-  return name.trim() || (URL.canParse(baseUrl) && new URL(baseUrl).host) || baseUrl;
-}
+type Named = Pick<CustomRelayServiceSummary, "name" | "baseUrl">;
+
+export const hostOf = ({ baseUrl }: Pick<Named, "baseUrl">): string =>
+  (URL.canParse(baseUrl) && new URL(baseUrl).host) || baseUrl;
+export const nameOf = (service: Named): string => service.name.trim() || hostOf(service);
 
 /** Its accounts can no longer sign in. */
 export const isRetired = ({ oauth }: Pick<CustomRelayServiceSummary, "oauth">) =>

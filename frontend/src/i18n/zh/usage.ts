@@ -20,7 +20,6 @@ export const usage = {
   "usage.scope.optionCustom": "自定义供应商",
   "usage.scope.noteRelay": "数据取自本机代理的请求统计,并非计费账单;代理未运行期间的请求不计入,仅供参考。",
   "usage.scope.noCost": "费用请在该服务商处查询",
-  "customRelay.korvel": "Korvel",
   "customRelay.customFallback": "自定义",
 
   "usage.failed": "暂时读不到用量",

@@ -117,8 +117,8 @@ const planNames = {
 /** One thing that a reset takes away or leaves: "信任的项目（3）" */
 export function planText({ code, count, detail }: PlanItem): string {
   const name = code in planNames ? t(planNames[code as keyof typeof planNames]) : code;
-  const more = detail ?? count;
-  return more === null ? name : t("codexConfig.plan.more", { name, more });
+  const more = detail || count;
+  return !more ? name : t("codexConfig.plan.more", { name, more });
 }
 
 /** What stands where the file's text would stand, or null when it has one. */

@@ -7,7 +7,7 @@ import { t } from "../../i18n";
 import type { CustomRelayServiceSummary, ModelReasoning } from "../../native/contract";
 import { injections } from "../../providers/choice";
 import { type Injection, noInjection, reasoningEfforts } from "../../providers/injection";
-import { nameOf } from "../../providers/services";
+import { hostOf, nameOf } from "../../providers/services";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button, IconButton } from "../../ui/Button";
 import { classes } from "../../ui/classes";
@@ -61,6 +61,7 @@ export function ModelsDialog({
       onCancel={onClose}
       onAction={save}
     >
+      <p className="mb-1">{t("catalogInject.direct", { host: hostOf(service) })}</p>
       {defaults.length > 0 && (
         <Switch
           label={t("catalogInject.defaults")}

@@ -9,7 +9,7 @@ import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
 import { chosenService, giveConsent, hasConsent, injections, relayMode } from "../../providers/choice";
 import { injectedModels } from "../../providers/injection";
-import { isRetired, nameOf, servicesQuery } from "../../providers/services";
+import { hostOf, isRetired, nameOf, servicesQuery } from "../../providers/services";
 import { Cancelled } from "../../session/gate";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Answer } from "../../ui/Answer";
@@ -250,7 +250,6 @@ interface ConsentProps {
 }
 
 function Consent({ service, onCancel, onAccept }: ConsentProps) {
-  const host = URL.canParse(service.baseUrl) ? new URL(service.baseUrl).host : service.baseUrl;
   return (
     <ActionDialog
       title={t("customRelay.consentTitle", { name: nameOf(service) })}
@@ -259,7 +258,7 @@ function Consent({ service, onCancel, onAccept }: ConsentProps) {
       onAction={onAccept}
     >
       <div className="flex flex-col gap-2">
-        <p>{t("customRelay.consentDirect", { host })}</p>
+        <p>{t("customRelay.consentDirect", { host: hostOf(service) })}</p>
         <p>{t("customRelay.consentTerms")}</p>
       </div>
     </ActionDialog>

@@ -2,10 +2,9 @@ import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import { t } from "../../i18n";
 import mark from "../../images/logo-mark-flat.svg";
-import { call } from "../../native";
 import type { UsageRollupDay } from "../../native/contract";
+import { servicesQuery } from "../../providers/services";
 import { useRollups } from "../../service/rollups";
-import { session } from "../../session/session";
 import { Page } from "../../ui/Page";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { StoredText, useWatched } from "../../watched";
@@ -71,10 +70,7 @@ const choose = (source: string) => stored.set(source === korvel ? null : source)
 
 function useSource(days: UsageRollupDay[] = [], daysRead: boolean, span: Span | null) {
   const source = useWatched(stored);
-  const services = useQuery({
-    queryKey: ["custom-relay-summary"],
-    queryFn: () => call("read_custom_relay_config", { ownerUserId: session.get().current!.user.id }),
-  });
+  const services = useQuery(servicesQuery);
   const relays = relaySources(services.data?.services ?? [], days, span, source);
   const gone =
     source !== korvel && daysRead && !services.isPending && !relays.some(({ id }) => id === source);

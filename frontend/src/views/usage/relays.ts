@@ -1,4 +1,5 @@
 import type { CustomRelayServiceSummary, UsageRollupDay, UsageRollupLine } from "../../native/contract";
+import { nameOf } from "../../providers/services";
 import { datesIn, type Span } from "./dates";
 
 /** Whose usage is shown: Korvel's own service, or a relay service of the user's by its id. */
@@ -9,9 +10,6 @@ export interface Source {
   /** Null where nobody knows it any more. */
   name: string | null;
 }
-
-const nameOf = ({ name, baseUrl }: CustomRelayServiceSummary) =>
-  name.trim() || (URL.canParse(baseUrl) && new URL(baseUrl).host) || baseUrl;
 
 /** The relay services that can be looked at: those that the user has, and removed ones with usage. */
 export function relaySources(
