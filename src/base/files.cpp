@@ -176,6 +176,11 @@ std::vector<Path> entries(const Path& folder) {
 // ---- Writing
 
 void write_atomic(const Path& path, std::string_view bytes) {
+    write_atomic_if(path, bytes, [] { return true; });
+}
+
+bool write_atomic_if(const Path& path, std::string_view bytes,
+                     const std::function<bool()>& may_replace) {
     if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");
 
     std::optional<Replacement> replacement;
@@ -186,8 +191,10 @@ void write_atomic(const Path& path, std::string_view bytes) {
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("写入临时文件失败: {}", failure.message()));
     }
+    if (!may_replace()) return false;
     try {
         replacement->take_place();
+        return true;
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("替换文件失败: {}", failure.message()));
     }

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,6 +53,9 @@ std::vector<Path> entries(const Path& folder);
 // Replaces the file as a whole: readers see the old content or the new one, also after a crash.
 // The file ends up readable for its owner only. Fails in full sentences, ready for the user.
 void write_atomic(const Path& path, std::string_view bytes);
+// The same, if `may_replace` still allows it when only the exchange is left to do. False otherwise.
+bool write_atomic_if(const Path& path, std::string_view bytes,
+                     const std::function<bool()>& may_replace);
 
 // What write_atomic does, step by step: for content that arrives in pieces and for owners with
 // words of their own. A new private file that takes the target's place at the end; without that it

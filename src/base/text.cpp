@@ -68,6 +68,11 @@ std::string_view trim(std::string_view text) {
     return text;
 }
 
+std::string_view strip(std::string_view text, std::string_view characters) {
+    text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
+    return text.substr(0, text.find_last_not_of(characters) + 1);
+}
+
 std::vector<std::string_view> lines(std::string_view text) {
     std::vector<std::string_view> result;
     while (!text.empty()) {

@@ -14,6 +14,8 @@ bool is_valid_utf8(std::string_view bytes);
 
 // Without Unicode white space at the ends: U+0085, U+00A0 and U+3000 count too.
 std::string_view trim(std::string_view text);
+// Without any of these ASCII characters at the ends.
+std::string_view strip(std::string_view text, std::string_view characters);
 
 // Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
 std::vector<std::string_view> lines(std::string_view text);

@@ -28,6 +28,8 @@ TEST_CASE("texts are trimmed by Unicode white space") {
     CHECK(text::trim(" \u2003 ") == "");
     CHECK(text::trim("\u200B") == "\u200B");
     CHECK(text::trim("\x80 \xFF") == "\x80 \xFF");
+    CHECK(text::strip("[[a]b]", "[]") == "a]b");
+    CHECK(text::strip("''", "'") == "");
 }
 
 TEST_CASE("lengths and cuts count characters, not bytes") {

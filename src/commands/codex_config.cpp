@@ -13,6 +13,10 @@ namespace {
 // What people write by hand stays far below this.
 constexpr std::size_t most_bytes = 16 * 1024 * 1024;
 
+constexpr int most_attempts = 10;
+
+constexpr auto changed_meanwhile = "配置文件在编辑期间已被其它程序修改，请刷新后再保存";
+
 std::string config_edit_message(Step step, const std::string& cause) {
     switch (step) {
         case Step::read:
@@ -79,7 +83,7 @@ void Intent::verify(const std::string& old_text, const std::string& new_text) co
         const auto& project = projected->without_edited_part;
         verify_preserved(project(old_text), project(new_text), "__korvel_no_provider__");
     } else if (crypto::sha256_hex(old_text) != std::get<ExpectHash>(scope).sha256_hex) {
-        throw Failure("配置文件在编辑期间已被其它程序修改，请刷新后再保存");
+        throw Failure(changed_meanwhile);
     }
 }
 
@@ -99,8 +103,10 @@ Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate) 
 
 namespace {
 
-Outcome edit_locked(const codex_lock::ConfigLock& lock, const codex::Path& codex_home,
-                    const Intent& intent, const std::function<void(Session&)>& mutate) {
+// Nothing when the file has changed meanwhile: Codex writes it too and doesn't know the lock.
+std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
+                                   const codex::Path& codex_home, const Intent& intent,
+                                   const std::function<void(Session&)>& mutate) {
     const auto path = codex_home / "config.toml";
     const auto target = run(Step::read, [&] { return file_behind(path); });
     const auto found = run(Step::read, [&] { return read_config(target); });
@@ -116,8 +122,11 @@ Outcome edit_locked(const codex_lock::ConfigLock& lock, const codex::Path& codex
     run(Step::backup, [&] { codex::backup_file_in(codex_home / ".korvel-backups", path); });
 
     const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
-    run(Step::write, [&] { files::write_atomic(target, new_text); });
-    return Outcome::written;
+    const bool written = run(Step::write, [&] {
+        return files::write_atomic_if(target, new_text,
+                                      [&] { return read_config(target) == found; });
+    });
+    return written ? std::optional(Outcome::written) : std::nullopt;
 }
 
 }  // namespace
@@ -128,7 +137,10 @@ Outcome edit_in(const codex::Path& codex_home, const Intent& intent,
         if (intent.create_home) run(Step::prepare, [&] { files::make_folders(codex_home); });
         const codex_lock::ConfigLock lock = run(
             Step::locked, [&] { return codex_lock::ConfigLock::acquire(codex_home, intent.who); });
-        return edit_locked(lock, codex_home, intent, mutate);
+        for (int attempt = 0; attempt < most_attempts; ++attempt) {
+            if (const auto outcome = edit_locked(lock, codex_home, intent, mutate)) return *outcome;
+        }
+        throw EditError(Step::verify, changed_meanwhile);
     } catch (const EditError& error) {
         if (error.step == Step::locked && intent.skip_if_busy) return Outcome::busy;
         const bool unreadable = error.step == Step::read || error.step == Step::parse;

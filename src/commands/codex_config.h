@@ -82,8 +82,9 @@ class EditError : public Failure {
 };
 
 // Reads the file, lets `mutate` change it, checks that nothing else got lost, keeps a copy of the
-// old file and replaces it, while no other editor can. A Failure of `mutate` ends the edit. Blocks,
-// up to five seconds for other editors alone.
+// old file and replaces it, while no other editor can. When Codex itself was faster, all of this
+// begins anew, `mutate` included. A Failure of `mutate` ends the edit. Blocks, up to five seconds
+// for other editors alone.
 Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate);
 Outcome edit_in(const codex::Path& codex_home, const Intent& intent,
                 const std::function<void(Session&)>& mutate);

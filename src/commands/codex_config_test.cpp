@@ -120,6 +120,24 @@ TEST_CASE("a check of its own decides what an edit may touch") {
     CHECK(home.read(".codex/config.toml") == "b = 2\n");
 }
 
+TEST_CASE("what Codex writes during an edit stays") {
+    const TestHome home;
+    home.write(".codex/config.toml", "a = 1\n");
+    int runs = 0;
+    edit(plain, [&](Session& session) {
+        if (++runs == 1) home.write(".codex/config.toml", "a = 1\nb = 2\n");
+        set_model(session);
+    });
+    CHECK(home.read(".codex/config.toml") == "a = 1\nb = 2\nmodel = \"gpt-5\"\n");
+
+    const auto always = [&](Session& session) {
+        home.write(".codex/config.toml", fmt::format("a = {}\n", ++runs));
+        set_model(session);
+    };
+    CHECK(refusal([&] { edit(plain, always); }).contains("已被其它程序修改"));
+    CHECK(!home.read(".codex/config.toml").contains("model"));
+}
+
 TEST_CASE("programs that edit at the same time lose nothing") {
     const TestHome home;
     home.write(".codex/config.toml", "");

@@ -43,9 +43,7 @@ Target target_of(std::string_view address) {
         port = port_in(host.substr(colon + 1));
         host = host.substr(0, colon);
     }
-    while (!host.empty() && std::string_view("[]").contains(host.front())) host.remove_prefix(1);
-    while (!host.empty() && std::string_view("[]").contains(host.back())) host.remove_suffix(1);
-
+    host = text::strip(host, "[]");
     if (host.empty()) return {"unknown"};
     const bool is_local =
         host == "::1" || host == "0.0.0.0" || host == "127.0.0.1" || host == "localhost";

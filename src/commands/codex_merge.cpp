@@ -48,11 +48,9 @@ Header header_in(std::string_view line) {
 std::optional<std::string> key_in(std::string_view line) {
     const auto equals = line.find('=');
     if (equals == std::string_view::npos) return {};
-    auto key = text::trim(line.substr(0, equals));
+    const auto key = text::trim(line.substr(0, equals));
     if (key.empty() || key.starts_with('#')) return {};
-    while (!key.empty() && (key.front() == '"' || key.front() == '\'')) key.remove_prefix(1);
-    while (!key.empty() && (key.back() == '"' || key.back() == '\'')) key.remove_suffix(1);
-    return std::string(key);
+    return std::string(text::strip(key, "\"'"));
 }
 
 }  // namespace

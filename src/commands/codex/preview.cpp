@@ -69,18 +69,12 @@ std::optional<std::string> active_provider_of_ours(const toml::Document& config)
     return text::lower_ascii(name).contains("korvel") ? id : std::nullopt;
 }
 
-std::string_view strip(std::string_view text, char quote) {
-    while (text.starts_with(quote)) text.remove_prefix(1);
-    while (text.ends_with(quote)) text.remove_suffix(1);
-    return text;
-}
-
 // "custom" for `[model_providers.custom]`, nothing for headers of other tables.
 std::optional<std::string_view> provider_in_header(std::string_view line) {
     constexpr std::string_view start = "[model_providers.";
     if (!line.starts_with(start) || !line.ends_with(']')) return {};
     const auto name = text::trim(line.substr(start.size(), line.size() - start.size() - 1));
-    const auto id = text::trim(strip(strip(name, '"'), '\''));
+    const auto id = text::trim(text::strip(text::strip(name, "\""), "'"));
     return id.empty() ? std::nullopt : std::optional(id);
 }
 

@@ -11,12 +11,6 @@ namespace {
 constexpr std::string_view all_hidden = "••••";
 constexpr std::size_t longest_short_secret = 8;
 
-std::string_view strip(std::string_view text, char quote) {
-    while (text.starts_with(quote)) text.remove_prefix(1);
-    while (text.ends_with(quote)) text.remove_suffix(1);
-    return text;
-}
-
 }  // namespace
 
 bool is_sensitive_key(std::string_view key) {
@@ -61,7 +55,7 @@ std::string mask_written_value(std::string_view value) {
 
     const bool quoted = value.starts_with('"') || value.starts_with('\'');
     const char quote = quoted ? value.front() : '#';
-    if (quoted) value = strip(value, quote);
+    if (quoted) value = text::strip(value, {&quote, 1});
 
     // A comment behind a short secret must not make it look long.
     const auto secret = text::length(text::trim(value.substr(0, value.find(quote))));
@@ -74,7 +68,7 @@ std::string sanitize_assignment_line(std::string_view line) {
     const auto equals = line.find('=');
     if (equals == line.npos) return std::string(line);
 
-    auto key = strip(strip(text::trim(line.substr(0, equals)), '"'), '\'');
+    auto key = text::strip(text::strip(text::trim(line.substr(0, equals)), "\""), "'");
     key.remove_prefix(key.rfind('.') + 1);
     if (!is_sensitive_key(key)) return std::string(line);
 
