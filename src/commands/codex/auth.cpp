@@ -24,32 +24,43 @@ std::optional<json::Object> read_auth(const Path& path) {
     return {};
 }
 
-void replace_auth(const Path& path, json::Object content) {
-    backup_file(path);
-    try {
-        files::write_atomic(
-            path, json::write(std::move(content), json::Keys::sorted, json::Layout::indented));
-    } catch (const Failure& failure) {
-        throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
+// `change` gives the new content, or nothing when the file shall stay. Codex renews the user's
+// sign-in in it at any moment: then the change begins anew.
+void edit_auth(
+    const std::function<std::optional<json::Object>(std::optional<json::Object>)>& change) {
+    const auto path = auth_path();
+    for (bool written = false; !written;) {
+        const auto before = read_auth(path);
+        const auto after = change(before);
+        if (!after) return;
+
+        backup_file(path);
+        const auto text = json::write(*after, json::Keys::sorted, json::Layout::indented);
+        try {
+            written = files::write_atomic_if(path, text, [&] { return read_auth(path) == before; });
+        } catch (const Failure& failure) {
+            throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
+        }
     }
 }
 
 }  // namespace
 
 void write_auth_json(const std::string& api_key) {
-    const auto path = auth_path();
-    auto content = read_auth(path).value_or(json::Object());
-    content.set(key_field, api_key);
-    content.set(mode_field, "apikey");
-    replace_auth(path, std::move(content));
+    edit_auth([&](std::optional<json::Object> content) {
+        if (!content) content.emplace();
+        content->set(key_field, api_key);
+        content->set(mode_field, "apikey");
+        return content;
+    });
 }
 
 void clear_auth_fields() {
-    const auto path = auth_path();
-    auto content = read_auth(path);
-    if (!content) return;
-    const bool had_key = content->erase(key_field), had_mode = content->erase(mode_field);
-    if (had_key || had_mode) replace_auth(path, std::move(*content));
+    edit_auth([](std::optional<json::Object> content) {
+        if (!content) return content;
+        const bool had_key = content->erase(key_field), had_mode = content->erase(mode_field);
+        return had_key || had_mode ? content : std::nullopt;
+    });
 }
 
 std::optional<json::Object> read_auth() {
