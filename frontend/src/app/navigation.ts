@@ -53,6 +53,16 @@ export function useLeaveGuard(page: Page) {
   }, []);
 }
 
+/** Whether the user gives up what he has changed and not saved. */
+export const askToDiscard = () =>
+  ask({
+    title: t("feature.unsavedTitle"),
+    text: t("feature.unsavedBody"),
+    yes: t("feature.discard"),
+    no: t("feature.keepEditing"),
+    danger: true,
+  });
+
 /**
  * Shows a view, unless the open one is busy or the user stays with unsaved changes. `anew` leaves the
  * view for itself, and with it the dialogs that it has open.
@@ -70,16 +80,7 @@ export async function openView(
       tell({ title: t("feature.busyTitle"), text: t("feature.busyBody"), yes: t("feature.busyOk") });
       return "busy";
     }
-    const leave =
-      !pages.some((page) => page.unsaved) ||
-      (await ask({
-        title: t("feature.unsavedTitle"),
-        text: t("feature.unsavedBody"),
-        yes: t("feature.discard"),
-        no: t("feature.keepEditing"),
-        danger: true,
-      }));
-    if (!leave) return "kept";
+    if (pages.some((page) => page.unsaved) && !(await askToDiscard())) return "kept";
   }
   place.set({ view, target, visit: leaves ? now.visit + 1 : now.visit });
   return "opened";

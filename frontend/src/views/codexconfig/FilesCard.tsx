@@ -1,6 +1,6 @@
 import { Copy, FolderOpen, Pencil } from "lucide-react";
 import { useState } from "react";
-import { useLeaveGuard } from "../../app/navigation";
+import { askToDiscard, useLeaveGuard } from "../../app/navigation";
 import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -136,6 +136,9 @@ function Editor({ editor, onClose }: { editor: CodexConfigEditorSnapshot; onClos
   const [failure, setFailure] = useState<string | null>(null);
   const changed = content !== editor.content;
   useLeaveGuard({ busy, unsaved: changed });
+  const leave = async () => {
+    if (!changed || (await askToDiscard())) onClose();
+  };
   const save = async () => {
     setBusy(true);
     setFailure(null);
@@ -169,7 +172,7 @@ function Editor({ editor, onClose }: { editor: CodexConfigEditorSnapshot; onClos
         </Notice>
       )}
       <div className="mt-3 flex justify-end gap-2">
-        <Button disabled={busy} onClick={onClose}>
+        <Button disabled={busy} onClick={() => void leave()}>
           {t("common.cancel")}
         </Button>
         <Button look="primary" busy={busy} disabled={!changed} onClick={save}>

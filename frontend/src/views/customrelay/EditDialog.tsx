@@ -1,7 +1,7 @@
 import { Eye, EyeOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { failureText } from "../../account/reporter";
-import { useLeaveGuard } from "../../app/navigation";
+import { askToDiscard, useLeaveGuard } from "../../app/navigation";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
@@ -9,7 +9,6 @@ import { nameOf, owner } from "../../providers/services";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { IconButton } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
-import { ask } from "../../ui/questions";
 import { showServices } from "./actions";
 import { longestName, nameLength, nameProblem } from "./rules";
 
@@ -46,16 +45,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
   const changed = key !== storedKey || JSON.stringify(form) !== JSON.stringify(stored);
   useLeaveGuard({ unsaved: changed });
   const leave = async () => {
-    const sure =
-      !changed ||
-      (await ask({
-        title: t("feature.unsavedTitle"),
-        text: t("feature.unsavedBody"),
-        yes: t("feature.discard"),
-        no: t("feature.keepEditing"),
-        danger: true,
-      }));
-    if (sure) onClose();
+    if (!changed || (await askToDiscard())) onClose();
   };
   const save = async () => {
     const apiKey = key.trim() && key !== storedKey ? key : null;

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { ChevronDown, Plus, X } from "lucide-react";
 import { useState } from "react";
-import { useLeaveGuard } from "../../app/navigation";
+import { askToDiscard, useLeaveGuard } from "../../app/navigation";
 import { defaultModelsQuery, storedModels } from "../../catalog/defaultModels";
 import { t } from "../../i18n";
 import type { CustomRelayServiceSummary, ModelReasoning } from "../../native/contract";
@@ -31,7 +31,11 @@ export function ModelsDialog({
   const [typed, setTyped] = useState("");
   const defaults = useQuery(defaultModelsQuery).data ?? storedModels();
   const { enabled, customModels, modelReasoning } = injection;
-  useLeaveGuard({ unsaved: JSON.stringify(injection) !== JSON.stringify(stored) });
+  const changed = JSON.stringify(injection) !== JSON.stringify(stored);
+  useLeaveGuard({ unsaved: changed });
+  const leave = async () => {
+    if (!changed || (await askToDiscard())) onClose();
+  };
 
   const add = (model: string) => {
     const name = model.trim();
@@ -58,7 +62,7 @@ export function ModelsDialog({
     <ActionDialog
       title={t("catalogInject.chooseNamed", { name: nameOf(service) })}
       action={t("common.save")}
-      onCancel={onClose}
+      onCancel={() => void leave()}
       onAction={save}
     >
       <p className="mb-1">{t("catalogInject.direct", { host: hostOf(service) })}</p>

@@ -34,9 +34,7 @@ test("a service is used after the user has agreed to its address, once for each 
   await click("使用");
   await screen.findByText("Codex 现在使用“实验室”");
   expect(upstream()).toMatchObject({ baseUrl: "https://studio.example/v1", apiKey: "sk-lab" });
-  expect(screen.getByRole<HTMLButtonElement>("button", { name: "正在使用的供应商不能删除" }).disabled).toBe(
-    true,
-  );
+  expect(screen.getByRole<HTMLButtonElement>("button", { name: "删除“实验室”" }).disabled).toBe(true);
 
   await click("使用“Korvel”");
   await screen.findByText("Codex 现在使用 Korvel");

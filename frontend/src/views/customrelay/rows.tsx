@@ -18,6 +18,8 @@ import { useWatched } from "../../watched";
 import { AccountPanel, quotaQuery } from "./AccountPanel";
 import { quotaLine } from "./rules";
 
+const providers = { chatgpt: "ChatGPT", copilot: "GitHub Copilot", grok: "Grok" };
+
 interface KorvelProps {
   chosen: boolean;
   busy: boolean;
@@ -65,7 +67,7 @@ export function ServiceRow({
   style,
 }: ServiceProps) {
   const [details, setDetails] = useState(false);
-  const { baseUrl, oauth, slugKey, websiteUrl } = service;
+  const { oauth, slugKey } = service;
   const name = nameOf(service);
   const retired = isRetired(service);
   const inject = relayMode() === "inject";
@@ -101,29 +103,7 @@ export function ServiceRow({
             retired ? t("oauth.retiredLabel") : t(oauth ? "oauth.loginMethod" : "customRelay.customRoute")
           }
           warn={retired}
-          text={
-            retired ? (
-              t("oauth.retiredText", { provider: oauth!.provider === "grok" ? "Grok" : "GitHub Copilot" })
-            ) : oauth ? (
-              <QuotaLine serviceId={service.id} />
-            ) : (
-              <>
-                {baseUrl.replace(/^https?:\/\//, "")}
-                {websiteUrl && (
-                  <>
-                    {" · "}
-                    <button
-                      type="button"
-                      className="rounded hover:text-accent hover:underline"
-                      onClick={() => void opener.openUrl(websiteUrl)}
-                    >
-                      {t("customRelay.openWebsite")}
-                    </button>
-                  </>
-                )}
-              </>
-            )
-          }
+          text={<Subtitle service={service} />}
         />
         <div className="flex shrink-0 items-center">
           {oauth && !retired && (
@@ -154,12 +134,14 @@ export function ServiceRow({
               />
             </>
           )}
-          <IconButton
-            label={chosen ? t("customRelay.deleteActiveBlocked") : t("customRelay.deleteNamed", { name })}
-            icon={<Trash2 size={16} aria-hidden />}
-            disabled={chosen || busy}
-            onClick={() => onOpen("delete")}
-          />
+          <span title={chosen ? t("customRelay.deleteActiveBlocked") : undefined}>
+            <IconButton
+              label={t("customRelay.deleteNamed", { name })}
+              icon={<Trash2 size={16} aria-hidden />}
+              disabled={chosen || busy}
+              onClick={() => onOpen("delete")}
+            />
+          </span>
         </div>
         <div className="flex w-22 shrink-0 justify-end">
           {!retired &&
@@ -191,6 +173,28 @@ const Title = ({ name, badge, warn, text }: TitleProps) => (
     <div className="truncate text-sm text-ink-faint">{text}</div>
   </div>
 );
+
+/** Where the service is, or how much of the account is left. */
+function Subtitle({ service }: { service: CustomRelayServiceSummary }) {
+  const { id, baseUrl, oauth, websiteUrl } = service;
+  if (isRetired(service)) return t("oauth.retiredText", { provider: providers[oauth!.provider] });
+  if (oauth) return <QuotaLine serviceId={id} />;
+  const address = baseUrl.replace(/^https?:\/\//, "");
+  if (!websiteUrl) return address;
+  return (
+    <>
+      {address}
+      {" · "}
+      <button
+        type="button"
+        className="rounded hover:text-accent hover:underline"
+        onClick={() => void opener.openUrl(websiteUrl)}
+      >
+        {t("customRelay.openWebsite")}
+      </button>
+    </>
+  );
+}
 
 function Choice({ name, chosen, busy, onUse }: KorvelProps & { name: string }) {
   const { phase } = useWatched(korvelService.state);
