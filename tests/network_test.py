@@ -97,7 +97,7 @@ class ProxyOfTheSystem(KorvelTest):
         except OSError:
             pass
 
-    def check(self, taken, info, environment={}, settings="", mode="system"):
+    def check(self, taken, info, environment={}, settings="", mode="system", limit_ms=500):
         self.restart()
         self.asked.clear()
         self.write("config/glib-2.0/settings/keyfile", settings)
@@ -105,7 +105,7 @@ class ProxyOfTheSystem(KorvelTest):
         before, self.environment = self.environment, self.environment | environment
         with self.assertRaisesRegex(Refused, '"cause":"connect"' if taken else '"cause":'):
             self.korvel.call("desktop_route_fetch", url="https://192.0.2.1/", method="GET", headers={},
-                             timeoutMs=500 if not taken else 20000, useActiveRoute=False)
+                             timeoutMs=20000 if taken else limit_ms, useActiveRoute=False)
         self.assertEqual(self.asked, ["CONNECT 192.0.2.1:443 HTTP/1.1"] if taken else [])
         found = self.korvel.call("system_proxy_info")
         self.assertTrue(found.pop("probed"))
@@ -128,7 +128,7 @@ class ProxyOfTheSystem(KorvelTest):
         self.check(True, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())
         # Without its script no request leaves.
         script.write_text("broken(")
-        self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())
+        self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
         self.korvel.quit()
         self.assertIn("[system-pac-proxy] the system's proxy script failed: SyntaxError", self.korvel.errors)
 
