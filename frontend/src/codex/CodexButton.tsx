@@ -12,12 +12,11 @@ import { useCodex } from "./target";
 
 /** Opens the user's Codex from every view, or installs it. */
 export function CodexButton() {
-  const { host, app, cli } = useCodex();
+  const { host, codex } = useCodex();
   const [dialog, setDialog] = useState<"launch" | "install" | null>(null);
   const close = () => setDialog(null);
-  if (!app || !cli) return null;
+  if (!codex) return null;
 
-  const installed = host === "cli" ? cli : app;
   const openApp = async () => {
     try {
       if (!(await codexRestart.offer("open"))) await call("open_codex_app");
@@ -27,10 +26,10 @@ export function CodexButton() {
   };
   return (
     <>
-      {installed.installed ? (
+      {codex.installed ? (
         <Button
           icon={<SquareTerminal size={16} aria-hidden />}
-          title={installed.version ? t("dash.codexVersion.short", { version: installed.version }) : undefined}
+          title={codex.version ? t("dash.codexVersion.short", { version: codex.version }) : undefined}
           onClick={() => (host === "cli" ? setDialog("launch") : void openApp())}
         >
           {t("dash.openCodex")}

@@ -21,7 +21,9 @@ export function useCodex() {
     app: app && app.installed,
     cli: cli && cli.installed,
   });
-  return { app, cli, ...target };
+  /** What the user works with; null until both are known. */
+  const codex = app && cli && (target.host === "cli" ? cli : app);
+  return { codex, ...target };
 }
 
 /** Lets the native side look in the right place for Codex. */

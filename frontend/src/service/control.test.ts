@@ -115,6 +115,16 @@ test("the card says so when Codex's setup could not be restored", async () => {
   expect(summaryOf(state())).toMatchObject({ look: "failed", title: "Codex 的配置没有还原", action: "重试" });
 });
 
+test("a running service says so when Codex's file can't be read any more", async () => {
+  await korvelService.start();
+  Object.assign(codex, { owner: null, readable: false });
+  await korvelService.lookAtOwnership();
+  expect(summaryOf(state())).toMatchObject({ look: "failed", title: "Codex 的配置文件无法读取" });
+  Object.assign(codex, { owner: "desktop", readable: true });
+  await korvelService.lookAtOwnership();
+  expect(summaryOf(state()).look).toBe("on");
+});
+
 test("a session that ends in the middle ends the start without a word", async () => {
   service.answer("GET /api/relay/config", refusal(401, "unauthorized", "请重新登录"));
   expect(await korvelService.start()).toBe("cancelled");

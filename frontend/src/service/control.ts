@@ -288,7 +288,7 @@ class ServiceControl {
     }
     if (seen !== "externalTookOver") storeEnabled(false);
     this.update({ phase: "stopped", enabled: false });
-    toast(t(`service.toast.${seen}`), "warn");
+    toast(t(`service.toast.${seen}`), "warn", "service");
     if (place.get().view === "connection") void openView("overview");
   }
 }

@@ -34,6 +34,8 @@ test("the tray's menu turns the service off after a question, and on again", asy
   bridge.emit("tray-service-toggle", null);
   await screen.findByRole("heading", { name: "服务已开启" });
   expect(codex.way).toBe("korvel");
+  await screen.findByText("已开启 Korvel 中转");
+  expect(screen.queryByText("已关闭 Korvel 中转")).toBeNull();
   expect(bridge.callsOf("set_tray_active").map(({ active }) => active)).toEqual([true, false, true]);
   expect(bridge.callsOf("set_tray_account").at(-1)!.account).toMatchObject({
     userLabel: "13800138000",

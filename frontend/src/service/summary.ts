@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import type { RelayStatus } from "../native/contract";
 import type { ServiceState } from "./control";
 import { driftParts, outsideOwner } from "./rules";
 
@@ -24,19 +25,22 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       title: t(failure?.during === "stopping" ? "provision.stopFailedTitle" : "provision.failedTitle"),
       text:
         t("provision.failed", { error: failure?.text ?? "" }) + (leftover ? t("service.leftoverToo") : ""),
-      // With a file that can't be read Codex doesn't start at all.
-      note:
-        failure?.during === "starting" && !leftover && status?.configReadable !== false
-          ? noteOf(failure)
-          : undefined,
+      note: failure?.during === "starting" && !leftover ? noteOf(failure, status) : undefined,
       action: t("common.retry"),
     };
   if (leftover)
     return {
       look: "failed",
       title: t("service.leftoverTitle"),
-      text: t("service.leftover", { reason: leftover.replace(/。$/, "") }),
+      text: leftoverText(leftover),
       action: t("common.retry"),
+    };
+  if (phase === "active" && status?.configReadable === false)
+    return {
+      look: "failed",
+      title: t("service.unreadableTitle"),
+      text: t("service.unreadable"),
+      action: null,
     };
   if (status?.linkDrift.length)
     return {
@@ -66,5 +70,11 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
   };
 }
 
-const noteOf = ({ offline }: { offline: boolean }) =>
-  t(offline ? "provision.offlineNote" : "provision.failedNote");
+/** Why Codex's configuration still names the service, and what that means. */
+export const leftoverText = (reason: string) => t("service.leftover", { reason: reason.replace(/。$/, "") });
+
+function noteOf({ offline }: { offline: boolean }, status: RelayStatus | null) {
+  // Codex can't read the file either.
+  if (status?.configReadable === false) return t("provision.unreadableNote");
+  return t(offline ? "provision.offlineNote" : "provision.failedNote");
+}

@@ -50,7 +50,8 @@ export async function giveCodexBack(): Promise<Outcome> {
   codexRestart.needed.set("switch");
   if (place.get().view === "connection") await openView("overview");
   const outcome = await korvelService.stop();
-  if (outcome === "done") await tellAfterSwitch("off");
+  // With its old setup still in place Codex has not gone back to its own account.
+  if (outcome === "done" && !korvelService.state.get().leftover) await tellAfterSwitch("off");
   return outcome;
 }
 
@@ -75,7 +76,7 @@ export async function toggle() {
 
 async function tellAfterSwitch(to: "on" | "off") {
   if (olderSetupNotice.get() === "pending" || (await codexRestart.offer(to))) return;
-  toast(t(to === "on" ? "service.toast.enabled" : "service.toast.disabled"), "accent");
+  toast(t(to === "on" ? "service.toast.enabled" : "service.toast.disabled"), "accent", "service");
 }
 
 function StopText({ switcher }: { switcher: boolean }) {

@@ -2,11 +2,16 @@ import { request } from "../account/client";
 import { report } from "../account/reporter";
 import { queries } from "../app/queries";
 import { call } from "../native";
+import { textOf } from "../problem";
+import { Watched } from "../watched";
 import { deviceId } from "./device";
 import { serviceGate } from "./gate";
 import { type Session, session, storedSession, storeSession, workspaceId } from "./session";
 
 const revokeLimitMs = 8_000;
+
+/** Why Codex's configuration still names the service although its user has left. Codex can't work then. */
+export const leftover = new Watched<string | null>(null);
 
 /** Takes up the last run's session, if there is one. */
 export async function restoreSession() {
@@ -24,6 +29,7 @@ export function signIn(next: Session) {
 
 function enter(next: Session) {
   serviceGate.open();
+  leftover.set(null);
   session.set({ phase: "signedIn", current: next });
   const { token, user } = next;
   void attempt("workbuddy.restore", () =>
@@ -69,9 +75,17 @@ async function leave(phase: "signedOut" | "expired") {
 async function stopService(during: string) {
   await serviceGate.writeAnyway(async () => {
     await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
-    await attempt(`${during}.clearRelayConfig`, () => call("clear_relay_config", {}));
+    await attempt(`${during}.clearRelayConfig`, async () => {
+      const failure = await call("clear_relay_config", {}).then(() => null, textOf);
+      // Whoever has signed in since uses the service again.
+      if (!session.get().current || leaving) leftover.set(failure);
+      if (failure) throw failure;
+    });
   });
 }
+
+/** Once more what failed when the user left. */
+export const restoreCodex = () => stopService("restoreCodex");
 
 /** Signing in and out goes on whatever a single step does. */
 async function attempt(path: string, step: () => Promise<unknown>) {

@@ -10,6 +10,7 @@ interface Toast {
   id: number;
   text: string;
   tone: Tone;
+  topic?: string;
 }
 
 const shownForMs = 5000;
@@ -24,11 +25,16 @@ const toasts = new Watched<readonly Toast[]>([]);
 let lastId = 0;
 const remove = (id: number) => toasts.set(toasts.get().filter((toast) => toast.id !== id));
 
-/** Shows one line for a few seconds. The same line is not shown twice at once. */
-export function toast(text: string, tone: Tone = "neutral") {
+/**
+ * Shows one line for a few seconds. The same line is not shown twice at once, and a newer one on the
+ * same topic takes the older one's place.
+ */
+export function toast(text: string, tone: Tone = "neutral", topic?: string) {
   const id = ++lastId;
-  const others = toasts.get().filter((toast) => toast.text !== text);
-  toasts.set([...others, { id, text, tone }].slice(-3));
+  const others = toasts
+    .get()
+    .filter((toast) => toast.text !== text && (topic === undefined || toast.topic !== topic));
+  toasts.set([...others, { id, text, tone, topic }].slice(-3));
   setTimeout(() => remove(id), shownForMs);
 }
 

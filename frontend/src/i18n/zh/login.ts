@@ -3,6 +3,7 @@ export const login = {
   "login.subtitle": "用手机号登录，让 Codex 随时可用",
   "login.phone": "手机号",
   "login.phonePlaceholder": "请输入 11 位手机号",
+  "login.phoneWrong": "这个手机号不正确，请检查",
   "login.code": "验证码",
   "login.codePlaceholder": "短信验证码",
   "login.sendCode": "获取验证码",

@@ -2,7 +2,8 @@
 export const service = {
   "service.title": "Korvel 服务",
   "service.active": "服务已开启",
-  "service.activeText": "Codex 的请求经由 Korvel 发送。在终端运行 codex，就能开始工作。",
+  "service.activeText": "Codex 的请求经由 Korvel 发送。打开 Codex，就能开始工作。",
+  "service.activeWithoutCodex": "安装 Codex 后，就能开始工作。",
   "service.stopped": "服务已关闭",
   "service.stoppedText": "Codex 使用它自己的账号和设置。",
   "service.starting": "正在开启…",
@@ -19,6 +20,7 @@ export const service = {
   "provision.failed": "配置失败:{error}",
   "provision.failedNote": "Codex 暂时使用它自己的账号和设置。",
   "provision.offlineNote": "请检查网络后重试。Codex 暂时使用它自己的账号和设置。",
+  "provision.unreadableNote": "请修正 config.toml 的内容后重试。在此之前，Codex 无法启动。",
   "provision.relayOffline": "未连接中转站",
 
   "service.linkDriftTitle": "Codex 的配置被改动过",
@@ -27,6 +29,8 @@ export const service = {
   "service.drift.key": "接入密钥",
   "service.drift.provider": "服务商配置",
   "service.drift.other": "本机配置",
+  "service.unreadableTitle": "Codex 的配置文件无法读取",
+  "service.unreadable": "Codex 因此无法启动。请修正 config.toml 的内容，之后会自动恢复。",
   "service.externalOwner": "Codex 正由其他工具管理",
   "service.externalOwner.hint": "开启服务后，Codex 会改用 Korvel。",
   "service.takeOver": "改用 Korvel",
@@ -46,7 +50,7 @@ export const service = {
   "service.toast.takenOver": "Codex 已连接到另一个 Korvel，这里的服务已关闭",
   "service.toast.linkDrift": "Codex 的配置被其他程序修改，服务已关闭",
   "service.toast.externalTookOver": "其他工具接管了 Codex 的配置，服务已关闭",
-  "service.toast.externalCleared": "Codex 的配置已被还原，服务已关闭",
+  "service.toast.externalCleared": "Codex 不再使用 Korvel，服务已关闭",
 
   "restart.title": "重启 ChatGPT？",
   "restart.desc": "服务已开启。重启 ChatGPT 后，它就会使用 Korvel。",

@@ -1,4 +1,4 @@
-import { screen, waitFor } from "@testing-library/react";
+import { act, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
@@ -52,6 +52,14 @@ test("a void key is replaced, and the proxy goes on with the new one", async () 
   expect(bridge.callsOf("codex_doctor_summary")).toHaveLength(1);
 });
 
+test("a switch of the service is followed by a new check", async () => {
+  await korvelService.stop();
+  show(<Connection target={null} />);
+  await screen.findByText("Codex 没有使用 Korvel，请开启服务。");
+  await act(() => korvelService.start());
+  await screen.findByText("一切正常，Codex 可以使用");
+});
+
 test("without the proxy the relay itself is asked, and the diagnostics tell all", async () => {
   await korvelService.stop();
   bridge.answer("probe_relay_via_proxy", () => ({
@@ -77,11 +85,11 @@ test("without the proxy the relay itself is asked, and the diagnostics tell all"
 版本: 0.41.50
 …
 
-Codex 已配置: 失败
-中转站可以连接: 通过
-密钥有效: 通过
-套餐额度可用: 通过
-模型能够回答: 失败
+Codex 的配置: 失败
+中转站的连接: 通过
+密钥: 通过
+套餐额度: 通过
+模型的回答: 失败
 Korvel 直接连接网络 · 系统未设置代理
   - 主线路 … [使用中]
 选路方式: 自动选优

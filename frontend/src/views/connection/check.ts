@@ -9,6 +9,7 @@ import { call } from "../../native";
 import type { CodexDoctorSummary } from "../../native/contract";
 import { korvelService } from "../../service/control";
 import { workspaceId } from "../../session/session";
+import { useWatched } from "../../watched";
 import { type Completion, completionDirect, completionViaProxy, type Facts } from "./rules";
 
 export interface Run {
@@ -71,10 +72,13 @@ export function useSelfCheck() {
     }
   };
 
+  const { phase } = useWatched(korvelService.state);
+  const switching = phase === "starting" || phase === "stopping";
   useEffect(() => {
-    void start();
+    // What is found during a switch is no longer true after it.
+    if (!switching) void start();
     return () => void latest.current++;
-  }, [start]);
+  }, [start, switching]);
 
   // What was found on another route says nothing about this one.
   const busy = useRef(run.busy);

@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { Power, PowerOff, TriangleAlert } from "lucide-react";
 import { openView } from "../../app/navigation";
+import { useCodex } from "../../codex/target";
 import { t } from "../../i18n";
 import { korvelService } from "../../service/control";
 import { codexAppQuery, codexRestart } from "../../service/restart";
@@ -25,6 +26,7 @@ export function ServiceCard() {
   const state = useWatched(korvelService.state);
   const restart = useWatched(codexRestart.needed);
   const { look, title, text, note, action } = summaryOf(state);
+  const { codex } = useCodex();
   const app = useQuery(codexAppQuery).data?.installed;
   const outdated = restart !== null && (look === "on" || look === "off");
   const hint = outdated ? t("service.restartHint", { app: app ? "ChatGPT" : "Codex" }) : note;
@@ -37,14 +39,16 @@ export function ServiceCard() {
       <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", colours)}>{icon}</div>
       <div role={look === "failed" ? "alert" : undefined} className="min-w-60 flex-1">
         <h2 className="text-lg">{title}</h2>
-        <p className="text-ink-soft text-pretty select-text">{text}</p>
+        <p className="text-ink-soft text-pretty select-text">
+          {look === "on" && codex?.installed === false ? t("service.activeWithoutCodex") : text}
+        </p>
         {hint && <p className="mt-0.5 text-sm text-ink-faint">{hint}</p>}
       </div>
       {outdated && app && (
         <Button onClick={() => codexRestart.dialog.set(look)}>{t("restart.button")}</Button>
       )}
       {"connection" in views && (look === "on" || look === "failed") && (
-        <Button look="quiet" onClick={() => openView("connection")}>
+        <Button look="quiet" className="last:-mr-3" onClick={() => openView("connection")}>
           {t("service.details")}
         </Button>
       )}

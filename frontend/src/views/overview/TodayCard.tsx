@@ -20,7 +20,7 @@ export function TodayCard() {
       className="flex flex-col"
       action={
         "usage" in views && (
-          <Button look="quiet" onClick={() => openView("usage")}>
+          <Button look="quiet" className="-mr-3" onClick={() => openView("usage")}>
             {t("common.viewAll")}
           </Button>
         )

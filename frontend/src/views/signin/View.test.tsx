@@ -5,6 +5,7 @@ import { refusal } from "../../../test/fakeService";
 import { fillBridge, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
+import { signIn, signOut } from "../../session/lifecycle";
 import { session } from "../../session/session";
 import { SignIn } from "./View";
 
@@ -120,4 +121,20 @@ test("a full account gives up one of its computers", async () => {
     loginTicket: "l1",
     code: "1234",
   });
+});
+
+test("who leaves while Codex's file is locked learns that Codex can't work, and restores it here", async () => {
+  let locked = true;
+  bridge.answer("clear_relay_config", () => {
+    if (locked) throw "另一个程序正在修改本机配置，请稍后重试。";
+    return null;
+  });
+  service.answer("POST /api/relay/revoke", {});
+  signIn({ token: "t1", user });
+  await signOut();
+  show(<SignIn expired={false} />);
+  screen.getByText("另一个程序正在修改本机配置，请稍后重试。还原之前，Codex 无法工作。");
+  locked = false;
+  await click("重试");
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
 });

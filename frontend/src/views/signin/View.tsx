@@ -3,11 +3,13 @@ import { ApiError } from "../../account/client";
 import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import mark from "../../images/logo-mark.svg";
-import { signIn } from "../../session/lifecycle";
+import { leftoverText } from "../../service/summary";
+import { leftover, restoreCodex, signIn } from "../../session/lifecycle";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { useCountdown } from "../../useCountdown";
+import { useWatched } from "../../watched";
 import { DeviceDialog } from "./DeviceDialog";
 import { InvitationDialog } from "./InvitationDialog";
 import * as rules from "./rules";
@@ -103,6 +105,7 @@ export function SignIn({ expired }: { expired: boolean }) {
     }
   };
 
+  const phoneProblem = rules.phoneProblem(form);
   const invitationMissing = rules.asksForInvitation(form);
   return (
     <main className="flex h-full flex-col items-center overflow-y-auto px-6">
@@ -119,6 +122,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           <p className="mt-1 text-ink-soft">{t("login.subtitle")}</p>
         </header>
         {expired && <Notice tone="warn">{t("login.sessionExpired")}</Notice>}
+        <Leftover />
         <TextField
           ref={phoneField}
           label={t("login.phone")}
@@ -134,7 +138,7 @@ export function SignIn({ expired }: { expired: boolean }) {
             setFailure(null);
             setInvitationFailure(null);
           }}
-          problem={requirement === "failed" ? t("login.registrationCheckFailed") : null}
+          problem={phoneProblem && t(phoneProblem)}
         />
         {invitationMissing && form.dismissed && (
           <Notice
@@ -200,5 +204,30 @@ export function SignIn({ expired }: { expired: boolean }) {
         />
       )}
     </main>
+  );
+}
+
+/** Codex still depends on the service that nobody is signed in to. */
+function Leftover() {
+  const reason = useWatched(leftover);
+  const [busy, setBusy] = useState(false);
+  if (!reason) return null;
+  const retry = async () => {
+    setBusy(true);
+    await restoreCodex();
+    setBusy(false);
+  };
+  return (
+    <Notice
+      tone="danger"
+      action={
+        <Button look="quiet" busy={busy} onClick={retry}>
+          {t("common.retry")}
+        </Button>
+      }
+    >
+      <strong className="font-medium">{t("service.leftoverTitle")}</strong>
+      <p>{leftoverText(reason)}</p>
+    </Notice>
   );
 }

@@ -53,6 +53,15 @@ export const resendAfterSeconds = 60;
 export const digits = (text: string, most: number) => text.replace(/\D/g, "").slice(0, most);
 export const isPhone = (phone: string) => /^1[3-9]\d{9}$/.test(phone);
 
+/** What is wrong with the number, or null. */
+export function phoneProblem({
+  phone,
+  requirement,
+}: Form): "login.phoneWrong" | "login.registrationCheckFailed" | null {
+  if (phone.length === 11 && !isPhone(phone)) return "login.phoneWrong";
+  return requirement === "failed" ? "login.registrationCheckFailed" : null;
+}
+
 /** Another number begins anew, but for the typed code. */
 export const withPhone = ({ code }: Form, typed: string): Form => ({
   ...emptyForm,
