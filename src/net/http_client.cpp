@@ -413,10 +413,11 @@ RequestError Transfer::error_of(CURLcode code) const {
     const auto what = connecting       ? "no connection to {}"
                       : head_complete_ ? "the answer from {} broke off"
                                        : "no answer from {}";
-    const std::string detail =
-        code == CURLE_ABORTED_BY_CALLBACK
-            ? "the kept connection was closed"
-            : (error_text_[0] ? error_text_.data() : curl_easy_strerror(code));
+    std::string detail = code == CURLE_ABORTED_BY_CALLBACK
+                             ? "the kept connection was closed"
+                             : (error_text_[0] ? error_text_.data() : curl_easy_strerror(code));
+    // libcurl quotes the address, password and all.
+    if (detail.starts_with("Unsupported proxy")) detail = "Unsupported proxy address";
     std::vector<std::string> causes{fmt::format(fmt::runtime(what), target_.origin()), detail};
     if (refused && system_error) causes.push_back(std::strerror(system_error));
 

@@ -352,4 +352,12 @@ TEST_CASE("a request takes the chosen proxy whatever the environment says") {
     CHECK(client.fetch_now({.url = direct.url()}).ok());
     unsetenv("http_proxy");
     unsetenv("no_proxy");
+
+    const Client useless({.proxy_for = [](const std::string&) {
+        return ProxyChoice{"http://user:sec/ret@proxy.test:x"};
+    }});
+    const auto error = error_of(useless, {.url = "http://host.test/"});
+    REQUIRE(error);
+    CHECK(error->connecting);
+    CHECK(!error->message().contains("sec"));
 }
