@@ -73,6 +73,20 @@ std::string_view strip(std::string_view text, std::string_view characters) {
     return text.substr(0, text.find_last_not_of(characters) + 1);
 }
 
+std::string with_single_blanks(std::string_view text) {
+    std::string result;
+    bool blank = false;
+    for (const auto character : characters(text)) {
+        if (is_white_space(character)) {
+            blank = true;
+            continue;
+        }
+        if (std::exchange(blank, false) && !result.empty()) result += ' ';
+        result += to_utf8(character);
+    }
+    return result;
+}
+
 std::vector<std::string_view> lines(std::string_view text) {
     std::vector<std::string_view> result;
     while (!text.empty()) {

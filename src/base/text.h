@@ -17,6 +17,9 @@ std::string_view trim(std::string_view text);
 // Without any of these ASCII characters at the ends.
 std::string_view strip(std::string_view text, std::string_view characters);
 
+// A blank for each run of white space, none at the ends.
+std::string with_single_blanks(std::string_view text);
+
 // Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
 std::vector<std::string_view> lines(std::string_view text);
 

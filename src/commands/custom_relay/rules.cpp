@@ -53,26 +53,18 @@ std::string slug_of(std::string_view name) {
             slug += '-';
         }
     }
-    const auto start = std::min(slug.find_first_not_of('-'), slug.size());
-    const auto middle = without_end(std::string_view(slug).substr(start), "-");
-    return std::string(without_end(text::first_characters(middle, 16), "-"));
+    const auto start = text::first_characters(text::strip(slug, "-"), 16);
+    return std::string(without_end(start, "-"));
 }
 
 }  // namespace
 
 std::string normalize_name(std::string_view name) {
-    std::string result;
-    bool blank = false;
+    std::string visible;
     for (const auto character : text::characters(name)) {
-        if (is_invisible(character)) continue;
-        if (text::is_white_space(character)) {
-            blank = true;
-            continue;
-        }
-        if (std::exchange(blank, false) && !result.empty()) result += ' ';
-        result += text::to_utf8(character);
+        if (!is_invisible(character)) visible += text::to_utf8(character);
     }
-    return result;
+    return text::with_single_blanks(visible);
 }
 
 std::string validate_name(std::string_view name) {

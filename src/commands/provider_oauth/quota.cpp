@@ -148,13 +148,9 @@ Task<ResetResult> reset(Manager& manager, OwnedBinding binding, std::string requ
         co_await blocking([&] { manager.begin_reset(binding, account.generation, request_id); });
         state->snapshot.reset();
         co_await spend(account, request_id);
-        bool saved = true;
         try {
             co_await blocking([&] { manager.confirm_reset(account_id, request_id); });
         } catch (const Failure&) {
-            saved = false;
-        }
-        if (!saved) {
             co_return ResetResult{
                 .applied = true,
                 .message = "额度恢复已提交成功，但本机回执未能保存。请先检查磁盘并刷新额度。"};

@@ -22,24 +22,10 @@ const Value& first_present(const Value& first, const Value& second) {
     return first.is_null() ? second : first;
 }
 
-std::string with_single_blanks(std::string_view text) {
-    std::string result;
-    bool blank = false;
-    for (const auto character : text::characters(text)) {
-        if (text::is_white_space(character)) {
-            blank = true;
-            continue;
-        }
-        if (std::exchange(blank, false) && !result.empty()) result += ' ';
-        result += text::to_utf8(character);
-    }
-    return result;
-}
-
 // What the service says, unless it could hold a token or a key.
 std::optional<std::string> safe_error_text(const Value& value) {
     const auto& member = value["message"].string() ? value["message"] : value["detail"];
-    const auto text = with_single_blanks(text_of(value.string() ? value : member));
+    const auto text = text::with_single_blanks(text_of(value.string() ? value : member));
     if (text.empty() || std::ranges::any_of(text::characters(text), text::is_control)) {
         return std::nullopt;
     }
