@@ -1,3 +1,4 @@
+import json
 import unittest
 
 from accounts import AccountsTest
@@ -13,10 +14,20 @@ class CodexAccount(AccountsTest):
         self.korvel.call("apply_relay_config", config={
             "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
             "providerId": "relay", "providerName": "OpenAI"})
-        for words, answer in (("hello", "You said: hello"), ("run: echo 4$((1+1))", "42")):
-            codex = run_codex(self.environment, "exec", "--skip-git-repo-check", words)
+        picture = {"type": "function_call", "namespace": "image_gen", "name": "imagegen", "call_id": "c1",
+                   "arguments": json.dumps({"prompt": "a cat"})}
+        for arguments, answer in (
+            (["hello"], "You said: hello"),
+            (["items: " + json.dumps([picture])], "generated image"),
+            (["run: seq 1 4000"], "4000"),
+            (["resume", "--last", "-c", "model_auto_compact_token_limit=11000", "on"], "You said: on"),
+        ):
+            codex = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments)
             self.assertIn(answer, codex.stdout, codex.stderr)
-        request = self.service.requests("/backend-api/codex/responses")[0]
+        self.assertEqual(len(self.service.requests("/backend-api/codex/images/generations")), 1)
+        requests = self.service.requests("/backend-api/codex/responses")
+        self.assertIn('"type":"compaction"', requests[-1].body)
+        request = requests[0]
         self.assertEqual(request.headers["chatgpt-account-id"], "home")
         self.assertNotIn(service["apiKey"], str(request.headers))
 

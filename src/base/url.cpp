@@ -435,6 +435,15 @@ std::string Url::text() const {
     return result;
 }
 
+std::string without_secrets(const std::string& address) {
+    auto url = Url::parse(address);
+    if (!url) return "";
+    if (!url->has_credentials() && !url->query && !url->fragment) return address;
+    url->username = url->password = "";
+    url->query = url->fragment = std::nullopt;
+    return url->text();
+}
+
 std::string form_encoded(const FormFields& fields) {
     const auto encoded = [](std::string_view text) {
         std::string result;

@@ -34,6 +34,10 @@ struct Url {
     std::string text() const;
 };
 
+// The address as it may be shown and logged: some people write a key into theirs. Empty when it is
+// no address.
+std::string without_secrets(const std::string& address);
+
 using FormFields = std::vector<std::pair<std::string, std::string>>;
 // "a=1&b=x+y", for forms and for queries.
 std::string form_encoded(const FormFields& fields);

@@ -127,16 +127,6 @@ std::vector<Provider> read_providers() {
 
 // ---- Looking
 
-// Some people write a key into the address.
-std::string without_secrets(const std::string& address) {
-    auto url = Url::parse(address);
-    if (!url) return "";
-    if (!url->has_credentials() && !url->query && !url->fragment) return address;
-    url->username = url->password = "";
-    url->query = url->fragment = std::nullopt;
-    return url->text();
-}
-
 CcSwitchCandidate candidate_of(const Provider& provider) {
     CcSwitchCandidate candidate{.id = provider.id,
                                 .name = provider.name,

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/url.h"
 #include "commands/custom_relay/rules.h"
 #include "commands/custom_relay/upstream.h"
 #include "commands/provider_oauth/bridge.h"
@@ -41,7 +42,7 @@ Task<CustomRelayModelList> fetch_custom_relay_models(const CustomRelayService& s
         const auto answer = co_await send(service, {.url = url}, 15s);
         const auto body = co_await read_text(*answer, service);
         if (answer->status < 200 || answer->status > 299) {
-            log_line("custom relay models {} -> {}: {}", url, answer->status,
+            log_line("custom relay models {} -> {}: {}", without_secrets(url), answer->status,
                      text::first_characters(body, 300));
             list.status_code = answer->status;
             list.message = refusal(answer->status, service.oauth.has_value());
@@ -51,7 +52,7 @@ Task<CustomRelayModelList> fetch_custom_relay_models(const CustomRelayService& s
         list.ok = !list.models.empty();
         if (!list.ok) list.message = "该服务未返回模型列表，请手动输入模型名称";
     } catch (const http::RequestError& error) {
-        log_line("custom relay models {} failed: {}", url, error.message());
+        log_line("custom relay models {} failed: {}", without_secrets(url), error.message());
         list.message = "无法获取模型列表，请检查网络后重试或手动输入模型名称";
     }
     co_return list;

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "base/url.h"
 #include "commands/custom_relay/upstream.h"
 #include "commands/provider_oauth/bridge.h"
 
@@ -116,7 +117,7 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
         stop_clock();
     } catch (const http::RequestError& error) {
         stop_clock();
-        log_line("custom relay test {} failed: {}", url, error.message());
+        log_line("custom relay test {} failed: {}", without_secrets(url), error.message());
         report.message = cause_of(error);
         co_return;
     }
@@ -135,7 +136,7 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
     }
     if (report.ok) co_return;
 
-    log_line("custom relay test {} -> {}: {}", url, answer->status,
+    log_line("custom relay test {} -> {}: {}", without_secrets(url), answer->status,
              text::first_characters(body, 500));
     report.message = service.oauth
                          ? report.upstream_error.value_or("账号请求未成功，请检查授权状态及模型。")
@@ -156,7 +157,7 @@ Task<CustomRelayTestReport> test_service(App& app, std::string owner_user_id, st
     const auto service = co_await provider_oauth::resolve_service(app, owner, std::move(saved));
 
     CustomRelayTestReport report;
-    report.model = co_await blocking([&] { return tested_model(model ? *model : ""); });
+    report.model = co_await blocking([&] { return tested_model(model.value_or("")); });
     report.image_test = is_image_model(report.model);
     co_await call(service, report);
     co_return report;
