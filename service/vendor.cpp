@@ -150,7 +150,7 @@ std::string query_value(const Request& request, std::string_view name) {
 
 // What a user has made of his account, in the form of the answers.
 struct Account {
-    Array devices, teams, invoice_titles;
+    Array devices, teams, invoice_titles, api_keys;
 };
 
 // The entry of a list whose member `key` has this text.
@@ -176,6 +176,8 @@ class Vendor {
         add_sign_in();
         add_account();
         add_settings();
+        add_teams();
+        add_api_keys();
         add_relay();
     }
 
@@ -256,6 +258,8 @@ class Vendor {
                                                  {"body", "打开服务开关，Codex 就能使用。"},
                                                  {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
+        open("POST", "/api/billing/redeem/preview",
+             [](const Request&) { return error("invalid_code", "兑换码不正确，请检查后重试"); });
         // No outage: ChatGPT's service is this program.
         account("GET", "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
             return Object{{"available", false}, {"epoch", nullptr}, {"consented", false}};
@@ -302,15 +306,6 @@ class Vendor {
                           [&](auto& device) { return text(device["deviceId"]) == id; });
             return Object();
         });
-        own("GET", "/api/team/workspaces", [](const Request&, Account& account) -> Value {
-            return Object{{"workspaces", account.teams}, {"activeWorkspaceId", nullptr}};
-        });
-        own("POST", "/api/team/workspaces", [](const Request& request, Account& account) -> Value {
-            const Object team{
-                {"id", crypto::new_uuid()}, {"name", request.json()["name"]}, {"role", "owner"}};
-            account.teams.push_back(team);
-            return Object{{"workspace", team}};
-        });
 
         account("POST", "/api/account/phone/verify-old",
                 [](const Request&, const std::string& phone) { return Object{{"ticket", phone}}; });
@@ -350,6 +345,99 @@ class Vendor {
         own("DELETE", title, [](const Request& request, Account& account) {
             std::erase_if(account.invoice_titles,
                           [&](auto& title) { return text(title["id"]) == id_in(request.path()); });
+            return Object();
+        });
+    }
+
+    void add_teams() {
+        own("GET", "/api/team/workspaces", [](const Request&, Account& account) -> Value {
+            return Object{{"workspaces", account.teams}, {"activeWorkspaceId", nullptr}};
+        });
+        own("POST", "/api/team/workspaces", [](const Request& request, Account& account) -> Value {
+            const Object team{{"id", crypto::new_uuid()},
+                              {"name", request.json()["name"]},
+                              {"role", "owner"},
+                              {"members", Array{member(phone_of(request), "owner")}}};
+            account.teams.push_back(team);
+            return Object{{"workspace", team}};
+        });
+
+        const std::string path = "/api/team/workspaces/{id}";
+        team("PATCH", path, [](const Request& request, Object& team) {
+            team.set("name", request.json()["name"]);
+            return Object();
+        });
+        for (const auto& [method, end] : {std::pair("DELETE", ""), std::pair("POST", "/leave")}) {
+            own(method, path + end, [](const Request& request, Account& account) {
+                std::erase_if(account.teams, [&](auto& team) { return names(request, team); });
+                return Object();
+            });
+        }
+        team("GET", path + "/billing", [](const Request&, Object&) {
+            return Object{{"seats", Array()}, {"balance", Object{{"amountFen", 0}}}};
+        });
+        team("GET", path + "/members", [](const Request&, Object& team) {
+            return Object{{"members", *team.find("members")}};
+        });
+        team("POST", path + "/members", [](const Request& request, Object& team) {
+            const auto phone = text(request.json()["phone"]);
+            team.find("members")->array()->push_back(member(phone, "member"));
+            return Object();
+        });
+        team("PATCH", path + "/members", [](const Request& request, Object& team) {
+            const auto body = request.json();
+            auto& members = *team.find("members")->array();
+            const auto found = find(members, "userId", text(body["userId"]));
+            if (found != members.end()) found->object()->set("remark", body["remark"]);
+            return Object();
+        });
+        team("DELETE", path + "/members", [](const Request& request, Object& team) {
+            const auto id = text(request.json()["userId"]);
+            std::erase_if(*team.find("members")->array(),
+                          [&](auto& member) { return text(member["userId"]) == id; });
+            return Object();
+        });
+    }
+
+    static Value member(const std::string& phone, const char* role) {
+        return Object{
+            {"userId", "user-" + phone}, {"phone", phone}, {"role", role}, {"remark", nullptr}};
+    }
+
+    static bool names(const Request& request, const Value& team) {
+        return request.path().contains(text(team["id"]));
+    }
+
+    // An answer about the team that the path names.
+    void team(std::string method, std::string path,
+              std::function<Object(const Request&, Object&)> answer) {
+        own(std::move(method), std::move(path),
+            [answer = std::move(answer)](const Request& request, Account& account) -> Value {
+                for (auto& team : account.teams) {
+                    if (names(request, team)) return answer(request, *team.object());
+                }
+                return Object();
+            });
+    }
+
+    void add_api_keys() {
+        const std::string path = "/api/relay/api-keys";
+        own("GET", path, [](const Request&, Account& account) -> Value {
+            return Object{{"keys", account.api_keys}};
+        });
+        own("POST", path, [](const Request& request, Account& account) -> Value {
+            const auto id = crypto::new_uuid();
+            const auto secret = "sk-" + id;
+            account.api_keys.push_back(Object{{"id", id},
+                                              {"name", request.json()["name"]},
+                                              {"prefix", secret.substr(0, 8)},
+                                              {"createdAt", times::to_rfc3339(times::utc_now())},
+                                              {"lastUsedAt", nullptr}});
+            return Object{{"secret", secret}};
+        });
+        own("DELETE", path + "/{id}", [](const Request& request, Account& account) {
+            std::erase_if(account.api_keys,
+                          [&](auto& key) { return text(key["id"]) == id_in(request.path()); });
             return Object();
         });
     }

@@ -19,7 +19,7 @@ const dots = {
 /** The service in every view: its state, which leads to the details, and its switch. */
 export function ServiceSwitch() {
   const state = useWatched(korvelService.state);
-  const { look, title } = summaryOf(state);
+  const { look, title, short = title } = summaryOf(state);
   return (
     <div className="flex items-center justify-between gap-2 border-t border-line px-0.5 py-3 min-[900px]:px-1.5">
       <button
@@ -30,7 +30,7 @@ export function ServiceSwitch() {
       >
         <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[look])} />
         <span role="status" className="truncate">
-          {title}
+          {short}
         </span>
       </button>
       <Switch

@@ -7,6 +7,8 @@ import { driftParts, outsideOwner } from "./rules";
 export interface Summary {
   look: "on" | "off" | "busy" | "warn" | "failed";
   title: string;
+  /** The title where there is little room. */
+  short?: string;
   text: string;
   /** Said more quietly. */
   note?: string;
@@ -32,6 +34,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
     return {
       look: "failed",
       title: t("service.leftoverTitle"),
+      short: t("service.leftoverTitle.short"),
       text: leftoverText(leftover),
       action: t("common.retry"),
     };
@@ -39,6 +42,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
     return {
       look: "failed",
       title: t("service.unreadableTitle"),
+      short: t("service.unreadableTitle.short"),
       text: t("service.unreadable"),
       action: null,
     };
@@ -46,6 +50,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
     return {
       look: "warn",
       title: t("service.linkDriftTitle"),
+      short: t("service.linkDriftTitle.short"),
       text: t("service.linkDrift", {
         parts: driftParts(status.linkDrift)
           .map((part) => t(part))
@@ -59,6 +64,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
     return {
       look: "warn",
       title: t("service.externalOwner"),
+      short: t("service.externalOwner.short"),
       text: t("service.externalOwner.hint"),
       action: t("service.takeOver"),
     };

@@ -95,7 +95,11 @@ function Editor({ setting, windows }: { setting: ContextWindowSetting; windows: 
             value={form.global}
             onChange={(global) => setForm({ ...form, global })}
             problem={problem}
-            hint={t("ctxwin.range", { min: count(range.min), max: count(range.max) })}
+            hint={
+              range.min < range.max
+                ? t("ctxwin.range", { min: count(range.min), max: count(range.max) })
+                : t("ctxwin.noAdjustable")
+            }
           />
         )}
       </Card>
