@@ -36,6 +36,20 @@ test("a signed-in user works in the wide window, and signs out to the small one"
   expect(bridge.callsOf("presence_heartbeat_stop")).toHaveLength(1);
 });
 
+test("the keyboard walks round the account's menu and leaves it where it came from", async () => {
+  render(<App />);
+  await screen.findByText("新的备用线路已上线");
+  const button = screen.getByTitle("账号");
+  button.focus();
+  const focused = () => document.activeElement!.textContent;
+  await userEvent.keyboard("{Enter}{ArrowUp}");
+  expect(focused()).toBe("关于 Korvel");
+  await userEvent.keyboard("{ArrowDown}");
+  expect(focused()).toBe("个人");
+  await userEvent.keyboard("{Escape}");
+  expect([document.activeElement, screen.queryByRole("menu")]).toEqual([button, null]);
+});
+
 test("each click on a notification is followed once", async () => {
   const clicks: { id: string; target: NotificationTarget }[] = [];
   bridge.answer("pending_notification_activation", () => clicks[0] ?? null);

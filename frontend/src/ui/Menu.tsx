@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { Watched } from "../watched";
 import { classes } from "./classes";
 import { useDismissal } from "./dismissal";
@@ -14,14 +14,30 @@ interface MenuProps {
 const closings = new Watched(0);
 export const closeMenus = () => closings.set(closings.get() + 1);
 
+const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
+
 /** A list of actions that opens at a button and closes with the next click or the Escape key. */
 export function Menu({ trigger, side, children }: MenuProps) {
   const [open, setOpen] = useState(false);
   const root = useRef<HTMLDivElement>(null);
-  useDismissal(root, open, () => setOpen(false));
+  useDismissal(root, open, () => {
+    // The item that had the focus goes away.
+    if (root.current!.contains(document.activeElement))
+      root.current!.querySelector<HTMLElement>("[aria-haspopup]")!.focus();
+    setOpen(false);
+  });
   useEffect(() => closings.watch(() => setOpen(false)), []);
+  /** The arrow keys lead from the button to the items, and round. */
+  const walk = (event: KeyboardEvent) => {
+    const step = steps[event.key];
+    if (!open || !step) return;
+    event.preventDefault();
+    const items = [...root.current!.querySelectorAll<HTMLElement>("[role^=menuitem]")];
+    const now = items.indexOf(document.activeElement as HTMLElement);
+    items.at(now < 0 && step < 0 ? -1 : (now + step) % items.length)!.focus();
+  };
   return (
-    <div ref={root} className="relative">
+    <div ref={root} onKeyDown={walk} className="relative">
       {trigger({ onClick: () => setOpen(!open), "aria-expanded": open, "aria-haspopup": "menu" })}
       {open && (
         <div
