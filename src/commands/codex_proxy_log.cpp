@@ -14,10 +14,12 @@ using codex_http_proxy::ProxyEvent;
 namespace {
 
 constexpr std::size_t most_waiting = 1024;
-constexpr std::chrono::days kept_days(7);  // Besides today.
+constexpr std::chrono::milliseconds pause(20);  // At least, between two writes.
+constexpr std::chrono::days kept_days(7);       // Besides today.
 
 struct ProxyLogLine : ProxyEvent {
-    std::string ts;
+    times::ZonedTime ended_at;
+    std::string ts;  // The same as text, made when the line is written.
 
     static constexpr auto fields = std::tuple{
         json::required("ts", &ProxyLogLine::ts),
@@ -83,40 +85,53 @@ class Writer {
     }
 
     void add(const ProxyEvent& end) {
+        bool wake;
         {
             const std::scoped_lock lock(mutex_);
             if (waiting_.size() == most_waiting) return;
-            waiting_.push_back({end, times::to_rfc3339(times::local_now())});
+            waiting_.push_back({end, times::local_now()});
+            wake = waiting_.size() == 1 || waiting_.size() == most_waiting / 2;
         }
-        changed_.notify_one();
+        if (wake) changed_.notify_one();
     }
 
  private:
-    std::optional<ProxyLogLine> next() {
+    using Lines = std::vector<ProxyLogLine>;
+
+    // Those that wait, or none at the end. A line of a quiet time comes at once; what follows
+    // closely upon it comes together.
+    Lines next() {
         std::unique_lock lock(mutex_);
+        changed_.wait_until(lock, written_at_ + pause,
+                            [&] { return closed_ || waiting_.size() >= most_waiting / 2; });
         changed_.wait(lock, [&] { return closed_ || !waiting_.empty(); });
-        if (waiting_.empty()) return std::nullopt;
-        auto line = std::move(waiting_.front());
-        waiting_.pop_front();
-        return line;
+        return std::exchange(waiting_, {});
     }
 
     void write_lines() {
-        while (const auto line = next()) {
-            try {
-                write(*line);
-            } catch (const Failure& failure) {
-                log_line("[codex-proxy] a line of the request log is lost: {}", failure.what());
-            }
+        for (Lines lines; !(lines = next()).empty();) {
+            for (auto& line : lines) line.ts = times::to_rfc3339(line.ended_at);
+            const auto held = hold_still();
+            const auto today = times::local_now().date();
+            if (today != last_day_) begin_day(today);
+            write(folders_.logs / fmt::format("proxy-{}.jsonl", times::date_text(today)), lines);
+            written_at_ = std::chrono::steady_clock::now();
         }
     }
 
-    void write(const ProxyLogLine& line) {
-        const auto held = hold_still();
-        const auto today = times::local_now().date();
-        if (today != last_day_) begin_day(today);
-        files::append(folders_.logs / fmt::format("proxy-{}.jsonl", times::date_text(today)),
-                      json::to_text(line) + "\n");
+    static void write(const files::Path& file, std::span<const ProxyLogLine> lines) {
+        std::string text;
+        for (const auto& line : lines) text += json::to_text(line) + "\n";
+        try {
+            files::append(file, text);
+        } catch (const Failure& failure) {
+            if (lines.size() == 1) {
+                return log_line("[codex-proxy] a line of the request log is lost: {}",
+                                failure.what());
+            }
+            // There may be room for some of them.
+            for (const auto& line : lines) write(file, {&line, 1});
+        }
     }
 
     void begin_day(std::chrono::year_month_day today) {
@@ -131,9 +146,10 @@ class Writer {
 
     const Folders folders_;
     std::optional<std::chrono::year_month_day> last_day_;
+    std::chrono::steady_clock::time_point written_at_;
 
     std::mutex mutex_;  // Guards the two below.
-    std::deque<ProxyLogLine> waiting_;
+    Lines waiting_;
     bool closed_ = false;
     std::condition_variable changed_;
 

@@ -28,6 +28,9 @@ struct Watched {
 };
 
 constexpr std::size_t most_idle_handles = 32;
+// Above so many, used ones included, idle connections are closed. Left to itself, libcurl closes
+// them as soon as fewer requests run.
+constexpr long most_connections = 256;
 
 }  // namespace
 
@@ -218,6 +221,7 @@ CurlLoop::CurlLoop(asio::io_context& io) : state_(std::make_unique<State>(io)) {
     pthread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
 
     auto* multi = state_->multi;
+    curl_multi_setopt(multi, CURLMOPT_MAXCONNECTS, most_connections);
     curl_multi_setopt(multi, CURLMOPT_SOCKETDATA, state_.get());
     curl_multi_setopt(
         multi, CURLMOPT_SOCKETFUNCTION,

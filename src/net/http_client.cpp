@@ -56,7 +56,7 @@ struct Target {
     }
 };
 
-Target target_of(const std::string& url) {
+Target parse_target(const std::string& url) {
     const auto host_at = url.find("://") + 3;
     const auto path_at = url.find_first_of("/?#", host_at);
     const std::unique_ptr<CURLU, FreeUrl> parsed(curl_url());
@@ -77,6 +77,13 @@ Target target_of(const std::string& url) {
     if (path_at != std::string::npos) target.path = url.substr(path_at, url.find('#') - path_at);
     if (!target.path.starts_with('/')) target.path.insert(0, "/");
     return target;
+}
+
+// Requests often go to one address again and again.
+Target target_of(const std::string& url) {
+    thread_local std::pair<std::string, Target> last;
+    if (url != last.first) last = {url, parse_target(url)};
+    return last.second;
 }
 
 bool is_token(std::string_view text) {
@@ -163,6 +170,7 @@ class Transfer final : public Stream, CurlTransfer {
         if (std::exchange(paused_, false)) curl_easy_pause(handle_, CURLPAUSE_CONT);
         co_return given_;
     }
+    bool ended() const override { return ended_ && !failure_ && arrived_.empty(); }
 
  private:
     // Waits until something has come.

@@ -65,6 +65,8 @@ class Stream {
     // What has arrived since the last call, or nothing at the end. The text lasts until the next
     // call. Throws RequestError when the answer was cut.
     virtual Task<std::optional<std::string_view>> read() = 0;
+    // The whole answer has been read; where that is not known yet, `read` tells.
+    virtual bool ended() const { return false; }
 };
 
 // What is still to come. Longer than `size_limit` is a RequestError that says so, before anything

@@ -465,37 +465,31 @@ void Connection::send_waiting_head() {
     if (sent > 0) waiting_head_.erase(0, sent);
 }
 
-Task<void> Connection::write(std::string_view piece) {
+Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
     if (answer_ == Answer::cut) throw ClientGone();
     if (answer_ != Answer::begun) throw std::logic_error("a piece outside an answer");
-    // An empty chunk would be the end.
-    if (piece.empty()) co_return;
+    if (piece.empty() && !is_last) co_return;
     std::array<char, 24> space;
     std::string_view size, end;
     if (framing_ == Framing::chunked) {
-        size = {space.data(), fmt::format_to(space.data(), "{:x}\r\n", piece.size())};
-        end = "\r\n";
+        // An empty chunk is the end.
+        if (!piece.empty()) {
+            size = {space.data(), fmt::format_to(space.data(), "{:x}\r\n", piece.size())};
+            end = is_last ? "\r\n0\r\n\r\n" : "\r\n";
+        } else {
+            end = "0\r\n\r\n";
+        }
     } else if (framing_ == Framing::length) {
         if (piece.size() > answer_left_) throw std::logic_error("an answer over its length");
         answer_left_ -= piece.size();
+        if (is_last && answer_left_ > 0) throw std::logic_error("an answer below its length");
     } else if (framing_ == Framing::no_body) {
         piece = {};
     }
     const auto head = std::exchange(waiting_head_, {});
     Pieces pieces{head, size, piece, end};
     if (!send(pieces)) co_await send_rest(pieces);
-}
-
-Task<void> Connection::finish() {
-    if (answer_ == Answer::cut) throw ClientGone();
-    if (answer_ != Answer::begun) throw std::logic_error("the end of no answer");
-    if (framing_ == Framing::length && answer_left_ > 0) {
-        throw std::logic_error("an answer below its length");
-    }
-    const auto head = std::exchange(waiting_head_, {});
-    Pieces pieces{head, framing_ == Framing::chunked ? "0\r\n\r\n" : ""};
-    if (!send(pieces)) co_await send_rest(pieces);
-    answer_ = Answer::complete;
+    if (is_last) answer_ = Answer::complete;
 }
 
 void Connection::cut() {

@@ -62,8 +62,8 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Task<void> answer(int status, Headers headers, std::string body) override;
     Task<void> begin_answer(int status, Headers headers,
                             std::optional<std::uint64_t> length) override;
-    Task<void> write(std::string_view piece) override;
-    Task<void> finish() override;
+    Task<void> write(std::string_view piece) override { return send_piece(piece, false); }
+    Task<void> finish(std::string_view last_piece) override { return send_piece(last_piece, true); }
     void cut() override;
 
  private:
@@ -86,6 +86,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
 
     std::string start_answer(int status, const Headers& headers,
                              std::optional<std::uint64_t> length);
+    Task<void> send_piece(std::string_view piece, bool is_last);
     bool send(Pieces& pieces);
     Task<void> send_rest(Pieces& pieces);
     void send_waiting_head();

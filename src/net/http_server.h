@@ -43,7 +43,8 @@ class Exchange {
     virtual Task<void> begin_answer(int status, Headers headers,
                                     std::optional<std::uint64_t> length = std::nullopt) = 0;
     virtual Task<void> write(std::string_view piece) = 0;
-    virtual Task<void> finish() = 0;
+    // A last piece leaves together with the end.
+    virtual Task<void> finish(std::string_view last_piece = {}) = 0;
 
     // Cuts the connection so that the client sees an incomplete answer.
     virtual void cut() = 0;

@@ -26,15 +26,17 @@ namespace {
 class Output {
  public:
     void print(std::string_view line) {
+        bool first;
         {
             const std::scoped_lock lock(mutex_);
+            first = waiting_.empty();
             waiting_ += line;
         }
-        changed_.notify_all();
+        if (first) filled_.notify_one();
     }
     void flush() {
         std::unique_lock lock(mutex_);
-        changed_.wait(lock, [this] { return waiting_.empty() && !writing_; });
+        written_.wait(lock, [this] { return waiting_.empty() && !writing_; });
     }
 
  private:
@@ -42,7 +44,7 @@ class Output {
         std::string lines;
         std::unique_lock lock(mutex_);
         while (true) {
-            changed_.wait(lock, [this] { return !waiting_.empty(); });
+            filled_.wait(lock, [this] { return !waiting_.empty(); });
             lines.clear();
             std::swap(lines, waiting_);
             writing_ = true;
@@ -51,12 +53,16 @@ class Output {
             std::fflush(stdout);
             lock.lock();
             writing_ = false;
-            changed_.notify_all();
+            written_.notify_all();
+            // Many events leave in few writes.
+            lock.unlock();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            lock.lock();
         }
     }
 
     std::mutex mutex_;
-    std::condition_variable changed_;
+    std::condition_variable filled_, written_;
     std::string waiting_;
     bool writing_ = false;
     std::jthread writer_{[this] { write_lines(); }};

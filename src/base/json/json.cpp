@@ -239,4 +239,8 @@ std::string quoted(std::string_view text) {
     return out;
 }
 
+void append_quoted(std::string& text, std::string_view string) {
+    write_string(text, string);
+}
+
 }  // namespace korvel::json

@@ -162,5 +162,7 @@ std::string write(const Value& value, Keys keys = Keys::as_given, Layout layout 
 
 // The text as a JSON string, quotes included.
 std::string quoted(std::string_view text);
+// The same at the end of another text.
+void append_quoted(std::string& text, std::string_view string);
 
 }  // namespace korvel::json

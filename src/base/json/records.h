@@ -254,6 +254,67 @@ Value encode(const T& data) {
     }
 }
 
+namespace detail {
+
+// The compact text of `encode(data)`, made without the value: records are written far more often
+// than read. The keys of a record are plain words, which need no escapes.
+template <class T>
+void append(std::string& text, const T& data) {
+    // Stands before the next item.
+    char mark = 0;
+    const auto next = [&](char open) { text += std::exchange(mark, ',') ? ',' : open; };
+    const auto end = [&](char open, char close) {
+        if (!mark) text += open;
+        text += close;
+    };
+
+    if constexpr (requires { data.to_json(); }) {
+        text += write(data.to_json());
+    } else if constexpr (IsRecord<T>) {
+        static const auto keys = std::apply(
+            [](const auto&... field) { return std::array{fmt::format("\"{}\":", field.key)...}; },
+            T::fields);
+        auto key = keys.begin();
+        const auto append_field = [&](const auto& field) {
+            const auto& member = data.*field.member;
+            const auto& key_text = *key++;
+            if constexpr (is_optional<std::remove_cvref_t<decltype(member)>>) {
+                if (field.presence == Presence::left_out && !member) return;
+            }
+            next('{');
+            text += key_text;
+            append(text, member);
+        };
+        std::apply([&](const auto&... field) { (append_field(field), ...); }, T::fields);
+        end('{', '}');
+    } else if constexpr (is_optional<T>) {
+        data ? append(text, *data) : void(text += "null");
+    } else if constexpr (is_vector<T>) {
+        for (const auto& item : data) {
+            next('[');
+            append<typename T::value_type>(text, item);
+        }
+        end('[', ']');
+    } else if constexpr (is_map<T>) {
+        for (const auto& [key, item] : data) {
+            next('{');
+            append_quoted(text, key);
+            text += ':';
+            append(text, item);
+        }
+        end('{', '}');
+    } else if constexpr (std::convertible_to<const T&, std::string_view>) {
+        append_quoted(text, data);
+    } else if constexpr (std::integral<T> && !std::same_as<T, bool>) {
+        std::array<char, 24> digits;
+        text.append(digits.data(), std::to_chars(digits.begin(), digits.end(), +data).ptr);
+    } else {
+        text += write(encode(data));
+    }
+}
+
+}  // namespace detail
+
 // The record that a JSON text holds, and the text that holds a record. Nothing is ignored silently:
 // a text that has not the record's form is a Failure.
 template <class T>
@@ -261,8 +322,15 @@ T read(std::string_view text, Repeated repeated = Repeated::refused) {
     return decode<T>(parse(text), repeated);
 }
 template <class T>
-std::string to_text(const T& data, Keys keys = Keys::as_given, Layout layout = Layout::compact) {
+std::string to_text(const T& data, Keys keys, Layout layout = Layout::compact) {
     return write(encode(data), keys, layout);
+}
+template <class T>
+std::string to_text(const T& data) {
+    std::string text;
+    if constexpr (IsRecord<T>) text.reserve(32 * std::tuple_size_v<decltype(T::fields)>);
+    detail::append(text, data);
+    return text;
 }
 
 }  // namespace korvel::json

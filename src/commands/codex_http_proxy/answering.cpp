@@ -74,11 +74,18 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
     co_await exchange.begin_answer(answer->status, answer_headers(answer->headers));
     Meter meter(running);
     std::optional<http::RequestError> failure;
+    std::string_view last_piece;
     try {
         while (const auto piece = co_await answer->read()) {
-            co_await exchange.write(*piece);
+            // The end of the answer leaves with its last piece.
+            if (answer->ended()) {
+                last_piece = *piece;
+            } else {
+                co_await exchange.write(*piece);
+            }
             meter.take(*piece);
             if (notice) notice->take(*piece);
+            if (answer->ended()) break;
         }
     } catch (const http::RequestError& error) {
         failure = error;
@@ -94,7 +101,7 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
     if (notice) notice->finish();
     meter.finish();
     running.end();
-    co_await exchange.finish();
+    co_await exchange.finish(last_piece);
 }
 
 Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
