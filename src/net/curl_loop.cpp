@@ -125,6 +125,7 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
     if (what != CURL_POLL_REMOVE) {
         start_watching(socket, what);
         if (what == CURL_POLL_OUT && transfer) transfer->only_sending();
+        if (what == CURL_POLL_IN && transfer) transfer->only_receiving();
     } else if (transfer && transfer->answered() && sockets.contains(socket)) {
         // The connection may serve the next request. When it ends, libcurl closes it through us.
         sockets[socket]->wanted = 0;

@@ -16,8 +16,9 @@ class CurlTransfer {
     virtual void ended(CURLcode code) = 0;
     virtual void go_on() = 0;
 
-    // These two are called from within libcurl.
+    // These three are called from within libcurl.
     virtual bool answered() const = 0;  // The answer has begun.
+    virtual void only_receiving() {}    // Nothing waits to be sent just now.
     // Nothing more is expected from the server, but the request is still being sent.
     virtual void only_sending() = 0;
 

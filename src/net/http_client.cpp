@@ -204,7 +204,11 @@ class Transfer final : public Stream, CurlTransfer {
     void forget_sent_body();
     std::size_t give_body(std::span<char> room);
     bool may_be_sent();
+    bool may_be_sent_again() const { return request_.method == "GET" || request_.method == "HEAD"; }
     bool answered() const override { return head_complete_; }
+    void only_receiving() override {
+        if (!may_be_sent_again()) forget_sent_body();
+    }
     void only_sending() override;
 
     void ended(CURLcode code) override;
@@ -321,7 +325,7 @@ void Transfer::furnish_body() {
 // libcurl sends a request again when a kept connection closes unanswered. The server may have
 // received it all the same.
 bool Transfer::may_be_sent() {
-    return ++attempts_ == 1 || request_.method == "GET" || request_.method == "HEAD";
+    return ++attempts_ == 1 || may_be_sent_again();
 }
 
 std::size_t Transfer::give_body(std::span<char> room) {
@@ -372,11 +376,12 @@ std::size_t Transfer::take_head_line(std::string_view line) {
     return taken;
 }
 
-// An answer may arrive for minutes.
+// An answer may let wait for it, and then arrive for minutes.
 void Transfer::forget_sent_body() {
+    if (!request_.body) return;
     curl_off_t sent = 0;
     curl_easy_getinfo(handle_, CURLINFO_SIZE_UPLOAD_T, &sent);
-    if (request_.body && std::cmp_equal(sent, request_.body->size())) request_.body = nullptr;
+    if (std::cmp_equal(sent, request_.body->size())) request_.body = nullptr;
 }
 
 std::size_t Transfer::take_piece(std::string_view piece) {

@@ -108,7 +108,7 @@ class Wire {
 };
 
 // Answers by path: a short stream of events, or what its last part names in KB. "/stream" sends an
-// event every 100 ms until the upstream ends.
+// event every 100 ms until the upstream ends, "/silence" nothing.
 class Upstream {
  public:
     Upstream() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -145,6 +145,12 @@ class Upstream {
                 wire.send(type + "transfer-encoding: chunked\r\n\r\n");
                 const auto chunk = fmt::format("{:x}\r\n{}\r\n", event.size(), event);
                 while (!over && wire.send(chunk)) std::this_thread::sleep_for(100ms);
+                --streams;
+                return;
+            }
+            if (part == "silence") {
+                ++streams;
+                wire.take();
                 --streams;
                 return;
             }
@@ -391,6 +397,9 @@ void model_proxy() {
     print_rate("requests of 5 MB a second", 4, 1, "/v1/responses", long_turn);
     print_rate("MB/s, answers of 10 MB, one at a time", 1, 10, "/v1/10240", "{}");
     print_rate("MB/s, answers of 10 MB, four at once", 4, 10, "/v1/10240", "{}");
+    print("KB of memory for each of 1,000 requests without answer", [&](const Proxy& proxy) {
+        return kb_for_each_stream(proxy, upstream, proxy.request("/v1/silence", turn));
+    });
     print("KB of memory for each of 1,000 streams", [&](const Proxy& proxy) {
         return kb_for_each_stream(proxy, upstream, proxy.request("/v1/stream", turn));
     });
