@@ -67,6 +67,15 @@ class RealWindow(WindowTest):
         self.eventually(visible)
         self.assertEqual(self.window.call("plugin:window|outer_position"), place)
 
+    def test_a_window_that_grows_is_centred_at_its_new_size(self):
+        self.window.text("h1")  # The page has given the window its first size.
+        for width, height in ((700, 700), (1160, 780)):
+            self.window.run("""
+                await __shell.invoke("plugin:window|set_size", { width: given[0], height: given[1] });
+                await __shell.invoke("plugin:window|center");""", width, height)
+            centre = {"x": (1280 - width) // 2, "y": (900 - height) // 2}
+            self.eventually(lambda: self.window.call("plugin:window|outer_position") == centre)
+
     def test_nothing_foreign_is_loaded_or_heard(self):
         site = ForeignSite()
         self.addCleanup(site.server_close)

@@ -178,13 +178,22 @@ void PageWindow::center() {
     const auto screen = monitor();
     if (!screen) return;
     const auto& area = screen->work_area;
-    const auto frame = size();
+    const auto now = size();
+    const auto frame = now == resizing_.from ? resizing_.to : now;
     set_position({area.x + static_cast<std::int32_t>((area.width - frame.width) / 2),
                   area.y + static_cast<std::int32_t>((area.height - frame.height) / 2)});
 }
 
 void PageWindow::set_size(Size size) {
     const auto width = static_cast<int>(size.width), height = static_cast<int>(size.height);
+    int width_now, height_now;
+    gtk_window_get_size(window_, &width_now, &height_now);
+    const auto frame = this->size();
+    const auto scale = scale_factor();
+    resizing_ = {
+        frame,
+        {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
+
     if (gtk_window_get_resizable(window_)) {
         gtk_window_resize(window_, width, height);
     } else {

@@ -52,6 +52,10 @@ class PageWindow final : public Window {
     WebKitWebView* view_;
     // Window managers forget where a hidden window was. In GTK's pixels.
     std::optional<GdkPoint> place_;
+    // A window takes its new size only a moment after it was asked to.
+    struct {
+        Size from, to;
+    } resizing_;
 };
 
 }  // namespace korvel::shell
