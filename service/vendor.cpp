@@ -261,9 +261,12 @@ class Vendor {
         open("POST", "/api/billing/redeem/preview",
              [](const Request&) { return error("invalid_code", "兑换码不正确，请检查后重试"); });
         // No outage: ChatGPT's service is this program.
-        account("GET", "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
-            return Object{{"available", false}, {"epoch", nullptr}, {"consented", false}};
-        });
+        for (const auto* method : {"GET", "POST"}) {
+            account(
+                method, "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
+                    return Object{{"available", false}, {"epoch", nullptr}, {"consented", false}};
+                });
+        }
         for (const auto* path : {"/api/account/devices/profile", "/api/workspace/active",
                                  "/api/hub/notifications", "/api/subscription/overflow"}) {
             account("POST", path, [](const Request&, const std::string&) { return Object(); });

@@ -1,6 +1,7 @@
+import { onlineManager } from "@tanstack/react-query";
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { fillBridge, fillService } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import type { NotificationTarget } from "../native/contract";
@@ -34,6 +35,13 @@ test("a signed-in user works in the wide window, and signs out to the small one"
   expect(sizes()).toEqual([780, 720]);
   expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
   expect(bridge.callsOf("presence_heartbeat_stop")).toHaveLength(1);
+});
+
+test("a system that calls itself offline keeps no view waiting", async () => {
+  onlineManager.setOnline(false);
+  onTestFinished(() => onlineManager.setOnline(true));
+  render(<App />);
+  await screen.findByText("新的备用线路已上线");
 });
 
 test("the keyboard walks round the account's menu and leaves it where it came from", async () => {

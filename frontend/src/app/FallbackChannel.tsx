@@ -3,9 +3,11 @@ import { TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import { request } from "../account/client";
 import { t } from "../i18n";
+import { textOf } from "../problem";
 import { session } from "../session/session";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
+import { toast } from "../ui/toasts";
 import { useWatched } from "../watched";
 import { queries } from "./queries";
 
@@ -43,6 +45,7 @@ export function FallbackChannel() {
       else if (!accept) setDismissed(epoch);
       queries.setQueryData(queryKey, next);
     },
+    onError: (error) => toast(textOf(error), "danger"),
   });
 
   if (!userId || !state?.available || !epoch) return null;

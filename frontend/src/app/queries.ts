@@ -10,7 +10,16 @@ export const queries = new QueryClient({
     onError: (error, _input, _result, mutation) =>
       void failureText(error, mutation.options.mutationKey?.join(".")),
   }),
-  defaultOptions: { queries: { retry: false, refetchOnWindowFocus: false }, mutations: { retry: false } },
+  // The native side is there also without a network, and says itself what it can't reach.
+  defaultOptions: {
+    queries: {
+      retry: false,
+      refetchOnWindowFocus: false,
+      networkMode: "always",
+      refetchOnReconnect: true,
+    },
+    mutations: { retry: false, networkMode: "always" },
+  },
 });
 
 // A window on a desktop is often visible for long before the user comes back to it.

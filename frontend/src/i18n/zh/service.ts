@@ -107,6 +107,7 @@ export const service = {
   "account.runway": "按近 7 天的用量，余额大约还能用 {days} 天",
   "account.runwayUrgent": "按近 7 天的用量，余额不够用 1 天了",
   "account.balanceEmpty": "余额已用尽，充值后 Codex 才能继续工作",
+  "account.balanceEmptyPlan": "余额已用尽，套餐额度用完后 Codex 会暂停",
   "account.runwayTeam": "按近 7 天的用量，团队余额大约还能用 {days} 天",
   "account.runwayUrgentTeam": "按近 7 天的用量，团队余额不够用 1 天了",
   "account.balanceEmptyTeam": "团队余额已用尽，请联系团队所有者充值",

@@ -57,7 +57,7 @@ function Account({ account, subscription }: AccountOverview) {
         <div className="text-2xl font-medium tabular-nums">
           {count(balance * 100)} <span className="text-base font-normal">{t("unit.credit")}</span>
         </div>
-        {runway && <RunwayLine runway={runway} personal={personal} />}
+        {runway && <RunwayLine runway={runway} personal={personal} subscribed={subscription?.active} />}
       </div>
       {subscription?.active && (
         <>
@@ -80,7 +80,17 @@ function Account({ account, subscription }: AccountOverview) {
 
 const tones = { fine: "text-ink-soft", low: "text-warn", urgent: "text-danger", empty: "text-danger" };
 
-function RunwayLine({ runway: { level, days }, personal }: { runway: Runway; personal: boolean }) {
+interface RunwayProps {
+  runway: Runway;
+  personal: boolean;
+  subscribed?: boolean;
+}
+
+function RunwayLine({ runway: { level, days }, personal, subscribed }: RunwayProps) {
+  // The plan goes on paying.
+  if (level === "empty" && subscribed)
+    return <p className="mt-0.5 text-sm text-warn text-pretty">{t("account.balanceEmptyPlan")}</p>;
+
   const text =
     level === "empty"
       ? t(personal ? "account.balanceEmpty" : "account.balanceEmptyTeam")
