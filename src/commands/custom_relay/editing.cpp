@@ -29,9 +29,7 @@ void change_service(CustomRelayAccount& account, const std::string& id,
                     const CustomRelayService& wanted) {
     const auto service = std::ranges::find(account.services, id, &CustomRelayService::id);
     if (service == account.services.end()) throw Failure("该服务不存在，请刷新后重试");
-    if (wanted.name != service->name && name_taken(account.services, wanted.name, id)) {
-        throw Failure("已有同名的中转站，请换一个名称");
-    }
+    if (wanted.name != service->name) reject_duplicate_name(account.services, wanted.name, id);
     if (service->oauth && (wanted.base_url != service->base_url || !wanted.api_key.empty())) {
         throw Failure("账号登录供应商的地址与凭据由授权服务管理，请使用重新登录。");
     }
@@ -88,15 +86,13 @@ void validate_oauth_target(App& app, const std::string& owner, const std::string
                            const std::optional<std::string>& service_id,
                            provider_oauth::Provider provider) {
     if (provider != provider_oauth::Provider::chatgpt) {
-        throw Failure("此账号登录方式已停止支持，当前仅支持 ChatGPT。");
+        throw Failure(provider_oauth::not_supported);
     }
     const auto valid_name = validate_name(name);
     const auto path = store_path(app);
     const auto store = read_store(path);
     const auto* account = store.bucket(owner);
-    if (account && name_taken(account->services, valid_name, service_id)) {
-        throw Failure("已有同名的中转站，请换一个名称");
-    }
+    if (account) reject_duplicate_name(account->services, valid_name, service_id);
     if (!service_id) {
         if (account) check_room(*account);
         return;

@@ -27,6 +27,20 @@ Task<CustomRelayService> chosen_service(App& app, const std::string& owner,
     co_return co_await provider_oauth::resolve_service(app, owner, std::move(service));
 }
 
+// Their names in the answer's order, each once.
+std::vector<std::string> parse_models_body(std::string_view body) {
+    const auto answer = json::try_parse(body).value_or(json::Value());
+    const auto* items = answer.array() ? answer.array() : answer["data"].array();
+    std::vector<std::string> models;
+    if (!items) return models;
+    std::set<std::string_view> known;
+    for (const auto& item : *items) {
+        const auto* name = item.string() ? item.string() : item["id"].string();
+        if (name && !name->empty() && known.insert(*name).second) models.push_back(*name);
+    }
+    return models;
+}
+
 std::string refusal(int status, bool uses_account) {
     if (status != 401 && status != 403) {
         return "无法获取模型列表，请稍后重试或手动输入模型名称。";
@@ -59,19 +73,6 @@ Task<CustomRelayModelList> fetch_custom_relay_models(const CustomRelayService& s
 }
 
 }  // namespace
-
-std::vector<std::string> parse_models_body(std::string_view body) {
-    const auto answer = json::try_parse(body).value_or(json::Value());
-    const auto* items = answer.array() ? answer.array() : answer["data"].array();
-    std::vector<std::string> models;
-    if (!items) return models;
-    std::set<std::string_view> known;
-    for (const auto& item : *items) {
-        const auto* name = item.string() ? item.string() : item["id"].string();
-        if (name && !name->empty() && known.insert(*name).second) models.push_back(*name);
-    }
-    return models;
-}
 
 Task<CustomRelayModelList> list_models(App& app, std::string owner_user_id,
                                        std::optional<std::string> id,

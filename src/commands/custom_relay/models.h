@@ -37,7 +37,4 @@ Task<CustomRelayModelList> list_models(App& app, std::string owner_user_id,
                                        std::optional<std::string> id,
                                        std::optional<ModelListDraft> draft);
 
-// Their names in the answer's order, each once.
-std::vector<std::string> parse_models_body(std::string_view body);
-
 }  // namespace desktop_lib::commands::custom_relay

@@ -43,6 +43,14 @@ std::string_view first_bytes(std::string_view text, std::size_t most) {
     return text.substr(0, most);
 }
 
+std::string normalize_name(std::string_view name) {
+    std::string visible;
+    for (const auto character : text::characters(name)) {
+        if (!is_invisible(character)) visible += text::to_utf8(character);
+    }
+    return text::with_single_blanks(visible);
+}
+
 // Lower-case words joined with "-": "My Relay!" is "my-relay".
 std::string slug_of(std::string_view name) {
     std::string slug;
@@ -58,14 +66,6 @@ std::string slug_of(std::string_view name) {
 }
 
 }  // namespace
-
-std::string normalize_name(std::string_view name) {
-    std::string visible;
-    for (const auto character : text::characters(name)) {
-        if (!is_invisible(character)) visible += text::to_utf8(character);
-    }
-    return text::with_single_blanks(visible);
-}
 
 std::string validate_name(std::string_view name) {
     auto result = normalize_name(name);
@@ -94,8 +94,9 @@ bool name_taken(const std::vector<CustomRelayService>& services, std::string_vie
     });
 }
 
-void reject_duplicate_name(const std::vector<CustomRelayService>& services, std::string_view name) {
-    if (name_taken(services, name)) throw Failure("已有同名的中转站，请换一个名称");
+void reject_duplicate_name(const std::vector<CustomRelayService>& services, std::string_view name,
+                           const std::optional<std::string>& except_id) {
+    if (name_taken(services, name, except_id)) throw Failure("已有同名的中转站，请换一个名称");
 }
 
 std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const std::string& owner,

@@ -8,9 +8,7 @@ namespace desktop_lib::commands::custom_relay {
 
 // ---- Names
 
-// Without invisible characters; a single blank between words.
-std::string normalize_name(std::string_view name);
-// Normalised, or a refusal.
+// Without invisible characters and with single blanks between words, or a refusal.
 std::string validate_name(std::string_view name);
 // What remains of a foreign name without the characters that are not allowed. May be empty.
 std::string sanitize_name_for_import(std::string_view name);
@@ -18,7 +16,8 @@ std::string sanitize_name_for_import(std::string_view name);
 // Whatever the letters' case. Korvel's own name is always taken.
 bool name_taken(const std::vector<CustomRelayService>& services, std::string_view name,
                 const std::optional<std::string>& except_id = std::nullopt);
-void reject_duplicate_name(const std::vector<CustomRelayService>& services, std::string_view name);
+void reject_duplicate_name(const std::vector<CustomRelayService>& services, std::string_view name,
+                           const std::optional<std::string>& except_id = std::nullopt);
 // The name, or the first free one of "name-2" to "name-12"; nothing when all are taken.
 std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const std::string& owner,
                                            const std::string& name);

@@ -24,6 +24,11 @@ std::string tested_model(std::string_view wanted) {
     return std::string(model);
 }
 
+bool is_image_model(std::string_view model) {
+    const auto name = text::lower_ascii(model);
+    return name.contains("image") || name.contains("dall-e");
+}
+
 Value request_for(const std::string& model, bool image) {
     if (image) {
         return Object{{"model", model},
@@ -144,11 +149,6 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
 }
 
 }  // namespace
-
-bool is_image_model(std::string_view model) {
-    const auto name = text::lower_ascii(model);
-    return name.contains("image") || name.contains("dall-e");
-}
 
 Task<CustomRelayTestReport> test_service(App& app, std::string owner_user_id, std::string id,
                                          std::optional<std::string> model) {

@@ -37,6 +37,4 @@ struct CustomRelayTestReport {
 Task<CustomRelayTestReport> test_service(App& app, std::string owner_user_id, std::string id,
                                          std::optional<std::string> model);
 
-bool is_image_model(std::string_view model);
-
 }  // namespace desktop_lib::commands::custom_relay

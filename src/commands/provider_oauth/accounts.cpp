@@ -129,28 +129,24 @@ TaskMutex Manager::refresh_lock(const std::string& account_id) {
 }
 
 Task<Account> Manager::valid_account(OwnedBinding binding) {
-    return usable_account(
-        std::move(binding), [](const Account&, const std::string&) { return true; }, "");
+    return usable_account(std::move(binding), [](const Account&) { return true; });
 }
 
 Task<Account> Manager::valid_account_after_rejection(OwnedBinding binding,
                                                      std::string refused_token) {
-    return usable_account(
-        std::move(binding),
-        // Another request may have renewed the tokens since.
-        [](const Account& account, const std::string& refused) {
-            return account.access_token != refused;
-        },
-        std::move(refused_token));
+    // Another request may have renewed the tokens since.
+    return usable_account(std::move(binding),
+                          [refused = std::move(refused_token)](const Account& account) {
+                              return account.access_token != refused;
+                          });
 }
 
 Task<Account> Manager::renewed_account(OwnedBinding binding) {
-    return usable_account(
-        std::move(binding), [](const Account&, const std::string&) { return false; }, "");
+    return usable_account(std::move(binding), [](const Account&) { return false; });
 }
 
-Task<Account> Manager::usable_account(OwnedBinding binding, IsGood is_good,
-                                      std::string refused_token) {
+Task<Account> Manager::usable_account(OwnedBinding binding,
+                                      std::function<bool(const Account&)> is_good) {
     // Whoever had to wait here finds the new tokens.
     auto turn = co_await refresh_lock(binding.binding.account_id).lock();
     const auto account = co_await blocking([&] {
@@ -161,7 +157,7 @@ Task<Account> Manager::usable_account(OwnedBinding binding, IsGood is_good,
         return this->account(binding);
     });
     if (account.reauth) throw Failure(sign_in_again);
-    if (is_good(account, refused_token) && lasts(account)) co_return account;
+    if (is_good(account) && lasts(account)) co_return account;
     if (account.refresh_blocked_until > now()) throw Failure(not_now);
     // The service may have replaced the refresh token by the time the caller gives up: its answer
     // must not be lost.

@@ -123,9 +123,7 @@ class Manager {
 
  private:
     class Renewal;
-    using IsGood = bool (*)(const Account& account, const std::string& refused_token);
-
-    Task<Account> usable_account(OwnedBinding binding, IsGood is_good, std::string refused_token);
+    Task<Account> usable_account(OwnedBinding binding, std::function<bool(const Account&)> is_good);
     Task<Account> renew(Account account, TaskMutex::Held turn);
     Account commit_refresh(const Account& before, const Account& after);
     TaskMutex refresh_lock(const std::string& account_id);
