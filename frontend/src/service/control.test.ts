@@ -37,6 +37,21 @@ test("the first start leads Codex through the proxy; stopping gives it its own s
   expect(bridge.callsOf("clear_relay_config")).toEqual([{ providerId: "custom" }]);
 });
 
+test.each([
+  ["43127", "own"],
+  ["50001", "broken"],
+])(
+  "ended in the middle of switching off, the next start goes on with it; last port %s",
+  async (port, way) => {
+    localStorage.setItem("korvel.serviceEnabled", "0");
+    localStorage.setItem("korvel.codexProxy.port", port);
+    Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+    korvelService.reset();
+    await korvelService.startAtFirst();
+    expect([state().phase, codex.way]).toEqual(["stopped", way]);
+  },
+);
+
 /** What goes wrong with a start, whatever an earlier run has left: the page says why and Codex works on its own. */
 test.each<[string, () => void, string]>([
   [

@@ -31,7 +31,6 @@ export interface ServiceState {
 
 export type Outcome = "done" | "failed" | "cancelled" | "busy";
 
-const portKey = "korvel.codexProxy.port";
 const enabledKey = "korvel.serviceEnabled";
 const shortestFailureMs = 600;
 const secondLookMs = 2_000;
@@ -81,6 +80,7 @@ class ServiceControl {
     this.update({ status });
     if (rules.outsideOwner(status)) this.update({ phase: "stopped", enabled: false });
     else if (this.state.get().enabled) await this.start();
+    else if (rules.isLeftBehind(status, localStorage.getItem(rules.portKey))) await this.stop();
   }
 
   start(): Promise<Outcome> {
@@ -206,13 +206,13 @@ class ServiceControl {
   private async connect(operation: Operation) {
     const relay = withActiveRoute(await readRelayConfig());
     const upstream = await chosenUpstream();
-    const preferredPort = rules.storedPort(localStorage.getItem(portKey));
+    const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
     const proxy = await operation.write(() =>
       call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),
     );
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem("本地高速通道启动失败,请重试");
-    localStorage.setItem(portKey, String(port));
+    localStorage.setItem(rules.portKey, String(port));
 
     const local = { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: localToken, via: "proxy" };
     const status = await operation.write(() =>

@@ -1,6 +1,8 @@
 import type { CodexProxyStatus, Drift, RelayStatus } from "../native/contract";
 import type { Text } from "../i18n";
 
+export const portKey = "korvel.codexProxy.port";
+
 /** The port that was in use last, or null when what is stored can't be one. */
 export function storedPort(text: string | null): number | null {
   const port = Number(text);
@@ -13,6 +15,13 @@ export function localPort(address: string | null): number | null {
   const { hostname, port } = new URL(address);
   return hostname === "127.0.0.1" || hostname === "localhost" ? Number(port || 80) : null;
 }
+
+/**
+ * With the service off: Codex still asks for this Korvel's proxy, since the program ended in the middle
+ * of switching off. On another port it would be another Korvel's.
+ */
+export const isLeftBehind = (status: RelayStatus | null, port: string | null) =>
+  status?.configOwner === "desktop" && port !== null && localPort(status.baseUrl) === storedPort(port);
 
 /** Another program than Korvel's window that looks after Codex's configuration. */
 export const outsideOwner = (status: RelayStatus | null) =>

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { FakeCodex } from "../../test/fakeCodex";
 import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
 import { request } from "../account/client";
@@ -23,10 +24,13 @@ test("a session from the page's own storage moves into the settings store", asyn
   expect(bridge.callsOf("workbuddy_session")).toEqual([{ ownerUserId: "u1", sessionToken: "t1" }]);
 });
 
-test("a session that makes no sense counts as none", async () => {
+test("a session that makes no sense counts as none, and Codex needs none either", async () => {
+  const codex = new FakeCodex(bridge);
+  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+  localStorage.setItem("korvel.codexProxy.port", "43127");
   bridge.files["session.json"] = { session: { token: "" } };
   await restoreSession();
-  expect(session.get().phase).toBe("signedOut");
+  expect([session.get().phase, codex.way]).toEqual(["signedOut", "own"]);
 });
 
 test("signing out does every step, whichever fails", async () => {

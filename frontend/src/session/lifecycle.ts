@@ -3,6 +3,7 @@ import { report } from "../account/reporter";
 import { queries } from "../app/queries";
 import { call } from "../native";
 import { textOf } from "../problem";
+import { isLeftBehind, portKey } from "../service/rules";
 import { Watched } from "../watched";
 import { deviceId } from "./device";
 import { serviceGate } from "./gate";
@@ -16,8 +17,10 @@ export const leftover = new Watched<string | null>(null);
 /** Takes up the last run's session, if there is one. */
 export async function restoreSession() {
   const stored = await storedSession();
-  if (stored) enter(stored);
-  else session.set({ phase: "signedOut", current: null });
+  if (stored) return enter(stored);
+  session.set({ phase: "signedOut", current: null });
+  const status = await call("read_relay_status").catch(() => null);
+  if (isLeftBehind(status, localStorage.getItem(portKey))) await restoreCodex();
 }
 
 export function signIn(next: Session) {
