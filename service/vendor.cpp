@@ -253,10 +253,11 @@ class Vendor {
             return Object{{"notifications", Array()}};
         });
         account("GET", "/api/announcements", [](const Request&, const std::string&) -> Value {
-            return Object{{"items", Array{Object{{"id", "welcome"},
-                                                 {"title", "欢迎使用 Korvel"},
-                                                 {"body", "打开服务开关，Codex 就能使用。"},
-                                                 {"createdAt", "2026-01-05T02:00:00Z"}}}}};
+            return Object{
+                {"items", Array{Object{{"id", "welcome"},
+                                       {"title", "欢迎使用 Korvel"},
+                                       {"body", "开启服务后，Codex 就能通过 Korvel 工作。"},
+                                       {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
         open("POST", "/api/billing/redeem/preview",
              [](const Request&) { return error("invalid_code", "兑换码不正确，请检查后重试"); });

@@ -21,6 +21,7 @@ import { korvelService } from "../../service/control";
 import { codexRestart } from "../../service/restart";
 import { Cancelled, serviceGate } from "../../session/gate";
 import { workspaceId } from "../../session/session";
+import type { Tone } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
 import { mayUseKorvel } from "./rules";
 
@@ -28,13 +29,16 @@ const isRunning = () => korvelService.state.get().phase === "active";
 export const showServices = (summary: CustomRelaySummary) =>
   queries.setQueryData(servicesQuery.queryKey, summary);
 
+/** What is being done gives way to how it ended. */
+const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
+
 /** Sends Codex's requests to the service; null stands for Korvel. */
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
-  if (isRunning()) toast(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
+  if (isRunning()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
   const taken = await switchTo(service && { id: service.id, label: name });
   if (taken === "applied")
-    toast(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
+    tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
   if (taken === "stopped") toast(t("customRelay.selectedWhileStopped", { name }));
 }
 
@@ -45,9 +49,9 @@ export async function followEdit(service: CustomRelayServiceSummary) {
   if (chosen) chooseService({ id: service.id, label });
   const concerned = relayMode() === "inject" ? injections()[service.slugKey] : chosen;
   if (!concerned || !isRunning()) return;
-  toast(t("customRelay.editApplying"));
+  tell(t("customRelay.editApplying"));
   try {
-    if ((await applySettings()) === "applied") toast(t("customRelay.editApplied"), "accent");
+    if ((await applySettings()) === "applied") tell(t("customRelay.editApplied"), "accent");
   } catch (error) {
     throw new Problem(t("customRelay.editNotApplied", { reason: textOf(error) }));
   }
