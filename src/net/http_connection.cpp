@@ -494,6 +494,8 @@ Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
 
 void Connection::cut() {
     if (answer_ == Answer::cut) return;
+    // Clients repeat a request whose connection closes without a word.
+    send_waiting_head();
     // Where the end of the connection is the end of the answer, only a reset tells the difference.
     if (answer_ == Answer::begun && framing_ == Framing::until_close) {
         const linger reset{.l_onoff = 1, .l_linger = 0};

@@ -101,6 +101,7 @@ TEST_CASE("the head of an answer leaves while its first piece is still awaited")
 TEST_CASE("an answer that fails on its way is cut, so that the client can tell") {
     auto server = serve([](Exchange& exchange) -> Task<void> {
         co_await exchange.begin_answer(200, {});
+        if (exchange.path() == "/cut-at-once") co_return exchange.cut();
         co_await exchange.write("abc");
         if (exchange.path() == "/cut") {
             exchange.cut();
@@ -119,6 +120,9 @@ TEST_CASE("an answer that fails on its way is cut, so that the client can tell")
         old.read_all();
         CHECK(old.was_reset);
     }
+    RawClient peer(server.port());
+    peer.send("GET /cut-at-once HTTP/1.1\r\n\r\n");
+    CHECK(peer.read_all().ends_with("chunked\r\n\r\n"));
 }
 
 TEST_CASE("a piece that was given up half-way spoils the answer") {
