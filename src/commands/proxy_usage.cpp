@@ -152,7 +152,8 @@ Usage refresh(const Folders& folders) {
     std::ranges::sort(store.days, {}, &UsageRollupDay::date);
     std::set<std::string> sealed;
     for (const auto& day : store.days) {
-        if (day.sealed) sealed.insert(day.date);
+        // Who travels west, or sets the clock back, has a day twice: it isn't over yet.
+        if (day.sealed && day.date < today) sealed.insert(day.date);
     }
     for (const auto& [date, log] : codex_proxy_log::daily_logs(folders.logs)) {
         if (sealed.contains(date)) continue;

@@ -72,6 +72,14 @@ TEST_CASE("a day is counted until it is over and then outlasts its log") {
     CHECK(test.sums() == expected);
     test.log("2026-03-10", "{}\n");
     CHECK(test.sums() == expected);
+
+    test.home.set("TZ", "UTC+10");
+    test.log("2026-03-10", "{}\n{}\n{}\n");
+    CHECK(test.sums().starts_with("03-10 [- - - - | 3 0 | 0 0 0]\n"));
+    test.log("2026-03-10", "{}\n{}\n");
+    test.clock.advance(std::chrono::hours(12));
+    CHECK(test.sums() == expected);
+
     files::remove_file(test.home / "logs/proxy-2026-03-10.jsonl");
     CHECK(test.sums() == expected);
 }
