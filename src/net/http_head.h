@@ -29,7 +29,8 @@ class ChunkReader {
     // when it is malformed.
     bool skip_framing(std::string_view& input);
 
-    std::uint64_t data_left() const { return data_left_; }
+    // Of the present chunk; none while its size is still being read.
+    std::uint64_t data_left() const { return place_ == Place::data ? data_left_ : 0; }
     void data_taken(std::uint64_t size) { data_left_ -= size; }
     bool ended() const { return place_ == Place::ended; }
 

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "base/failure.h"
+#include "net/http_head.h"
 #include "support/raw_client.h"
 
 using namespace korvel;
@@ -202,6 +203,16 @@ TEST_CASE("a refused upload still gets its answer") {
         CHECK(peer.read_all().starts_with("HTTP/1.1 413 "));
         CHECK_FALSE(peer.was_reset);
     }
+}
+
+TEST_CASE("a chunk's size is no data, however little of it has come") {
+    ChunkReader chunks;
+    for (const char c : std::string_view("1a;x=y\r\n")) {
+        CHECK(chunks.data_left() == 0);
+        std::string_view input(&c, 1);
+        REQUIRE(chunks.skip_framing(input));
+    }
+    CHECK(chunks.data_left() == 26);
 }
 
 TEST_CASE("a body in pieces comes whole, and its early end is no end") {
