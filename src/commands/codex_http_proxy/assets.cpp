@@ -58,7 +58,7 @@ std::optional<DataUrl> parse_data_url(std::string_view url, std::string_view sta
 std::string image_type(std::string_view first_bytes) {
     if (first_bytes.starts_with("\x89PNG\r\n\x1a\n")) return "png";
     if (first_bytes.starts_with("\xff\xd8\xff")) return "jpeg";
-    if (first_bytes.starts_with("RIFF") && first_bytes.substr(8).starts_with("WEBP")) return "webp";
+    if (first_bytes.starts_with("RIFF") && first_bytes.find("WEBP") == 8) return "webp";
     if (first_bytes.starts_with("GIF87a") || first_bytes.starts_with("GIF89a")) return "gif";
     return "";
 }

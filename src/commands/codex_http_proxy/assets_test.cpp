@@ -101,6 +101,7 @@ TEST_CASE("pictures and files leave a request for the gateway's storage") {
         {file("md", "text"), ""},
         {R"({"type":"input_file","filename":"a.md","file_data":"data:;base64,AAAA"})", ""},
         {drawn("no picture", ""), ""},
+        {drawn("RIFF", ""), ""},
     };
     for (const auto& [item, expected] : cases) {
         CAPTURE(item);
