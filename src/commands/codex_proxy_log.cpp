@@ -123,6 +123,8 @@ class Writer {
         std::string text;
         for (const auto& line : lines) text += json::to_text(line) + "\n";
         try {
+            // People clear their logs by deleting the folder.
+            files::make_private_folder(file.parent_path());
             files::append(file, text);
         } catch (const Failure& failure) {
             if (lines.size() == 1) {

@@ -78,3 +78,13 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
     names.insert("proxy-2026-03-08.jsonl");
     CHECK(names_in(folders.logs) == names);
 }
+
+TEST_CASE("the log goes on when its folder was deleted") {
+    TestHome home;
+    const times::StoppedClock clock;
+    auto log = codex_proxy_log::start({home.path(), home / "data", home / "cache", home / "logs"});
+    files::remove_tree(home / "logs");
+    log({.id = 1, .kind = "end"});
+    log = {};
+    CHECK(home.read("logs/proxy-2026-03-07.jsonl").contains(R"("id":1,)"));
+}
