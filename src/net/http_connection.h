@@ -37,7 +37,7 @@ class InputBuffer {
  private:
     void move_to(std::size_t capacity);
 
-    static constexpr std::size_t usual = 8 << 10;
+    static constexpr std::size_t usual = 4 << 10;
     std::size_t capacity_ = usual, start_ = 0, end_ = 0;
     std::unique_ptr<char[]> space_ = std::make_unique_for_overwrite<char[]>(usual);
 };
