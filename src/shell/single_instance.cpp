@@ -16,8 +16,9 @@ using namespace std::chrono_literals;
 constexpr auto socket_name = "instance.sock";
 constexpr auto patience = 10s;
 
+// A running program that hangs must not hold up who starts it again.
 Descriptor new_socket() {
-    return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
 // A socket's path holds 107 bytes, a home folder may be longer: name the folder by its descriptor.
