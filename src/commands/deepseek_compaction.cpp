@@ -124,12 +124,12 @@ bool supports(std::string_view base_url, std::string_view model) {
 }
 
 Prepared prepare(std::string_view body, bool deepseek_route, const json::Outline* known) {
+    const bool may_pass = !known && !deepseek_route && !text::holds(body, "compaction");
     // Escapes may hide the word.
-    if (!known && !deepseek_route && !text::holds(body, "compaction") && !body.contains("\\u")) {
-        return {};
-    }
+    if (may_pass && !body.contains("\\u")) return {};
     const auto read = known ? std::nullopt : json::Outline::of(body);
     const auto* outline = known ? known : read ? &*read : nullptr;
+    if (!outline && may_pass) return {};
     if (!outline) throw CompactionFailure("request_invalid", unreadable);
     if (!deepseek_route) {
         refuse_capsules(*outline);

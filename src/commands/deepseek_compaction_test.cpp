@@ -141,6 +141,7 @@ TEST_CASE("requests whose compact forms don't suit the service are refused") {
         {many(8) + "," + summary_of(1), "capsules_too_large", "route_unsupported"},
         {R"({"type":"compaction_trigger"},{"type":"compaction_trigger"})", "multiple_triggers", ""},
         {"1]", "request_invalid", ""},
+        {R"(1],"\u0061")", "request_invalid", ""},
         {R"(1],"compaction")", "request_invalid", "request_invalid"},
     };
     for (const auto& [items, deepseek, others] : cases) {
