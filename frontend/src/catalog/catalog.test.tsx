@@ -63,6 +63,21 @@ test("Codex's menu offers Korvel's models, and those of the chosen services once
   ]);
 });
 
+test("a service that can't be used leaves the others in Codex's menu", async () => {
+  bridge.answer("read_custom_relay_secret", ({ id }) => {
+    const service = relays.find((each) => each.id === id)!;
+    if (service.oauth) throw "账号授权已失效";
+    return { ...service, apiKey: "sk-lab" };
+  });
+  setRelayMode("inject");
+  setInjections({
+    lab: { ...noInjection, enabled: true, customModels: ["kimi"] },
+    mine: { ...noInjection, enabled: true },
+  });
+  await syncCatalog(serviceGate.capture());
+  expect(codex.routes).toEqual(["lab"]);
+});
+
 test("Codex shows its own menu when there is nothing to offer", async () => {
   service.answer("GET /api/relay/models", { models: [] });
   queries.clear();

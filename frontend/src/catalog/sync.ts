@@ -1,3 +1,4 @@
+import { report } from "../account/reporter";
 import { call } from "../native";
 import type { CatalogRoute } from "../native/contract";
 import type { CatalogInjectionSpec } from "../native/contract";
@@ -77,7 +78,9 @@ async function injectedServices(defaultModels: string[]) {
     const injection = stored[relayKey];
     if (!injection || isRetired(service)) continue;
     const label = nameOf(service);
-    const { baseUrl, apiKey } = await call("read_custom_relay_secret", { ownerUserId: owner(), id });
+    const secret = await readSecret(id);
+    if (!secret) continue;
+    const { baseUrl, apiKey } = secret;
     const offered = injectedModels(injection, defaultModels);
     const reasoning = Object.entries(injection.modelReasoning).filter(([model]) => offered.includes(model));
     found.push({
@@ -93,4 +96,14 @@ async function injectedServices(defaultModels: string[]) {
     });
   }
   return found;
+}
+
+/** Null when the service can't be used, as one whose account is gone: the others go on without it. */
+async function readSecret(id: string) {
+  try {
+    return await call("read_custom_relay_secret", { ownerUserId: owner(), id });
+  } catch (problem) {
+    report({ kind: "runtime", message: String(problem), path: "catalog.service" });
+    return null;
+  }
 }
