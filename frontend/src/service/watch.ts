@@ -2,6 +2,7 @@ import { report } from "../account/reporter";
 import { refreshCatalog } from "../catalog/refresh";
 import { call, on } from "../native";
 import { showProviderInTitle } from "../providers/title";
+import { Cancelled } from "../session/gate";
 import { launchAtLogin } from "../shell";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
@@ -13,8 +14,9 @@ const healthEveryMs = 30_000;
 
 /** Runs the service for the user who has signed in, until the returned function is called. */
 export function runService(): () => void {
-  const failed = (path: string) => (error: unknown) =>
-    report({ kind: "runtime", message: String(error), path });
+  const failed = (path: string) => (error: unknown) => {
+    if (!(error instanceof Cancelled)) report({ kind: "runtime", message: String(error), path });
+  };
   const lookAtOwnership = () => {
     if (document.visibilityState === "visible")
       korvelService.lookAtOwnership().catch(failed("service.ownership"));
