@@ -1,7 +1,9 @@
 #include "base/sqlite.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 
+#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -31,6 +33,17 @@ std::string address_of(const std::filesystem::path& path) {
         }
     }
     return address;
+}
+
+// SQLite would let everybody read the file; its side files get the same rights as this one. A file
+// that exists is not opened here: closing it would end the locks that our other connections hold.
+void create_private(const std::filesystem::path& path) {
+    static std::mutex creating;
+    const std::scoped_lock until_closed(creating);
+    const Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!file && errno != EEXIST) {
+        throw Error(Step::open, SQLITE_CANTOPEN, SystemFailure(errno).message());
+    }
 }
 
 std::string_view type_name(int type) {
@@ -158,12 +171,7 @@ Database::Database(const std::string& name, int flags, std::chrono::milliseconds
 }
 
 Database Database::open(const std::filesystem::path& path, std::chrono::milliseconds busy_limit) {
-    // SQLite would let everybody read the file; its side files get the same rights as this one.
-    try {
-        files::append(path, "");
-    } catch (const SystemFailure& failure) {
-        throw Error(Step::open, SQLITE_CANTOPEN, failure.message());
-    }
+    create_private(path);
     return Database(address_of(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, busy_limit);
 }
 

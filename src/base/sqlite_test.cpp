@@ -1,9 +1,12 @@
 #include "base/sqlite.h"
 
 #include <doctest/doctest.h>
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "support/test_home.h"
 
@@ -28,6 +31,18 @@ Database notes_database(const files::Path& path) {
     const auto database = Database::open(path, 0ms);
     database.run_script("CREATE TABLE notes (id INTEGER PRIMARY KEY, text, stars)");
     return database;
+}
+
+// Only another process can tell.
+bool is_locked_for_others(const files::Path& path) {
+    const auto other = fork();
+    if (other == 0) {
+        struct flock lock{.l_type = F_WRLCK, .l_whence = SEEK_SET};
+        const int file = open(path.c_str(), O_RDWR);
+        _exit(fcntl(file, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK ? 0 : 1);
+    }
+    int status = -1;
+    return waitpid(other, &status, 0) == other && status == 0;
 }
 
 }  // namespace
@@ -114,6 +129,7 @@ TEST_CASE("what was not committed never happened") {
 
         const auto other = Database::open(home / "notes.sqlite", 30ms);
         CHECK(failing_step([&] { other.run("DELETE FROM notes"); }) == Step::read);
+        CHECK(is_locked_for_others(home / "notes.sqlite"));
     }
     CHECK(count() == 1);
     {
