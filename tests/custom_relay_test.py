@@ -184,7 +184,7 @@ class CustomRelay(KorvelTest):
         elsewhere = attempt("dall-e")
         self.assertEqual((elsewhere["replyImage"], elsewhere["replyImageData"]), (True, None))
 
-        said = json.dumps({"error": {"message": f" No: {KEY} " + "x" * 300}}, indent=1).replace("/", r"\/")
+        said = json.dumps({"error": {"message": f" No: {KEY}{KEY} " + "x" * 300}}, indent=1).replace("/", r"\/")
         for status, message in (
             (404, "已连通，但该地址下没有 /responses 接口，请检查 API 地址"),
             (422, "已连通，但请求被拒绝（HTTP 422），该服务可能不支持模型 gpt-5.2"),
@@ -194,7 +194,7 @@ class CustomRelay(KorvelTest):
             self.service.fail("/responses", times=1, status=status, body=said)
             report = attempt()
             self.assertEqual((report["status"], report["message"]), (status, message))
-            self.assertEqual(report["upstreamError"], "No: *** " + "x" * 292 + "…")
+            self.assertEqual(report["upstreamError"], "No: ****** " + "x" * 289 + "…")
         self.assertEqual(self.refused("test_custom_relay_service", id=id, model="x" * 257), "模型名称格式不正确")
         self.service.stop()
         report = attempt()

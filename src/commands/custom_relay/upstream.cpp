@@ -31,15 +31,22 @@ std::size_t length_of_key(std::string_view body, std::string_view key) {
     return body.size() - rest.size();
 }
 
-std::string without_key(std::string body, std::string_view key) {
+std::string without_key(std::string_view body, std::string_view key) {
     constexpr std::size_t shortest_secret = 8;
-    if (key.size() < shortest_secret) return body;
+    if (key.size() < shortest_secret) return std::string(body);
     const std::string starts{key.front(), '\\'};
-    for (std::size_t at = 0; (at = body.find_first_of(starts, at)) != body.npos; ++at) {
-        const auto length = length_of_key(std::string_view(body).substr(at), key);
-        if (length > 0) body.replace(at, length, "***");
+    std::string clean;
+    std::size_t copied = 0;
+    for (std::size_t at = 0; (at = body.find_first_of(starts, at)) != body.npos;) {
+        const auto length = length_of_key(body.substr(at), key);
+        if (length == 0) {
+            ++at;
+            continue;
+        }
+        clean.append(body, copied, at - copied).append("***");
+        copied = at += length;
     }
-    return body;
+    return clean.append(body, copied);
 }
 
 }  // namespace
@@ -69,8 +76,8 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
 Task<std::string> read_text(http::Stream& answer, const CustomRelayService& service,
                             std::size_t most) {
     try {
-        auto body = text::to_valid_utf8(co_await http::read_whole(answer, most));
-        co_return without_key(std::move(body), service.api_key);
+        const auto body = text::to_valid_utf8(co_await http::read_whole(answer, most));
+        co_return without_key(body, service.api_key);
     } catch (const http::RequestError&) {
         co_return "";
     }
