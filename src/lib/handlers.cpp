@@ -21,7 +21,7 @@ void set_up(App& app, const std::vector<std::string>& arguments) {
     commands::network_proxy::initialize();
     commands::provider_oauth::start(app);
     commands::local_notify::initialize_notifications(app);
-    // Then the clean-up of the system's proxy.
+    // Not built yet, its place is here: the clean-up of the system's proxy.
     std::thread(commands::codex::retire_stale_top_keys_on_startup, std::ref(app)).detach();
 
     try {
@@ -34,8 +34,8 @@ void set_up(App& app, const std::vector<std::string>& arguments) {
                                   failure.message()));
     }
 
-    // Command-line bridge, presence, announcements, rollout watcher and pet start here, in this
-    // order.
+    // Not built yet, their place is here, in this order: command-line bridge, presence,
+    // announcements, rollout watcher and pet.
 
     if (std::ranges::count(arguments, "--autostart") > 0) {
         if (auto* main = app.shell().window("main")) main->hide();
@@ -52,12 +52,13 @@ void whatever_happens(const std::function<void()>& stop) {
 
 // Stops what must not outlive the program, strictly in this order, each whatever the others did.
 void shut_down(App& app) {
-    // Command-line bridge, forward proxy, Codex app-server and runners stop here, in this order.
+    // Not built yet, their place is here, in this order: command-line bridge, forward proxy, Codex
+    // app-server and runners.
 
-    commands::codex_http_proxy::stop_codex_proxy();
+    whatever_happens(commands::codex_http_proxy::stop_codex_proxy);
     whatever_happens([] { commands::power::imp::set(false, false); });
 
-    // Then the chat transfer.
+    // Not built yet, its place is here: the chat transfer.
 
     whatever_happens([&] { commands::provider_oauth::stop(app); });
 }
@@ -73,7 +74,6 @@ shell::Handlers application_handlers(App& app, std::vector<std::string> argument
         .set_up = [&app, arguments = std::move(arguments)] { set_up(app, arguments); },
         .command = [&app](shell::Call call) { return all_commands().call(app, std::move(call)); },
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
-        .moved = [](const std::string&, shell::Position) {},
         .tray_item_chosen =
             [&app](const std::string& item) { commands::tray::handle_tray_menu_event(app, item); },
         .started_again = [&app] { setup_tray::show_main_window(app); },
