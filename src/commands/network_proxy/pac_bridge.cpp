@@ -1,6 +1,7 @@
 #include "commands/network_proxy/pac_bridge.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/url.h"
 #include "net/tunnel.h"
 
@@ -39,8 +40,7 @@ Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
         loaded_ = {url, std::move(script), times::steady_now()};
     } catch (const Failure& failure) {
         if (!known) throw;
-        fmt::print(stderr, "[system-pac-proxy] going on with the old script: {}\n",
-                   failure.message());
+        log_line("[system-pac-proxy] going on with the old script: {}", failure.message());
     }
     co_return loaded_.script;
 }
@@ -125,7 +125,7 @@ Task<void> PacBridge::serve(http::Exchange& exchange) {
     try {
         if (co_await serve_by_script(exchange)) co_return;
     } catch (const Failure& failure) {
-        fmt::print(stderr, "[system-pac-proxy] {}\n", failure.message());
+        log_line("[system-pac-proxy] {}", failure.message());
     }
     co_await exchange.answer(502);
 }

@@ -156,11 +156,6 @@ void print_cause(const Failure& failure) {
     log_line("[network-route] no catalog: {}", failure.message());
 }
 
-std::string primary_origin(const std::optional<RoutePreferences>& preferences) {
-    return preferences ? origin_of(best_route(*preferences, {}, {}, {}))
-                       : deployment::primary_relay;
-}
-
 Task<std::string> read_catalog(Source source) {
     constexpr std::size_t most = 1 << 20;
     if (deployment::development()) {
@@ -171,7 +166,8 @@ Task<std::string> read_catalog(Source source) {
     std::string address = deployment::route_catalog;
     if (source == Source::site) {
         const auto state = current().copy();
-        address = state.origin.value_or(primary_origin(state.preferences)) + "/api/relay/routes";
+        const auto primary = primary_origin(state.preferences.value_or(RoutePreferences()));
+        address = state.origin.value_or(primary) + "/api/relay/routes";
     }
     const auto answer = co_await client().fetch(
         {.url = address, .headers = {{"cache-control", "no-cache"}}, .limit = 15s}, most);

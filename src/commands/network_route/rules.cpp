@@ -100,6 +100,13 @@ std::string origin_of(const RouteEntry& route) {
     return url && url->is_http() ? url->origin() : "";
 }
 
+std::string primary_origin(const RoutePreferences& preferences) {
+    const auto routes = routes_of(preferences);
+    const auto primary = std::ranges::find(routes, true, &RouteEntry::primary);
+    const auto origin = primary == routes.end() ? "" : origin_of(*primary);
+    return is_usable_origin(origin) ? origin : deployment::primary_relay;
+}
+
 bool is_usable_origin(const std::string& origin) {
     const auto url = Url::parse(origin);
     if (!url || !url->is_http() || url->origin() != origin) return false;

@@ -13,6 +13,9 @@ void check_preferences(const RoutePreferences& preferences);
 // The catalog's routes, then the user's own.
 std::vector<RouteEntry> routes_of(const RoutePreferences& preferences);
 std::string origin_of(const RouteEntry& route);
+// The primary route's origin, or the built-in one where the preferences have none that may be used:
+// those in the file may have been refused, and stay all the same.
+std::string primary_origin(const RoutePreferences& preferences);
 // Whether the text is an origin that may be in use.
 bool is_usable_origin(const std::string& origin);
 

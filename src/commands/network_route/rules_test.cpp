@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "deployment.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -55,6 +56,16 @@ TEST_CASE("routes lead to the service, the user's own to any host, always encryp
         own.custom[0].id = "1";
         CHECK_FALSE(is_allowed(own));
     }
+}
+
+TEST_CASE("preferences that were refused still lead to a primary route") {
+    auto preferences = preferences_with("");
+    preferences.catalog.routes[0].base_url = "https://r2.korvel-service.example/v1";
+    CHECK(primary_origin(preferences) == "https://r2.korvel-service.example");
+    preferences.catalog.routes[0].base_url = "http://elsewhere.example/v1";
+    CHECK(primary_origin(preferences) == deployment::primary_relay);
+    preferences.catalog.routes.clear();
+    CHECK(primary_origin(preferences) == deployment::primary_relay);
 }
 
 TEST_CASE("a saved origin counts only where keys may go") {
