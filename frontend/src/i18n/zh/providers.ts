@@ -43,6 +43,7 @@ export const providers = {
   "customRelay.editApplying": "正在应用更改…",
   "customRelay.editApplied": "更改已生效",
   "customRelay.editNotApplied": "更改已保存，但还没有生效：{reason}",
+  "customRelay.removedNotApplied": "服务已删除，但 Codex 的模型菜单还没有更新：{reason}",
 
   "customRelay.deleteNamed": "删除“{name}”",
   "customRelay.deleteActiveBlocked": "正在使用的供应商不能删除",

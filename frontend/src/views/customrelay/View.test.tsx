@@ -6,7 +6,7 @@ import { FakeRelays, quota, relays } from "../../../test/fakeRelays";
 import { fillBridge, fillService, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
-import { chosenService, relayMode } from "../../providers/choice";
+import { chosenService, relayMode, setRelayMode } from "../../providers/choice";
 import { korvelService } from "../../service/control";
 import { signIn } from "../../session/lifecycle";
 import { CustomRelay } from "./View";
@@ -117,6 +117,17 @@ test("models of several services come into Codex's menu", async () => {
   await userEvent.click(screen.getByRole("radio", { name: "只用一个" }));
   await screen.findByText("Codex 现在只使用一个供应商");
   expect([relayMode(), codex.routes]).toEqual(["exclusive", []]);
+});
+
+test("a deleted service is gone also when Codex's menu can't follow at once", async () => {
+  setRelayMode("inject");
+  bridge.answer("set_codex_catalog_routes", () => {
+    throw "本地代理未在运行";
+  });
+  await click("删除“实验室”");
+  await click("删除");
+  await screen.findByText("服务已删除，但 Codex 的模型菜单还没有更新：本地代理未在运行");
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test("the user's own order is kept, and the old one comes back when that fails", async () => {

@@ -60,8 +60,15 @@ export async function followEdit(service: CustomRelayServiceSummary) {
 export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   showServices(await call("delete_custom_relay_config", { ownerUserId: owner(), id }));
   setModels(slugKey, null);
-  if (relayMode() === "inject" && isRunning()) await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
+  if (relayMode() !== "inject" || !isRunning()) return;
+  try {
+    await syncCatalog(serviceGate.capture());
+  } catch (error) {
+    // The service is gone all the same: there is nothing left to delete.
+    if (error instanceof Cancelled) return;
+    tell(t("customRelay.removedNotApplied", { reason: textOf(error) }), "warn");
+  }
 }
 
 export async function sort(ids: string[]) {
