@@ -2,6 +2,7 @@ import { useState } from "react";
 import { outage } from "../account/outage";
 import { useNetworkProxy } from "../desktop/networkProxy";
 import { t } from "../i18n";
+import type { Mode } from "../native/contract";
 import { queries } from "../queries";
 import { session } from "../session/session";
 import { Banner } from "../ui/Banner";
@@ -16,8 +17,29 @@ const shortestRetryMs = 600;
 export function OutageBanner() {
   const offline = useWatched(outage);
   const signedIn = useWatched(session).current !== null;
-  const { change, mode } = useNetworkProxy();
+  const { query, change, mode } = useNetworkProxy();
   const [busy, setBusy] = useState(false);
+
+  const choose = (next: Mode) => ({
+    busy: change.isPending && change.variables === next,
+    disabled: busy || change.isPending,
+    onClick: () =>
+      change.mutate(next, {
+        onSuccess: () => void queries.refetchQueries({ type: "active" }),
+        onError: () => toast(t("settings.networkProxy.saveFailed"), "danger"),
+      }),
+  });
+  if (query.error && !mode)
+    return (
+      <Banner text={t("outage.connectionUnknown")}>
+        <Button className="h-7" {...choose("direct")}>
+          {t("settings.networkProxy.unused")}
+        </Button>
+        <Button className="h-7" {...choose("system")}>
+          {t("settings.networkProxy.used")}
+        </Button>
+      </Banner>
+    );
   if (!offline && !busy && !change.isPending) return null;
 
   const retry = async () => {
@@ -27,13 +49,11 @@ export function OutageBanner() {
     await Promise.allSettled([lookForService(), queries.refetchQueries({ type: "active" }), pause]);
     setBusy(false);
   };
-  const next = mode === "system" ? "direct" : "system";
-  const changeMode = () =>
-    change.mutate(next, { onError: () => toast(t("outage.connectionFailed"), "danger") });
+  const viaProxy = mode === "system";
   return (
     <Banner text={t(signedIn ? "dash.offlineBanner" : "outage.signIn")}>
-      <Button className="h-7" disabled={busy} busy={change.isPending} onClick={changeMode}>
-        {t(next === "system" ? "outage.useProxy" : "outage.useNoProxy")}
+      <Button className="h-7" {...choose(viaProxy ? "direct" : "system")}>
+        {t(viaProxy ? "settings.networkProxy.unused" : "settings.networkProxy.used")}
       </Button>
       <Button className="h-7" busy={busy} onClick={() => void retry()}>
         {t("common.retry")}

@@ -51,9 +51,7 @@ const texts = {
 
   "dash.offlineBanner": "暂时连不上 Korvel 服务。Codex 可能无法工作，这里的数据也不是最新的。",
   "outage.signIn": "暂时连不上 Korvel 服务，因此无法登录。",
-  "outage.useProxy": "使用系统代理",
-  "outage.useNoProxy": "不使用系统代理",
-  "outage.connectionFailed": "未能更换连接方式，请重试",
+  "outage.connectionUnknown": "读不到连接方式的设置，因此无法联网。请重新选择：",
 } as const;
 
 export default texts;

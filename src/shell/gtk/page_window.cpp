@@ -57,6 +57,25 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
     return true;
 }
 
+// What the right click offers: help with texts. Going back or loading anew would start the page's
+// work from the beginning.
+gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
+                   gpointer) {
+    constexpr std::array offered = {
+        WEBKIT_CONTEXT_MENU_ACTION_CUT,        WEBKIT_CONTEXT_MENU_ACTION_COPY,
+        WEBKIT_CONTEXT_MENU_ACTION_PASTE,      WEBKIT_CONTEXT_MENU_ACTION_DELETE,
+        WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL, WEBKIT_CONTEXT_MENU_ACTION_INPUT_METHODS,
+    };
+    for (auto position = webkit_context_menu_get_n_items(menu); position-- > 0;) {
+        auto* item = webkit_context_menu_get_item_at_position(menu, position);
+        const auto action = webkit_context_menu_item_get_stock_action(item);
+        if (std::ranges::find(offered, action) == offered.end()) {
+            webkit_context_menu_remove(menu, item);
+        }
+    }
+    return webkit_context_menu_get_n_items(menu) == 0;  // An empty menu does not open.
+}
+
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
     log_line("[shell] a page's process ended ({}), the page is loaded again",
              static_cast<int>(reason));
@@ -120,6 +139,7 @@ void PageWindow::make_transparent() {
 
 void PageWindow::connect_signals() {
     g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), nullptr);
+    g_signal_connect(view_, "context-menu", G_CALLBACK(trim_menu), nullptr);
     g_signal_connect(view_, "web-process-terminated", G_CALLBACK(reload_later), nullptr);
 
     const auto on_delete = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
