@@ -5,7 +5,7 @@
 #include "base/guarded.h"
 #include "base/json/records.h"
 #include "base/sqlite.h"
-#include "lib/app.h"
+#include "bridge/app.h"
 
 // The Zelvo database "zelvo/zelvo.sqlite": workspaces, threads, operations, timelines, approvals,
 // artifacts and notifications. The process has one connection to it, and every use of it is one
@@ -152,11 +152,13 @@ auto in_store(Result (*work)(const Store&, Arguments...)) {
 
 template <class... Columns>
 auto Store::find(std::string_view step, std::string_view sql, sqlite::Values values) const {
+    using Found = std::optional<store_detail::Read<Columns...>>;
     return attempt(step, [&] {
         for (const auto& row : database_.query(sql, values)) {
-            return std::optional(read_row<Columns...>(row));
+            // In place: the column itself may be an optional.
+            return Found(std::in_place, read_row<Columns...>(row));
         }
-        return std::optional<store_detail::Read<Columns...>>();
+        return Found();
     });
 }
 

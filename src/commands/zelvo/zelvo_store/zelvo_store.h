@@ -1,6 +1,6 @@
 #pragma once
 
-#include "lib/commands.h"
+#include "bridge/commands.h"
 
 // The commands of the Zelvo store. The page drives everything: each call does one step.
 namespace desktop_lib::commands::zelvo_store {
