@@ -47,7 +47,7 @@ korvel_library(base FOLDERS src/base
     USES PkgConfig::SQLITE PkgConfig::SODIUM PkgConfig::OPENSSL PkgConfig::ZSTD ICU::uc ICU::i18n)
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
-korvel_library(app FOLDERS src/lib src/commands src/image_optimizer
+korvel_library(app FOLDERS src/lib src/commands src/image_optimizer src/codex_rollout
     USES net shell PkgConfig::PIXBUF PkgConfig::PLIST PkgConfig::JAVASCRIPT)
 target_sources(app PRIVATE src/deployment.cpp)
 
