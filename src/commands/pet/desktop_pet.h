@@ -1,6 +1,6 @@
 #pragma once
 
-#include "lib/app.h"
+#include "bridge/app.h"
 
 namespace desktop_lib::commands::desktop_pet {
 
