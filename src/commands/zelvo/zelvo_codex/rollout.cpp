@@ -36,7 +36,8 @@ path path_in(std::string_view text) {
     constexpr std::string_view scheme = "file://";
     text = text::trim(text);
     if (text.starts_with(scheme)) text.remove_prefix(scheme.size());
-    return files::is_file(text) ? path(text) : path(percent_decoded(text));
+    const bool stands_as_it_is = !text.contains('%') || files::is_file(text);
+    return stands_as_it_is ? path(text) : path(percent_decoded(text));
 }
 
 // What the user typed: Codex's apps put what they know of the editor before it.
