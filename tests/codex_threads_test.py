@@ -40,8 +40,7 @@ class CodexThreads(StoreTest):
         patch = {"type": "custom_tool_call", "name": "apply_patch", "call_id": "c",
                  "input": "*** Begin Patch\n*** Add File: new.txt\n+hi\n*** End Patch"}
         with AppServer(self.environment) as codex:
-            thread = codex.ask("thread/start", cwd=str(self.work))["thread"]["id"]
-            codex.say(thread, "look", {"type": "localImage", "path": str(picture)})
+            thread = codex.talk(self.work, "look", {"type": "localImage", "path": str(picture)})
             for text in ("run: cat new.txt", "items: " + json.dumps([patch]), "items: " + json.dumps([draw])):
                 codex.say(thread, text)
             self.assertEqual(self.listed(), [("look", "idle")])
@@ -60,8 +59,7 @@ class CodexThreads(StoreTest):
 
     def test_a_fork_goes_on_in_place_of_its_thread(self):
         with AppServer(self.environment) as codex:
-            first = codex.ask("thread/start", cwd=str(self.work))["thread"]["id"]
-            codex.say(first, "begin")
+            first = codex.talk(self.work, "begin")
             self.assertEqual(self.call("adopt_codex_thread", input={
                 "threadId": "t1", "codexThreadId": first, "projectId": "p", "workspaceId": "w", "workspaceKind": "shared_local",
                 "rootRef": str(self.work), "runtimeCwd": str(self.work), "projects": self.projects}), "t1")
