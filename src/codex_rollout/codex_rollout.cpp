@@ -87,7 +87,9 @@ std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t
             active.push_back({file, *thread_id, *modified});
         }
     }
-    std::ranges::stable_sort(active, std::greater(), &RolloutFile::modified_ms);
+    std::ranges::sort(active, std::greater(), [](const RolloutFile& file) {
+        return std::tie(file.modified_ms, file.file);
+    });
     if (active.size() > most_files) active.resize(most_files);
     return active;
 }
@@ -121,6 +123,15 @@ std::string new_lines(const path& file, std::uint64_t& offset) {
     return bytes;
 }
 
+// Those of the same time stay as they are.
+std::vector<RolloutEvent> by_time(std::vector<RolloutEvent> events) {
+    std::multimap<std::int64_t, RolloutEvent> sorted;
+    for (auto& event : events) sorted.emplace(event.at_ms, std::move(event));
+    events.clear();
+    for (auto& [time, event] : sorted) events.push_back(std::move(event));
+    return events;
+}
+
 }  // namespace
 
 std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
@@ -142,8 +153,7 @@ std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
         offsets[file] = offset;
     }
     offsets_ = std::move(offsets);
-    std::ranges::stable_sort(events, {}, &RolloutEvent::at_ms);
-    return events;
+    return by_time(std::move(events));
 }
 
 std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
@@ -157,8 +167,7 @@ std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
             running.push_back(std::move(*latest->event));
         }
     }
-    std::ranges::stable_sort(running, {}, &RolloutEvent::at_ms);
-    return running;
+    return by_time(std::move(running));
 }
 
 // ---- The tasks that run
@@ -168,14 +177,13 @@ namespace {
 // By thread: each runs one task at a time.
 using ActiveTasks = std::map<std::string, RolloutEvent>;
 
-template <class F>
-auto with_active_tasks(F use) {
+Guarded<ActiveTasks>& active_tasks() {
     static Guarded<ActiveTasks> tasks;
-    return tasks.with_even_broken(use);
+    return tasks;
 }
 
 void apply(const RolloutEvent& event) {
-    with_active_tasks([&](ActiveTasks& tasks) {
+    active_tasks().with_even_broken([&](ActiveTasks& tasks) {
         if (event.kind == RolloutKind::task_started) {
             tasks.insert_or_assign(event.thread_id, event);
         } else {
@@ -190,7 +198,7 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
     for (auto& event : running) tasks.insert_or_assign(event.thread_id, std::move(event));
 
     std::vector<RolloutEvent> news;
-    with_active_tasks([&](ActiveTasks& known) {
+    active_tasks().with_even_broken([&](ActiveTasks& known) {
         for (auto [thread_id, event] : known) {
             if (tasks.contains(thread_id)) continue;
             event.kind = RolloutKind::task_aborted;
@@ -200,19 +208,17 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
         for (const auto& [thread_id, event] : tasks) news.push_back(event);
         known = std::move(tasks);
     });
-    std::ranges::stable_sort(news, {}, &RolloutEvent::at_ms);
-    return news;
+    return by_time(std::move(news));
 }
 
 }  // namespace
 
 std::vector<RolloutEvent> active_task_snapshot() {
     std::vector<RolloutEvent> tasks;
-    with_active_tasks([&](const ActiveTasks& active) {
+    active_tasks().with_even_broken([&](const ActiveTasks& active) {
         for (const auto& [thread_id, event] : active) tasks.push_back(event);
     });
-    std::ranges::stable_sort(tasks, {}, &RolloutEvent::at_ms);
-    return tasks;
+    return by_time(std::move(tasks));
 }
 
 void add_commands(Commands& commands) {
