@@ -6,6 +6,7 @@
 
 #include "base/crypto.h"
 #include "base/paths.h"
+#include "base/text.h"
 
 namespace korvel::files {
 
@@ -144,6 +145,12 @@ std::string read(const Path& path, std::size_t limit, Links links) {
     return std::move(*content);
 }
 
+std::string read_text(const Path& path, std::size_t limit, Links links) {
+    auto text = read(path, limit, links);
+    if (!text::is_valid_utf8(text)) throw Failure("the file is not UTF-8 text");
+    return text;
+}
+
 std::optional<Info> info(const Path& path, Links links) {
     struct stat status{};
     const auto result =
@@ -231,6 +238,17 @@ void Replacement::take_place() {
     if (!flushed_) flush();
     files::rename(temporary_, target_);
     file_.close();
+}
+
+Descriptor create(const Path& path) {
+    constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
+    Descriptor file(retry([&] { return ::open(path.c_str(), flags, 0666); }));
+    if (!file) fail();
+    return file;
+}
+
+void write(const Descriptor& file, std::string_view bytes) {
+    write_all(file, bytes);
 }
 
 void flush_folder(const Path& folder) {
