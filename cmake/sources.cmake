@@ -48,7 +48,7 @@ korvel_library(base FOLDERS src/base
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
 korvel_library(app FOLDERS src/lib src/commands src/image_optimizer
-    USES net shell PkgConfig::PIXBUF PkgConfig::PLIST PkgConfig::JAVASCRIPT)
+    USES net shell PkgConfig::YAML PkgConfig::PIXBUF PkgConfig::PLIST PkgConfig::JAVASCRIPT)
 target_sources(app PRIVATE src/deployment.cpp)
 
 # Files that features carry inside the program.
