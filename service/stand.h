@@ -84,5 +84,6 @@ void add_gateway(Stand& stand);
 void add_models(Stand& stand);
 void add_openai(Stand& stand);
 void add_vendor(Stand& stand);
+void add_marketplace(Stand& stand);
 
 }  // namespace korvel::service

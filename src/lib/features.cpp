@@ -18,6 +18,7 @@
 #include "commands/provider_oauth/provider_oauth.h"
 #include "commands/proxy_usage.h"
 #include "commands/remote/spawn_candidates.h"
+#include "commands/skills/skill_hub/skill_hub.h"
 #include "commands/tray/tray.h"
 #include "commands/zelvo_models.h"
 #include "lib/commands.h"
@@ -48,6 +49,7 @@ const Commands& all_commands() {
         commands::provider_oauth::add_commands(all);
         commands::proxy_usage::add_commands(all);
         commands::remote::add_spawn_commands(all);
+        commands::skill_hub::add_commands(all);
         commands::tray::add_commands(all);
         commands::zelvo_models::add_commands(all);
         return all;
