@@ -275,6 +275,15 @@ const std::vector<Publisher>& publishers() {
     return all;
 }
 
+// "检查 React 组件里…": a blank stands between Chinese and Latin letters.
+std::string summary_of(const Task& task, const Subject& subject) {
+    const std::string_view text = task.summary;
+    const auto blank = text.find("{}");
+    const bool is_latin = static_cast<unsigned char>(subject.name[0]) < 0x80;
+    return fmt::format("{}{}{}{}", text.substr(0, blank), is_latin && blank > 0 ? " " : "",
+                       subject.name, text.substr(blank + 2));
+}
+
 // Scatters the numbers of the skills, always in the same way.
 std::uint64_t scattered(std::uint64_t number, std::uint64_t salt) {
     auto x = (number + 1) * 0x9E3779B97F4A7C15 + salt * 0xBF58476D1CE4E5B9;
@@ -294,7 +303,7 @@ Skill make_skill(const Shelf& shelf, const Subject& subject, const Task& task, s
     return {
         .slug = fmt::format("{}-{}", subject.key, task.key),
         .name = fmt::format("{}{}", subject.name, task.name),
-        .summary = fmt::format(fmt::runtime(task.summary), subject.name),
+        .summary = summary_of(task, subject),
         .category = shelf.category.key,
         .topic = subject.key,
         .topic_name = subject.name,

@@ -647,6 +647,103 @@ export interface ScopeDigest {
   otherTopKeys: string[];
 }
 
+export interface SkillCatalogIdentity {
+  checksum: string | null;
+  id: string;
+  version: string;
+  skillName: string;
+}
+
+export interface SkillHubBackup {
+  id: string;
+  skillId: string;
+  displayName: string;
+  version: string;
+  reason: string;
+  createdAtMs: number;
+}
+
+export interface SkillHubCatalogItem {
+  id: string;
+  skillName: string;
+  displayName: string;
+  iconUrl: string | null;
+  summary: string;
+  category: string;
+  version: string;
+  requiresApiKey: boolean | null;
+  downloads: number;
+  installs: number;
+  stars: number;
+  source: string;
+  publisherName: string;
+  publisherHandle: string;
+  publisherVerified: boolean;
+  subcategories: SkillHubSubcategory[];
+  homepage: string;
+  installable: boolean;
+}
+
+export interface SkillHubCatalogQuery {
+  keyword: string | null;
+  category: string | null;
+  source: string | null;
+  apiKey: string | null;
+  sortBy: string;
+  page: number;
+  pageSize: number;
+}
+
+export interface SkillHubCatalogResponse {
+  skills: SkillHubCatalogItem[];
+  total: number;
+  page: number;
+  pageSize: number;
+}
+
+export interface SkillHubCategory {
+  key: string;
+  name: string;
+  nameEn: string;
+}
+
+export interface SkillHubInstallRequest {
+  slug: string;
+  version: string;
+  displayName: string | null;
+  iconUrl: string | null;
+}
+
+export interface SkillHubManagedInstall {
+  skill: SkillHubCatalogItem;
+  status: SkillInstallStatus;
+  managed: boolean;
+  enabled: boolean;
+}
+
+export interface SkillHubSubcategory {
+  key: string;
+  name: string;
+}
+
+export interface SkillInstallStatus {
+  id: string;
+  state: SkillState;
+  installedVersion: string | null;
+  installPath: string;
+}
+
+export interface SkillPackageInfo {
+  fileCount: number;
+  totalBytes: number;
+  hasScripts: boolean;
+  hasAssets: boolean;
+  hasDependencies: boolean | null;
+  signed: boolean;
+}
+
+export type SkillState = "not_installed" | "path_conflict" | "modified" | "current" | "update_available" | "newer_local" | "local";
+
 export interface SkippedItem {
   name: string;
   reason: string;
@@ -761,6 +858,7 @@ export interface Commands {
   codex_proxy_status: { arguments: Record<never, never>; result: CodexProxyStatus };
   configure_network_route: { arguments: { origin: string; preferences: RoutePreferences; expectedRevision: number }; result: RouteChange };
   delete_custom_relay_config: { arguments: { ownerUserId: string; id: string }; result: CustomRelaySummary };
+  delete_skill_hub_backup: { arguments: { backupId: string }; result: null };
   desktop_route_fetch: { arguments: { url: string; method: string; headers: Record<string, string>; body?: string | null; timeoutMs: number; useActiveRoute: boolean }; result: FetchedAnswer };
   detect_codex_app: { arguments: Record<never, never>; result: CodexAppStatus };
   dev_tools_status: { arguments: Record<never, never>; result: DevToolsStatus };
@@ -772,6 +870,7 @@ export interface Commands {
   install_codex_app: { arguments: { via?: string | null }; result: null };
   install_codex_app_update: { arguments: Record<never, never>; result: null };
   install_dev_tool: { arguments: { tool: string }; result: null };
+  install_skill_hub_skill: { arguments: { request: SkillHubInstallRequest }; result: SkillInstallStatus };
   list_codex_projects: { arguments: Record<never, never>; result: CodexProject[] };
   list_codex_spawn_candidates: { arguments: Record<never, never>; result: CodexSpawnCandidates };
   list_custom_relay_models: { arguments: { ownerUserId: string; id?: string | null; draft?: ModelListDraft | null }; result: CustomRelayModelList };
@@ -799,9 +898,11 @@ export interface Commands {
   read_proxy_usage_rollups: { arguments: Record<never, never>; result: UsageRollupDay[] };
   read_relay_status: { arguments: Record<never, never>; result: RelayStatus };
   relocate_to_applications: { arguments: Record<never, never>; result: null };
+  remove_skill_hub_skill: { arguments: { id: string }; result: null };
   reorder_custom_relay_services: { arguments: { ownerUserId: string; order: ReorderCustomRelay }; result: CustomRelaySummary };
   reset_provider_oauth_quota: { arguments: { ownerUserId: string; serviceId: string; requestId: string; confirmation: string }; result: ResetResult };
   restart_codex_app: { arguments: Record<never, never>; result: RestartOutcome };
+  restore_skill_hub_backup: { arguments: { backupId: string }; result: null };
   save_codex_config_editor: { arguments: { input: CodexConfigEditorSave }; result: null };
   save_context_window_setting: { arguments: { config: WindowConfig; menuModels?: string[] | null; cliRequestId?: string | null }; result: null };
   save_custom_relay_config: { arguments: { ownerUserId: string; config: SaveCustomRelayConfig }; result: SavedCustomRelay };
@@ -812,9 +913,16 @@ export interface Commands {
   set_codex_proxy_upstream_override: { arguments: { config?: ProxyUpstreamConfig | null }; result: null };
   set_network_proxy_mode: { arguments: { mode: Mode; cliRequestId?: string | null }; result: ProxyPreference };
   set_prevent_sleep: { arguments: { system: boolean; display: boolean }; result: null };
+  set_skill_hub_skill_enabled: { arguments: { id: string; enabled: boolean }; result: null };
   set_tray_account: { arguments: { account?: TrayAccount | null }; result: null };
   set_tray_active: { arguments: { active: boolean }; result: null };
   set_tray_update: { arguments: { version?: string | null }; result: null };
+  skill_hub_backups: { arguments: Record<never, never>; result: SkillHubBackup[] };
+  skill_hub_catalog: { arguments: { query: SkillHubCatalogQuery }; result: SkillHubCatalogResponse };
+  skill_hub_categories: { arguments: Record<never, never>; result: SkillHubCategory[] };
+  skill_hub_installed: { arguments: Record<never, never>; result: SkillHubManagedInstall[] };
+  skill_hub_package_info: { arguments: { slug: string; version: string }; result: SkillPackageInfo };
+  skill_hub_status: { arguments: { catalog: SkillCatalogIdentity[] }; result: SkillInstallStatus[] };
   start_codex_proxy: { arguments: { options?: StartCodexProxyOptions | null }; result: CodexProxyStatus };
   start_provider_oauth: { arguments: { ownerUserId: string; provider: Provider; name: string; serviceId?: string | null }; result: LoginStart };
   stop_codex_proxy_cmd: { arguments: Record<never, never>; result: null };
@@ -859,6 +967,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   codex_proxy_status: [],
   configure_network_route: ["origin", "preferences", "expectedRevision"],
   delete_custom_relay_config: ["ownerUserId", "id"],
+  delete_skill_hub_backup: ["backupId"],
   desktop_route_fetch: ["url", "method", "headers", "body", "timeoutMs", "useActiveRoute"],
   detect_codex_app: [],
   dev_tools_status: [],
@@ -870,6 +979,7 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   install_codex_app: ["via"],
   install_codex_app_update: [],
   install_dev_tool: ["tool"],
+  install_skill_hub_skill: ["request"],
   list_codex_projects: [],
   list_codex_spawn_candidates: [],
   list_custom_relay_models: ["ownerUserId", "id", "draft"],
@@ -897,9 +1007,11 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   read_proxy_usage_rollups: [],
   read_relay_status: [],
   relocate_to_applications: [],
+  remove_skill_hub_skill: ["id"],
   reorder_custom_relay_services: ["ownerUserId", "order"],
   reset_provider_oauth_quota: ["ownerUserId", "serviceId", "requestId", "confirmation"],
   restart_codex_app: [],
+  restore_skill_hub_backup: ["backupId"],
   save_codex_config_editor: ["input"],
   save_context_window_setting: ["config", "menuModels", "cliRequestId"],
   save_custom_relay_config: ["ownerUserId", "config"],
@@ -910,9 +1022,16 @@ export const argumentNames: { [C in keyof Commands]: readonly string[] } = {
   set_codex_proxy_upstream_override: ["config"],
   set_network_proxy_mode: ["mode", "cliRequestId"],
   set_prevent_sleep: ["system", "display"],
+  set_skill_hub_skill_enabled: ["id", "enabled"],
   set_tray_account: ["account"],
   set_tray_active: ["active"],
   set_tray_update: ["version"],
+  skill_hub_backups: [],
+  skill_hub_catalog: ["query"],
+  skill_hub_categories: [],
+  skill_hub_installed: [],
+  skill_hub_package_info: ["slug", "version"],
+  skill_hub_status: ["catalog"],
   start_codex_proxy: ["options"],
   start_provider_oauth: ["ownerUserId", "provider", "name", "serviceId"],
   stop_codex_proxy_cmd: [],
