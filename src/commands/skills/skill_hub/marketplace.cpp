@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "commands/network_proxy/network_proxy.h"
+#include "commands/network/network_proxy/network_proxy.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::skill_hub {

@@ -24,4 +24,8 @@ void add_commands(Commands& commands) {
     commands.on_main_thread("delete_skill_hub_backup", delete_skill_hub_backup, "backupId");
 }
 
+void on_start(App&) {
+    finish_interrupted_changes();
+}
+
 }  // namespace desktop_lib::commands::skill_hub

@@ -3,7 +3,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "commands/codex_config.h"
+#include "commands/codex/configuration/codex_config.h"
 #include "commands/skills/skill_hub/names.h"
 
 namespace desktop_lib::commands::skill_hub {
