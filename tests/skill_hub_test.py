@@ -39,8 +39,10 @@ class SkillHub(KorvelTest):
             call(*arguments, **named)
         return str(refusal.exception)
 
-    def on_disk(self):
-        return {str(path): path.is_file() and path.read_bytes() for path in self.agents.rglob("*")}
+    def on_disk(self, below="."):
+        """What lies below the folder: the content of files, False for folders."""
+        paths = (self.agents / below).rglob("*")
+        return {str(path): path.is_file() and path.read_bytes() for path in paths}
 
     def in_codex(self, codex):
         """What Codex itself takes for on and off."""
@@ -139,7 +141,7 @@ class SkillHub(KorvelTest):
 
     def test_an_update_that_was_cut_short_is_undone_at_the_next_start(self):
         self.install()
-        before = self.on_disk()
+        before = self.on_disk("skills")
         self.install(version="2.0.0")
         # The moment in which the old version has left and the new one is not there yet.
         shutil.rmtree(self.agents / "skills" / SKILL)
@@ -148,8 +150,7 @@ class SkillHub(KorvelTest):
             json.dumps(json.loads(record.read_text())["marker"], indent=2, ensure_ascii=False))
         self.restart()
         self.assertEqual(self.installed()[SKILL]["status"]["installedVersion"], "1.0.0")
-        skill = {path: content for path, content in before.items() if "/skills/" in path}
-        self.assertEqual({path: content for path, content in self.on_disk().items() if "/skills/" in path}, skill)
+        self.assertEqual(self.on_disk("skills"), before)
 
 
 if __name__ == "__main__":
