@@ -58,6 +58,9 @@ inline constexpr auto account_service = KORVEL_ACCOUNT_SERVICE;
 inline constexpr auto codex_client_id = "app_EMoamEEZ73f0CkXaXp7hrann";
 inline constexpr auto chatgpt = KORVEL_CHATGPT;
 
+// How the tokens begin by which the service bills an agent's run.
+inline constexpr auto run_token_prefix = "kvr_";
+
 // DeepSeek's own model service, which users may connect with a key of theirs.
 inline constexpr auto deepseek_service = "https://api.deepseek.com";
 
