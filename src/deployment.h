@@ -43,6 +43,12 @@ inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
 
+// The hub, where a team's members ask each other's material, the one that stands in for it, and how
+// its keys begin.
+inline constexpr auto hub = "https://hub." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto backup_hub = "https://hub-backup." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto hub_key_start = "qoz-";
+
 // Codex's maker installs it with this script.
 inline constexpr auto codex_install_script = "https://chatgpt.com/codex/install.sh";
 
