@@ -28,34 +28,42 @@ def run_codex(environment, *arguments, timeout=30):
 
 
 class AppServer:
-    """Codex's app-server, as its apps and Korvel's runners use it. It writes threads that apps list.
+    """Codex's app-server over its standard input and output. It writes threads that apps list.
 
         with AppServer(self.environment) as codex:
-            thread = codex.ask("thread/start", cwd=str(folder))["thread"]["id"]
-            codex.say(thread, "run: ls")
+            thread = codex.talk(folder, "run: ls")
+            codex.say(thread, "look", {"type": "localImage", "path": …})
     """
 
     def __init__(self, environment):
+        # As above.
         environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
-        self.process = subprocess.Popen(
-            [program(), "-c", 'sandbox_mode="danger-full-access"', "app-server"], env=environment,
-            cwd=environment["HOME"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
-        self.asked = 0
+        self.process = subprocess.Popen([program(), "app-server"], env=environment, cwd=environment["HOME"], text=True,
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.last_id = 0
         self.ask("initialize", clientInfo={"name": "test", "version": "1"}, capabilities={"experimentalApi": True})
         self._send({"method": "initialized"})
 
-    def ask(self, method, **params):
+    def ask(self, method, /, **parameters):
         """The result of a request."""
-        self.asked += 1
-        self._send({"id": self.asked, "method": method, "params": params})
-        answer = self.wait_for(lambda line: line.get("id") == self.asked and "method" not in line)
+        self.last_id += 1
+        self._send({"id": self.last_id, "method": method, "params": parameters})
+        answer = self.wait_for(lambda message: message.get("id") == self.last_id and "method" not in message)
         assert "result" in answer, answer
         return answer["result"]
 
-    def say(self, thread, text, *more):
-        """One turn, to its end. `more` are further inputs, pictures for example."""
-        self.ask("turn/start", threadId=thread, input=[{"type": "text", "text": text}, *more])
-        return self.wait_for(lambda line: line.get("method") == "turn/completed")["params"]["turn"]
+    def talk(self, folder, *input):
+        """A new thread with one turn. Gives its id."""
+        thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access")
+        self.say(thread["thread"]["id"], *input)
+        return thread["thread"]["id"]
+
+    def say(self, thread, *input):
+        """One turn, to its end: texts, and items such as pictures."""
+        input = [{"type": "text", "text": item} if isinstance(item, str) else item for item in input]
+        self.ask("turn/start", threadId=thread, input=input)
+        turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
+        assert turn["status"] == "completed", turn
 
     def wait_for(self, wanted, timeout=30):
         too_late = threading.Timer(timeout, self.process.kill)
@@ -68,6 +76,11 @@ class AppServer:
         finally:
             too_late.cancel()
 
+    def stop(self):
+        self.process.stdin.close()
+        self.process.wait(10)
+        self.process.stdout.close()
+
     def _send(self, message):
         self.process.stdin.write(json.dumps(message) + "\n")
         self.process.stdin.flush()
@@ -76,6 +89,4 @@ class AppServer:
         return self
 
     def __exit__(self, *_):
-        self.process.stdin.close()
-        self.process.wait(10)
-        self.process.stdout.close()
+        self.stop()
