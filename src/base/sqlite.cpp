@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sqlite3.h>
 
+#include "base/blocking.h"
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -117,6 +118,7 @@ void Rows::step() {
 // ---- Statements
 
 Rows Statement::query(Values values) const {
+    check_may_block("a database");
     auto* statement = statement_.get();
     sqlite3_reset(statement);
     if (sqlite3_bind_parameter_count(statement) != static_cast<int>(values.size())) {
@@ -159,12 +161,49 @@ std::int64_t Statement::run(Values values) const {
 
 // ---- Connections
 
+// Statements may outlive the Database: the file closes with the last of them.
+struct Database::Connection {
+    static constexpr std::size_t most_idle = 64;
+
+    ~Connection() {
+        for (auto* statement : idle) sqlite3_finalize(statement);
+        sqlite3_close(database);
+    }
+
+    sqlite3_stmt* take(std::string_view sql) {
+        const auto kept = std::ranges::find(idle, sql, sqlite3_sql);
+        if (kept != idle.end()) {
+            auto* statement = *kept;
+            idle.erase(kept);
+            return statement;
+        }
+        sqlite3_stmt* statement = nullptr;
+        if (sqlite3_prepare_v2(database, sql.data(), static_cast<int>(sql.size()), &statement,
+                               nullptr) != SQLITE_OK) {
+            fail(Step::prepare, database);
+        }
+        if (!statement) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
+        return statement;
+    }
+    void give_back(sqlite3_stmt* statement) {
+        sqlite3_reset(statement);
+        sqlite3_clear_bindings(statement);
+        idle.push_back(statement);
+        if (idle.size() <= most_idle) return;
+        sqlite3_finalize(idle.front());
+        idle.pop_front();
+    }
+
+    sqlite3* database = nullptr;
+    std::deque<sqlite3_stmt*> idle;  // the last used one at the end
+};
+
 Database::Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit) {
-    sqlite3* connection = nullptr;
+    check_may_block("a database");
+    connection_ = std::make_shared<Connection>();
+    auto*& connection = connection_->database;
     const auto result =
         sqlite3_open_v2(name.c_str(), &connection, flags | SQLITE_OPEN_URI, nullptr);
-    // Statements may outlive the connection's owner: the file closes with the last of them.
-    connection_.reset(connection, sqlite3_close_v2);
     if (!connection) throw Error(Step::open, SQLITE_NOMEM, sqlite3_errstr(SQLITE_NOMEM));
     if (result != SQLITE_OK) fail(Step::open, connection);
     sqlite3_busy_timeout(connection, static_cast<int>(busy_limit.count()));
@@ -182,23 +221,20 @@ Database Database::open_read_only(const std::filesystem::path& path,
 }
 
 Statement Database::prepare(std::string_view sql) const {
-    sqlite3_stmt* statement = nullptr;
-    if (sqlite3_prepare_v2(connection_.get(), sql.data(), static_cast<int>(sql.size()), &statement,
-                           nullptr) != SQLITE_OK) {
-        fail(Step::prepare, connection_.get());
-    }
-    if (!statement) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
-    return Statement({statement, sqlite3_finalize});
+    return Statement({connection_->take(sql), [connection = connection_](auto* statement) {
+                          connection->give_back(statement);
+                      }});
 }
 
 void Database::run_script(const std::string& sql) const {
-    if (sqlite3_exec(connection_.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
-        fail(Step::read, connection_.get());
+    check_may_block("a database");
+    if (sqlite3_exec(connection_->database, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
+        fail(Step::read, connection_->database);
     }
 }
 
 bool Database::in_transaction() const {
-    return !sqlite3_get_autocommit(connection_.get());
+    return !sqlite3_get_autocommit(connection_->database);
 }
 
 Transaction::Transaction(const Database& database) : database_(database) {

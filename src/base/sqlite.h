@@ -125,7 +125,7 @@ class Rows {
     bool ended_ = false;
 };
 
-// A prepared statement, for running it many times. One answer at a time.
+// A prepared statement. One answer at a time.
 class Statement {
  public:
     Rows query(Values values = {}) const;
@@ -140,7 +140,8 @@ class Statement {
     std::shared_ptr<sqlite3_stmt> statement_;
 };
 
-// A connection. One thread at a time.
+// A connection. One thread at a time. It keeps the statements that were used last, so that the same
+// text isn't prepared again and again.
 class Database {
  public:
     // Creates a missing file, for its owner only. The limit says how long a statement waits for
@@ -169,7 +170,9 @@ class Database {
 
  private:
     Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit);
-    std::shared_ptr<sqlite3> connection_;
+
+    struct Connection;
+    std::shared_ptr<Connection> connection_;
 };
 
 // Changes that count together or not at all: undone unless committed.

@@ -83,6 +83,21 @@ TEST_CASE("a column of another type is never converted") {
                       "column text holds text instead of integer");
 }
 
+TEST_CASE("a question can be asked again while its first answer is still read") {
+    const TestHome home;
+    const auto database = notes_database(home / "notes.sqlite");
+    database.run_script("INSERT INTO notes (id) VALUES (1), (2), (3)");
+    const std::string_view sql = "SELECT id FROM notes WHERE id >= ?1 ORDER BY id";
+    std::string pairs;
+    for (const auto& outer : database.query(sql, {1})) {
+        const auto id = outer.get<std::int64_t>(0);
+        for (const auto& inner : database.query(sql, {id})) {
+            pairs += fmt::format("{}{} ", id, inner.get<std::int64_t>(0));
+        }
+    }
+    CHECK(pairs == "11 12 13 22 23 33 ");
+}
+
 TEST_CASE("a failure tells its step") {
     const TestHome home;
     const auto database = notes_database(home / "notes.sqlite");

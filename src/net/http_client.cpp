@@ -177,12 +177,6 @@ class Transfer final : public Stream, CurlTransfer {
     class News : public Wait {
      public:
         explicit News(Transfer& transfer) : transfer_(transfer) {}
-        template <class Promise>
-        bool await_suspend(std::coroutine_handle<Promise> caller) {
-            if (!suspend(caller)) return false;
-            transfer_.reader_ = this;
-            return true;
-        }
         void await_resume() const { check_stopped(); }
         void come() { resume(); }
         void cancel() override {
@@ -192,6 +186,11 @@ class Transfer final : public Stream, CurlTransfer {
         }
 
      private:
+        bool begin() override {
+            transfer_.reader_ = this;
+            return true;
+        }
+
         Transfer& transfer_;
     };
 
