@@ -11,7 +11,7 @@
 #include "base/times.h"
 #include "deployment.h"
 #include "lib/setup_tray.h"
-#include "shell/session_bus.h"
+#include "shell/dbus.h"
 
 namespace desktop_lib::commands::local_notify {
 
