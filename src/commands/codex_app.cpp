@@ -250,7 +250,7 @@ void add_commands(Commands& commands) {
         if (is_running()) throw Failure("请先退出 ChatGPT 再升级,否则会中断正在进行的会话");
         throw Failure(unsupported_text);
     });
-    commands.on_main_thread(
+    commands.in_order(
         "set_codex_host", [](const std::string& host) { codex_host::CURRENT = host == "cli"; },
         "host");
 }

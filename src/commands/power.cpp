@@ -85,7 +85,7 @@ void imp::set(bool system, bool display) {
 }
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("set_prevent_sleep", imp::set, "system", "display");
+    commands.in_order("set_prevent_sleep", imp::set, "system", "display");
 }
 
 }  // namespace desktop_lib::commands::power

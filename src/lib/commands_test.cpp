@@ -32,7 +32,7 @@ void lose_job() {
 std::string answer_to(const std::string& name, std::optional<json::Value> arguments) {
     static const Commands commands = [] {
         Commands commands;
-        commands.on_main_thread("save_note", save_note, "id", "note");
+        commands.in_order("save_note", save_note, "id", "note");
         commands.in_background("find_note", find_note, "id", "in");
         commands.in_background("lose_job", lose_job);
         commands.lost_job_text("lose_job", "任务失败: {}");
@@ -88,7 +88,7 @@ TEST_CASE("a command gets its arguments by name, and every call has one answer")
 
 TEST_CASE("the page's contract names arguments, results and events") {
     Commands commands;
-    commands.on_main_thread("save_note", save_note, "id", "note");
+    commands.in_order("save_note", save_note, "id", "note");
     commands.in_background("find_note", find_note, "id", "in");
     commands.event(Event<Note>{"note-changed"});
     const auto contract = commands.contract();

@@ -202,14 +202,14 @@ void add_commands(Commands& commands) {
     commands.lost_job_text("start_codex_proxy", "启动代理任务失败: {}");
     commands.in_background("stop_codex_proxy_cmd", stop_codex_proxy);
     commands.lost_job_text("stop_codex_proxy_cmd", "停止代理任务失败: {}");
-    commands.on_main_thread("codex_proxy_status", codex_proxy_status);
+    commands.in_order("codex_proxy_status", codex_proxy_status);
 
-    commands.on_main_thread("update_codex_proxy_upstream", update_codex_proxy_upstream, "config");
-    commands.on_main_thread("set_codex_proxy_upstream_override", set_codex_proxy_upstream_override,
-                            "config");
-    commands.on_main_thread("set_codex_catalog_routes", set_codex_catalog_routes, "routes");
+    commands.in_order("update_codex_proxy_upstream", update_codex_proxy_upstream, "config");
+    commands.in_order("set_codex_proxy_upstream_override", set_codex_proxy_upstream_override,
+                      "config");
+    commands.in_order("set_codex_catalog_routes", set_codex_catalog_routes, "routes");
 
-    commands.on_main_thread("codex_proxy_recent_events", codex_proxy_recent_events);
+    commands.in_order("codex_proxy_recent_events", codex_proxy_recent_events);
     commands.event(proxy_event);
     commands.event(gate_event);
     commands.event(catalog_refresh_due);

@@ -98,7 +98,7 @@ void model_result(App& app, const std::optional<RouteToken>& route,
     const auto change = [](App& app, RouteToken failed) -> Task<void> {
         co_await fallback(app, std::move(failed));
     };
-    Runtime::shared().start(change(app, *route)).detach();
+    app.background().start(change(app, *route));
 }
 
 Task<std::optional<std::string>> fallback(App& app, RouteToken failed) {

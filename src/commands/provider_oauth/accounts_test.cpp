@@ -21,7 +21,7 @@ struct Accounts {
 
     std::atomic<int> refreshes = 0;
     std::function<Task<void>(Account&)> service = [](Account& account) -> Task<void> {
-        co_await sleep_for(20ms);
+        co_await blocking([] { std::this_thread::sleep_for(20ms); });
         account.expires_at = now() + 3600;
     };
     std::optional<Manager> manager;
