@@ -15,6 +15,10 @@ void BackgroundTasks::start(Task<void> task) {
     });
 }
 
+void BackgroundTasks::start_blocking(Job work) {
+    start([](Job work) -> Task<void> { co_await blocking(std::move(work)); }(std::move(work)));
+}
+
 std::vector<Running> BackgroundTasks::close() {
     auto running = state_.with([](State& state) {
         state.stopped = true;

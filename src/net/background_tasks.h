@@ -16,6 +16,8 @@ class BackgroundTasks {
 
     // Does nothing once `stop` has been called.
     void start(Task<void> task);
+    // The same for work that uses files, databases or programs.
+    void start_blocking(Job work);
 
     // Asks all of them to end and waits for that, at most so long. False when some still run: those
     // may go on until the process ends.

@@ -1,0 +1,95 @@
+#include "commands/desktop/power.h"
+
+#include <gio/gio.h>
+
+#include "base/guarded.h"
+#include "base/log.h"
+#include "deployment.h"
+#include "shell/dbus.h"
+
+namespace desktop_lib::commands::power {
+
+using shell::Bus;
+
+namespace {
+
+constexpr auto reason = "Korvel 正在为手机和工具保持连接";
+
+// The system stays awake as long as somebody holds the descriptor: also a crash lets it sleep.
+class SystemAwake {
+ public:
+    SystemAwake()
+        : held_(ask_bus(Bus::system,
+                        {"org.freedesktop.login1", "/org/freedesktop/login1",
+                         "org.freedesktop.login1.Manager", "Inhibit"},
+                        g_variant_new("(ssss)", "idle:sleep", deployment::product_name, reason,
+                                      "block"),
+                        "(h)")
+                    .descriptor) {}
+
+ private:
+    Descriptor held_;
+};
+
+// The display stays on until we say otherwise or our connection to the bus ends.
+class DisplayAwake {
+ public:
+    DisplayAwake() {
+        const auto answer =
+            screen_saver("Inhibit", g_variant_new("(ss)", deployment::product_name, reason), "(u)");
+        g_variant_get(answer.values.get(), "(u)", &cookie_);
+    }
+    DisplayAwake(const DisplayAwake&) = delete;
+    ~DisplayAwake() {
+        try {
+            screen_saver("UnInhibit", g_variant_new("(u)", cookie_), "()");
+        } catch (const Failure& failure) {
+            log_line("[power] the display stays awake: {}", failure.message());
+        }
+    }
+
+ private:
+    static shell::BusAnswer screen_saver(const char* method, GVariant* arguments,
+                                         const char* answer_type) {
+        constexpr auto service = "org.freedesktop.ScreenSaver";
+        return ask_bus(Bus::session, {service, "/org/freedesktop/ScreenSaver", service, method},
+                       arguments, answer_type);
+    }
+
+    std::uint32_t cookie_ = 0;
+};
+
+struct Held {
+    std::unique_ptr<SystemAwake> system;
+    std::unique_ptr<DisplayAwake> display;
+};
+Guarded<Held>& held() {
+    static Guarded<Held> held;
+    return held;
+}
+
+}  // namespace
+
+void keep_awake(bool system, bool display) {
+    held().with([&](Held& held) {
+        Held taken;
+        try {
+            if (system && !held.system) taken.system = std::make_unique<SystemAwake>();
+            if (display && !held.display) taken.display = std::make_unique<DisplayAwake>();
+        } catch (const Failure& failure) {
+            throw Failure(fmt::format("当前系统无法阻止自动睡眠：{}", failure.message()));
+        }
+        if (!system || taken.system) held.system = std::move(taken.system);
+        if (!display || taken.display) held.display = std::move(taken.display);
+    });
+}
+
+void on_exit(App&) {
+    keep_awake(false, false);
+}
+
+void add_commands(Commands& commands) {
+    commands.in_order("set_prevent_sleep", keep_awake, "system", "display");
+}
+
+}  // namespace desktop_lib::commands::power
