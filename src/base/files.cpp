@@ -72,12 +72,17 @@ std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t 
     return content;
 }
 
-std::string read_open_file(const Descriptor& file, std::size_t limit) {
+// Fails for everything but a regular file.
+std::uint64_t size_of(const Descriptor& file) {
     struct stat status{};
     if (fstat(file.number(), &status) != 0) fail();
     if (S_ISDIR(status.st_mode)) throw SystemFailure(std::errc::is_a_directory);
     if (!S_ISREG(status.st_mode)) throw SystemFailure(std::errc::invalid_argument);
-    const auto size = static_cast<std::size_t>(status.st_size);
+    return status.st_size;
+}
+
+std::string read_open_file(const Descriptor& file, std::size_t limit) {
+    const auto size = size_of(file);
     if (size > limit) throw SystemFailure(std::errc::file_too_large);
     try {
         return read_all(file, size, limit);
@@ -144,6 +149,31 @@ std::string read(const Path& path, std::size_t limit, Links links) {
     auto content = read_if_exists(path, limit, links);
     if (!content) throw SystemFailure(std::errc::no_such_file_or_directory);
     return std::move(*content);
+}
+
+// Without O_NONBLOCK a named pipe would hold us here too.
+Reader::Reader(const Path& path) : file_(open_or_fail(path, O_RDONLY | O_NONBLOCK)) {
+    size();
+}
+
+std::uint64_t Reader::size() const {
+    return size_of(file_);
+}
+
+std::string Reader::read(std::uint64_t start, std::size_t count) const {
+    std::string bytes(count, 0);
+    std::size_t used = 0;
+    while (used < count) {
+        const auto size = retry([&] {
+            return ::pread(file_.number(), bytes.data() + used, count - used,
+                           static_cast<off_t>(start + used));
+        });
+        if (size < 0) fail();
+        if (size == 0) break;
+        used += size;
+    }
+    bytes.resize(used);
+    return bytes;
 }
 
 std::optional<Info> info(const Path& path, Links links) {

@@ -41,6 +41,19 @@ struct Info {
 // Nothing when the path doesn't exist. With Links::refuse a link is described itself.
 std::optional<Info> info(const Path& path, Links links = Links::follow);
 
+// A regular file that is read in pieces, while others may add to it.
+class Reader {
+ public:
+    explicit Reader(const Path& path);
+
+    std::uint64_t size() const;
+    // So many bytes from there on; fewer only where the file ends.
+    std::string read(std::uint64_t start, std::size_t count) const;
+
+ private:
+    Descriptor file_;
+};
+
 // These never fail: what can't be looked at is neither. Links are followed.
 bool is_file(const Path& path);
 bool is_folder(const Path& path);

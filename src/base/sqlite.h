@@ -125,7 +125,7 @@ class Rows {
     bool ended_ = false;
 };
 
-// A prepared statement. One answer at a time.
+// A prepared statement, for running it many times. One answer at a time.
 class Statement {
  public:
     Rows query(Values values = {}) const;
@@ -140,8 +140,8 @@ class Statement {
     std::shared_ptr<sqlite3_stmt> statement_;
 };
 
-// A connection. One thread at a time. It keeps the statements that were used last, so that the same
-// text isn't prepared again and again.
+// A connection. One thread at a time. Statements are prepared once and kept for the next time that
+// their text is asked for.
 class Database {
  public:
     // Creates a missing file, for its owner only. The limit says how long a statement waits for
@@ -169,9 +169,8 @@ class Database {
     bool in_transaction() const;
 
  private:
-    Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit);
-
     struct Connection;
+    Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit);
     std::shared_ptr<Connection> connection_;
 };
 

@@ -67,6 +67,23 @@ TEST_CASE("values go in and come out with their types") {
           (std::filesystem::perms::owner_read | std::filesystem::perms::owner_write));
 }
 
+TEST_CASE("a text that is asked for again within its own answer answers anew") {
+    const TestHome home;
+    const auto database = notes_database(home / "notes.sqlite");
+    database.run_script("INSERT INTO notes (text) VALUES ('a'), ('b')");
+    constexpr auto all = "SELECT text FROM notes ORDER BY id";
+    std::string found;
+    for (int i = 0; i < 2; ++i) {
+        for (const auto& row : database.query(all)) {
+            found += row.get<std::string>(0);
+            for (const auto& inner : database.query(all)) found += inner.get<std::string>(0);
+        }
+        // What was prepared for the table as it was serves the changed one.
+        database.run_script("ALTER TABLE notes ADD COLUMN more" + std::to_string(i));
+    }
+    CHECK(found == "aabbabaabbab");
+}
+
 TEST_CASE("a column of another type is never converted") {
     const TestHome home;
     const auto database = notes_database(home / "notes.sqlite");
@@ -81,21 +98,6 @@ TEST_CASE("a column of another type is never converted") {
     CHECK(found == "a7b");
     CHECK_THROWS_WITH(database.first<std::int64_t>("SELECT text FROM notes WHERE text = '7'"),
                       "column text holds text instead of integer");
-}
-
-TEST_CASE("a question can be asked again while its first answer is still read") {
-    const TestHome home;
-    const auto database = notes_database(home / "notes.sqlite");
-    database.run_script("INSERT INTO notes (id) VALUES (1), (2), (3)");
-    const std::string_view sql = "SELECT id FROM notes WHERE id >= ?1 ORDER BY id";
-    std::string pairs;
-    for (const auto& outer : database.query(sql, {1})) {
-        const auto id = outer.get<std::int64_t>(0);
-        for (const auto& inner : database.query(sql, {id})) {
-            pairs += fmt::format("{}{} ", id, inner.get<std::int64_t>(0));
-        }
-    }
-    CHECK(pairs == "11 12 13 22 23 33 ");
 }
 
 TEST_CASE("a failure tells its step") {

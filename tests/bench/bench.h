@@ -13,5 +13,7 @@ void measure(const std::string& what, const std::function<void()>& work);
 void codex_config();
 void json_values();
 void model_proxy();
+void zelvo_store();
+void zelvo_threads();
 
 }  // namespace korvel::bench

@@ -26,4 +26,6 @@ int main() {
     korvel::bench::codex_config();
     korvel::bench::json_values();
     korvel::bench::model_proxy();
+    korvel::bench::zelvo_store();
+    korvel::bench::zelvo_threads();
 }

@@ -1,5 +1,11 @@
 import { ChevronDown } from "lucide-react";
-import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from "react";
+import {
+  type InputHTMLAttributes,
+  type ReactNode,
+  type Ref,
+  type TextareaHTMLAttributes,
+  useId,
+} from "react";
 import { classes } from "./classes";
 
 const box =
@@ -49,10 +55,38 @@ export function TextField({
           onChange={(event) => onChange(event.target.value)}
           aria-invalid={problem ? true : undefined}
           aria-describedby={problem || hint ? `${id}-note` : undefined}
-          className={classes(box, problem ? "border-danger" : "border-line-strong")}
+          className={classes(box, problem ? "border-danger" : "border-control")}
         />
         {trailing}
       </div>
+      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
+    </div>
+  );
+}
+
+interface TextAreaProps
+  extends FieldProps, Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "onChange" | "value"> {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** For more than one line. */
+export function TextArea({ label, problem, hint, value, onChange, className, ...rest }: TextAreaProps) {
+  const id = useId();
+  return (
+    <div className={className}>
+      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
+        {label}
+      </label>
+      <textarea
+        {...rest}
+        id={id}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        aria-invalid={problem ? true : undefined}
+        aria-describedby={problem || hint ? `${id}-note` : undefined}
+        className={classes(box, "h-auto resize-none py-2", problem ? "border-danger" : "border-line-strong")}
+      />
       <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
     </div>
   );
@@ -64,7 +98,7 @@ function FieldNote({ id, problem, hint }: { id: string } & Omit<FieldProps, "lab
     <div
       id={id}
       role={problem ? "alert" : undefined}
-      className={classes("mt-1.5 text-sm text-pretty", problem ? "text-danger" : "text-ink-faint")}
+      className={classes("mt-1.5 text-sm", problem ? "text-danger" : "text-ink-faint")}
     >
       {problem || hint}
     </div>
@@ -98,7 +132,7 @@ export function Select<Value extends string>({
           value={props.value}
           disabled={props.disabled}
           onChange={(event) => props.onChange(event.target.value as Value)}
-          className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-line-strong")}
+          className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-control")}
         >
           {options.map((option) => (
             <option key={option.value} value={option.value}>
@@ -141,7 +175,7 @@ export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProp
       onClick={() => onChange(!on)}
       className={classes(
         "relative h-5.5 w-9.5 shrink-0 rounded-full transition-colors disabled:opacity-50",
-        on ? "bg-accent" : "bg-line-strong",
+        on ? "bg-accent" : "bg-control",
       )}
     >
       <span
@@ -157,7 +191,7 @@ export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProp
     <div className="flex items-center justify-between gap-4 py-2">
       <label htmlFor={id} className="min-w-0">
         {label}
-        {hint && <span className="block text-sm text-ink-faint text-pretty">{hint}</span>}
+        {hint && <span className="block text-sm text-ink-faint">{hint}</span>}
       </label>
       {control}
     </div>
