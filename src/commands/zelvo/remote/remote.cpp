@@ -87,7 +87,7 @@ void zelvo_stop_all_runners() {
 void add_commands(Commands& commands) {
     commands.in_order("start_codex_app_server", start_codex_app_server, "port", "codexPath");
     commands.in_order("zelvo_start_runner", zelvo_start_runner, "runnerId", "codexPath",
-                            "runScopeToken");
+                      "runScopeToken");
     commands.in_order("zelvo_stop_runner", zelvo_stop_runner, "runnerId");
     commands.in_order("zelvo_stop_all_runners", zelvo_stop_all_runners);
 }
