@@ -92,16 +92,20 @@ function useTasks(): PetState {
       const next = tasks.nextChangeMs(now);
       if (next !== null) timer = window.setTimeout(tell, next + 10);
     };
-    const learn = async (threadId: string | null) => {
+    // Codex gives a new conversation its title only some time after the task has begun.
+    const learn = async (threadId: string | null, threadHash?: string, patience = 5) => {
       tasks.learnTitles(await call("desktop_pet_task_titles", { threadId }));
       tell();
+      if (!threadHash || tasks.knowsTitle(threadHash) || patience === 0) return;
+      await new Promise((later) => setTimeout(later, 3_000));
+      await learn(threadId, threadHash, patience - 1);
     };
 
     const ends = [
       on("korvel://codex-rollout", (event) => {
         tasks.fromCodex(event);
         tell();
-        if (!tasks.knowsTitle(event.threadHash)) learn(event.threadId).catch(console.error);
+        if (!tasks.knowsTitle(event.threadHash)) learn(event.threadId, event.threadHash).catch(console.error);
       }),
       on("codex-proxy-event", (event) => {
         tasks.fromProxy(event);
@@ -184,36 +188,41 @@ const pollMs = 64;
 /** Where the pointer is as the pet sees it, a little behind. */
 function followPointer() {
   const reach = 320;
+  const restsAfterMs = 3_000;
   let centre: Point | null = null;
   let readings = 0;
   let gaze = { x: 0, y: 0 };
   let pointer: Point | null = null;
+  let movedAt = performance.now();
+  let timer = 0;
 
-  const read = async () => {
-    if (document.hidden) return;
-    if (readings++ % 32 === 0 || !centre) {
-      const [at, size] = await Promise.all([ownWindow.outerPosition(), ownWindow.outerSize()]);
-      centre = { x: at.x + size.width / 2, y: at.y + size.height / 2 };
-    }
-    const now = await ownWindow.cursorPosition();
-    // A pointer that rests is not looked at for ever.
-    const moved = !pointer || now.x !== pointer.x || now.y !== pointer.y;
-    if (moved) restingReadings = 0;
-    else if (++restingReadings > restsAfter) return settle({ x: 0, y: 0 });
-    pointer = now;
-    const scale = reach * window.devicePixelRatio;
-    settle({ x: clamp((now.x - centre.x) / scale), y: clamp((now.y - centre.y) / scale) });
-  };
-  let restingReadings = 0;
-  const restsAfter = 3000 / pollMs;
   const settle = (target: Point) => {
     const step = (from: number, to: number) => Math.round((from + (to - from) * 0.32) * 20) / 20;
     const next = { x: step(gaze.x, target.x), y: step(gaze.y, target.y) };
     // Rounding must not keep it from arriving.
     gaze = next.x === gaze.x && next.y === gaze.y ? { ...target } : next;
   };
-  const timer = setInterval(() => void read().catch(() => {}), pollMs);
-  return { frame: () => lookingAt(gaze), stop: () => clearInterval(timer) };
+  const look = async () => {
+    if (readings++ % 32 === 0 || !centre) {
+      const [at, size] = await Promise.all([ownWindow.outerPosition(), ownWindow.outerSize()]);
+      centre = { x: at.x + size.width / 2, y: at.y + size.height / 2 };
+    }
+    const now = await ownWindow.cursorPosition();
+    if (now.x !== pointer?.x || now.y !== pointer.y) movedAt = performance.now();
+    pointer = now;
+    if (rests()) return settle({ x: 0, y: 0 });
+    const scale = reach * window.devicePixelRatio;
+    settle({ x: clamp((now.x - centre.x) / scale), y: clamp((now.y - centre.y) / scale) });
+  };
+  // Nobody looks at a pointer that rests for ever, nor asks for it so often.
+  const rests = () => performance.now() - movedAt > restsAfterMs;
+  const go = async () => {
+    if (!document.hidden) await look().catch(() => {});
+    const settled = rests() && gaze.x === 0 && gaze.y === 0;
+    timer = window.setTimeout(() => void go(), settled ? 5 * pollMs : pollMs);
+  };
+  void go();
+  return { frame: () => lookingAt(gaze), stop: () => clearTimeout(timer) };
 }
 
 const clamp = (value: number) => Math.max(-1, Math.min(1, value));

@@ -123,7 +123,7 @@ function Item({ item: { key, title, state, threadHash } }: { item: DesktopPetTas
         className={classes(
           "shrink-0",
           colour,
-          state === "working" && "animate-spin motion-reduce:animate-none",
+          state === "working" && "animate-[spin_1s_steps(8)_infinite] motion-reduce:animate-none",
         )}
       />
       <span className="truncate">{title}</span>
