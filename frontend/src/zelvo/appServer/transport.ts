@@ -8,24 +8,41 @@ export interface Transport {
   onClose: (code: number, reason: string) => void;
 }
 
-/** What is sent before the connection stands waits for it. */
+const retryMs = 250;
+const startLimitMs = 30_000;
+
+/** What is sent before the connection stands waits for it. Codex may still be starting: then it is tried again. */
 export function connectTo({ port, token }: AppServerEndpoint): Transport {
-  const socket = new WebSocket(`ws://127.0.0.1:${port}/${encodeURIComponent(token)}`);
+  const latest = Date.now() + startLimitMs;
   let waiting: string[] = [];
+  let socket: WebSocket;
+  let closed = false;
   const transport: Transport = {
     send: (text) => {
-      if (socket.readyState === WebSocket.CONNECTING) waiting.push(text);
-      else socket.send(text);
+      if (socket.readyState === WebSocket.OPEN) socket.send(text);
+      else waiting.push(text);
     },
-    close: () => socket.close(1000),
+    close: () => {
+      closed = true;
+      socket.close(1000);
+    },
     onText: () => {},
     onClose: () => {},
   };
-  socket.onopen = () => {
-    for (const text of waiting) socket.send(text);
-    waiting = [];
+  const open = () => {
+    let opened = false;
+    socket = new WebSocket(`ws://127.0.0.1:${port}/${encodeURIComponent(token)}`);
+    socket.onopen = () => {
+      opened = true;
+      for (const text of waiting) socket.send(text);
+      waiting = [];
+    };
+    socket.onmessage = ({ data }) => transport.onText(String(data));
+    socket.onclose = ({ code, reason }) => {
+      if (opened || closed || Date.now() > latest) transport.onClose(code, reason);
+      else setTimeout(open, retryMs);
+    };
   };
-  socket.onmessage = ({ data }) => transport.onText(String(data));
-  socket.onclose = ({ code, reason }) => transport.onClose(code, reason);
+  open();
   return transport;
 }
