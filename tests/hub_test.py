@@ -193,8 +193,10 @@ base_url = "{self.service.address}/v1"
         self.assertTrue(first.startswith(own), first)
         self.assertNotIn("ask_teammate]", first)
         self.config.write_text(first.replace("required = false", 'required = false\ncwd = "/tmp"'))
+        copies = list(self.codex_home.glob(".korvel-backups/*"))
         self.sync()
         self.assertIn('cwd = "/tmp"', self.config.read_text())
+        self.assertEqual(list(self.codex_home.glob(".korvel-backups/*")), copies)
         self.assertEqual(len(self.prompts()), 4)
 
         self.korvel.call("clear_hub_codex_tools")
