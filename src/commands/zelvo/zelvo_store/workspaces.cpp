@@ -26,4 +26,25 @@ void put_workspace(const Store& store, std::string_view step, const Workspace& w
                workspace.repo_fingerprint, manifest, now});
 }
 
+std::optional<BoundWorkspace> workspace_for_thread(const Store& store, const std::string& thread_id,
+                                                   const std::string& project_id) {
+    check_id("threadId", thread_id);
+    const auto place = store.find<std::string, std::string>(
+        "读取会话工作目录失败",
+        "SELECT w.project_id, t.runtime_cwd FROM zelvo_threads t"
+        " JOIN zelvo_workspaces w ON w.workspace_id=t.workspace_id WHERE t.thread_id=?1",
+        {thread_id});
+    if (!place) return {};
+    const auto& [owner, runtime_cwd] = *place;
+    if (owner != project_id) throw Failure("这条会话不属于所选项目");
+
+    auto [id, kind, root, fingerprint] =
+        store.get<std::string, std::string, std::string, std::optional<std::string>>(
+            "读取已绑定工作区失败",
+            "SELECT w.workspace_id, w.kind, w.root_ref, w.repo_fingerprint FROM zelvo_threads t"
+            " JOIN zelvo_workspaces w ON w.workspace_id=t.workspace_id WHERE t.thread_id=?1",
+            {thread_id});
+    return BoundWorkspace{{id, project_id, kind, root, fingerprint}, runtime_cwd};
+}
+
 }  // namespace desktop_lib::commands::zelvo_store

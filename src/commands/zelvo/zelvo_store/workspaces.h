@@ -20,4 +20,12 @@ void check_workspace_kind(const std::string& kind);
 void put_workspace(const Store& store, std::string_view step, const Workspace& workspace,
                    std::int64_t now);
 
+struct BoundWorkspace {
+    Workspace workspace;
+    std::string runtime_cwd;  // where the thread works
+};
+// The workspace that the thread has, or nothing. Fails when it belongs to another project.
+std::optional<BoundWorkspace> workspace_for_thread(const Store& store, const std::string& thread_id,
+                                                   const std::string& project_id);
+
 }  // namespace desktop_lib::commands::zelvo_store
