@@ -1,6 +1,18 @@
 #include "commands/zelvo/zelvo_store/workspaces.h"
 
+#include "base/crypto.h"
+
 namespace desktop_lib::commands::zelvo_store {
+
+void add_thread(const Store& store, std::string_view step, const NewThread& thread,
+                std::int64_t now) {
+    store.run(step,
+              "INSERT INTO zelvo_threads (thread_id, codex_thread_id, workspace_id, owner,"
+              " owner_generation, epoch, last_seq, state, runtime_cwd, created_at, updated_at)"
+              " VALUES (?1, ?2, ?3, 'idle', 0, ?4, 0, 'idle', ?5, ?6, ?6)",
+              {thread.id, thread.codex_thread_id, thread.workspace_id, crypto::new_uuid(),
+               thread.runtime_cwd, now});
+}
 
 void check_workspace_kind(const std::string& kind) {
     if (kind != "managed_worktree" && kind != "shared_non_git" && kind != "shared_local") {

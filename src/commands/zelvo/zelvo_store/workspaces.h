@@ -2,8 +2,18 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// The folders in which threads work.
+// The folders in which threads work, and the threads that begin there.
 namespace desktop_lib::commands::zelvo_store {
+
+struct NewThread {
+    std::string id;
+    std::optional<std::string> codex_thread_id;
+    std::string workspace_id;
+    std::string runtime_cwd;
+};
+// Adds a thread that nobody uses yet, with an empty timeline.
+void add_thread(const Store& store, std::string_view step, const NewThread& thread,
+                std::int64_t now);
 
 struct Workspace {
     std::string id;
