@@ -1,4 +1,12 @@
-import { CircleAlert, CircleCheck, CircleDot, CircleMinus, Copy, type LucideIcon, ScrollText } from "lucide-react";
+import {
+  CircleAlert,
+  CircleCheck,
+  CircleDot,
+  CircleMinus,
+  Copy,
+  type LucideIcon,
+  ScrollText,
+} from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { t } from "../../i18n";
 import { on } from "../../native";
