@@ -40,7 +40,7 @@ export function connectTo({ port, token }: AppServerEndpoint): Transport {
     socket.onmessage = ({ data }) => transport.onText(String(data));
     socket.onclose = ({ code, reason }) => {
       if (opened || closed || Date.now() > latest) transport.onClose(code, reason);
-      else setTimeout(open, retryMs);
+      else setTimeout(() => (closed ? transport.onClose(code, reason) : open()), retryMs);
     };
   };
   open();
