@@ -122,7 +122,9 @@ function Pager({ page, total, onChange }: PagerProps) {
       >
         {t("skills.previous")}
       </Button>
-      <span className="text-ink-soft tabular-nums">{t("skills.page", { page, pages, total: count(total) })}</span>
+      <span className="text-ink-soft tabular-nums">
+        {t("skills.page", { page, pages, total: count(total) })}
+      </span>
       <Button disabled={page >= pages} onClick={() => onChange(page + 1)}>
         {t("skills.next")}
         <ChevronRight size={14} aria-hidden />
