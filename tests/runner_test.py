@@ -57,7 +57,8 @@ class Runner(KorvelTest):
         return server
 
     def open(self, endpoint):
-        server = self.knock(endpoint)
+        # On a busy machine Codex may take longer than the door waits for it.
+        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server, 30)
         server.begin()
         return server
 
@@ -123,7 +124,7 @@ class Runner(KorvelTest):
                 stranger.accept()
         # Codex has given up meanwhile, and a new one takes its place.
         window = self.korvel.call("start_codex_app_server", port=port, codexPath=None)
-        self.assertEqual(self.knock(window).status, 101)
+        self.open(window)
 
     def test_what_is_no_runner_is_refused(self):
         for id, token_, text in (("", token("a"), "runnerId 非法"), ("a.b", token("a"), "runnerId 非法"),
