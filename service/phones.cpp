@@ -86,9 +86,8 @@ void add_phones(Stand& stand) {
             std::erase_if(phones, [&](const Value& phone) { return text(phone["id"]) == id; });
         return Object{{"revoked", removed > 0}};
     });
-    own("GET", "/api/remote/p2p/authorized-phones", [](const Request&, Array& phones) -> Value {
-        return Object{{"phones", all_as(phones, authorization_of)}};
-    });
+    own("GET", "/api/remote/p2p/authorized-phones",
+        [](const Request&, Array& phones) -> Value { return all_as(phones, authorization_of); });
 
     own("POST", "/api/zelvo/run-credentials", [](const Request&, Array&) -> Value {
         return Object{{"token", desktop_lib::deployment::run_token_prefix +

@@ -28,8 +28,7 @@ Authorizer Authorizer::load(const std::filesystem::path& path) {
     try {
         text = files::read_if_exists(path);
     } catch (const Failure& error) {
-        throw Failure(
-            fmt::format("授权表存在但无法读取：{}: {}", path.native(), error.message()));
+        throw Failure(fmt::format("授权表存在但无法读取：{}: {}", path.native(), error.message()));
     }
     if (!text) return authorizer;
     try {

@@ -116,7 +116,8 @@ struct Port::State : std::enable_shared_from_this<State> {
         socket.async_wait(Socket::wait_read, [state = shared_from_this()](auto error) {
             if (error || !state->take) return;
             // Others on this worker want their turn, too.
-            for (int i = 0; i < 64 && state->take && state->receive_one(); ++i) {}
+            for (int i = 0; i < 64 && state->take && state->receive_one(); ++i) {
+            }
             if (state->take) state->receive();
         });
     }

@@ -7,10 +7,9 @@
 //     ← {"connected": true}, or {"lost": "why"}
 //     → {"do": "send", "message": {…}}            ← {"message": {…}} for each that comes
 //     → {"do": "write", "text": "…", "times": 9}  bytes on the control stream, as they are
-//     → {"do": "upload", "id": "…", "text": "…", "times": 9}   ← {"uploaded": "…"} or {"refused": "…"}
-//     ← {"file": "request id", "size": 9, "sha256": "…"}
-//     → {"do": "ignore"}                          reads no more
-//     → {"do": "finish"}                          closes its side of the control stream
+//     → {"do": "upload", "id": "…", "text": "…", "times": 9}   ← {"uploaded": "…"} or {"refused":
+//     "…"} ← {"file": "request id", "size": 9, "sha256": "…"} → {"do": "ignore"} reads no more →
+//     {"do": "finish"}                          closes its side of the control stream
 #include <unistd.h>
 
 #include <iostream>
@@ -34,7 +33,8 @@ std::string text(const json::Value& value) {
 
 std::string repeated(const json::Value& command) {
     const auto part = text(command["text"]);
-    const auto times = command["times"].is_null() ? 1 : json::decode<std::uint64_t>(command["times"]);
+    const auto times =
+        command["times"].is_null() ? 1 : json::decode<std::uint64_t>(command["times"]);
     std::string all;
     for (std::uint64_t i = 0; i < times; ++i) all += part;
     return all;

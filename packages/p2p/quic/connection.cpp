@@ -237,13 +237,12 @@ ConnectionCore::ConnectionCore(std::shared_ptr<EndpointCore> endpoint, const Sta
     const auto settings = settings_for(start);
     const auto parameters = parameters_for(start);
     const bool server = side_ == TlsSession::Side::server;
-    const auto error =
-        server ? ngtcp2_conn_server_new(&connection_, &start.peer_id, &own_id, &start.path,
-                                        start.version, &callbacks, &settings, &parameters, nullptr,
-                                        this)
-               : ngtcp2_conn_client_new(&connection_, &start.peer_id, &own_id, &start.path,
-                                        start.version, &callbacks, &settings, &parameters, nullptr,
-                                        this);
+    const auto error = server ? ngtcp2_conn_server_new(&connection_, &start.peer_id, &own_id,
+                                                       &start.path, start.version, &callbacks,
+                                                       &settings, &parameters, nullptr, this)
+                              : ngtcp2_conn_client_new(&connection_, &start.peer_id, &own_id,
+                                                       &start.path, start.version, &callbacks,
+                                                       &settings, &parameters, nullptr, this);
     if (error != 0) throw Failure(ngtcp2_strerror(error));
     ngtcp2_conn_set_tls_native_handle(connection_, tls_.get());
     ids_.insert(id_of(own_id));
@@ -281,7 +280,7 @@ void ConnectionCore::close(std::uint64_t code, const std::string& reason) {
     ngtcp2_connection_close_error_set_application_error(
         &error, code, reinterpret_cast<const std::uint8_t*>(reason.data()), reason.size());
     say_goodbye(error);
-    lose("closed by this side");
+    lose(reason.empty() ? "closed by this side" : "closed by this side: " + reason);
 }
 
 void ConnectionCore::fail(int error) {
@@ -307,7 +306,8 @@ void ConnectionCore::fail(int error) {
             const auto alert = ngtcp2_conn_get_tls_alert(connection_);
             ngtcp2_connection_close_error_set_transport_error_tls_alert(&words, alert, nullptr, 0);
             say_goodbye(words);
-            const auto* name = gnutls_alert_get_name(static_cast<gnutls_alert_description_t>(alert));
+            const auto* name =
+                gnutls_alert_get_name(static_cast<gnutls_alert_description_t>(alert));
             return lose(fmt::format("refused: {} (alert {})", name ? name : "unknown", alert));
         }
         default:
@@ -322,8 +322,8 @@ void ConnectionCore::say_goodbye(const ngtcp2_connection_close_error& error) {
     ngtcp2_path_storage path;
     ngtcp2_path_storage_zero(&path);
     ngtcp2_pkt_info info;
-    const auto size = ngtcp2_conn_write_connection_close(connection_, &path.path, &info,
-                                                         packet.data(), packet.size(), &error, now());
+    const auto size = ngtcp2_conn_write_connection_close(
+        connection_, &path.path, &info, packet.data(), packet.size(), &error, now());
     if (size <= 0) return leave();
     goodbye_ = text_of(packet.data(), size);
     endpoint_->send(path.path, goodbye_);
@@ -364,10 +364,9 @@ void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
     if (!goodbye_.empty()) return endpoint_->send(path, goodbye_);
     if (lost_) return;
     const ngtcp2_pkt_info info{};
-    const auto error =
-        ngtcp2_conn_read_pkt(connection_, &path, &info,
-                             reinterpret_cast<const std::uint8_t*>(datagram.data()),
-                             datagram.size(), now());
+    const auto error = ngtcp2_conn_read_pkt(connection_, &path, &info,
+                                            reinterpret_cast<const std::uint8_t*>(datagram.data()),
+                                            datagram.size(), now());
     if (error != 0) return fail(error);
     flush_soon();
 }
@@ -427,9 +426,9 @@ ngtcp2_ssize ConnectionCore::write_packet(Stream* stream, ngtcp2_path_storage& p
     if (finishes) flags |= NGTCP2_WRITE_STREAM_FLAG_FIN;
     ngtcp2_ssize taken = -1;
     ngtcp2_pkt_info info;
-    const auto size = ngtcp2_conn_writev_stream(connection_, &path.path, &info, packet.data(),
-                                                packet.size(), &taken, flags,
-                                                stream ? stream->id : -1, pieces.data(), count, now());
+    const auto size = ngtcp2_conn_writev_stream(
+        connection_, &path.path, &info, packet.data(), packet.size(), &taken, flags,
+        stream ? stream->id : -1, pieces.data(), count, now());
     if (stream && taken >= 0) {
         stream->sent += taken;
         stream->finish_sent = finishes && stream->sent == stream->written;
@@ -536,10 +535,11 @@ bool Connection::closed() const {
 
 Counters Connection::counters() const {
     const auto round_trip = handle_->round_trip_ms.load();
-    return {.round_trip_ms = round_trip < 0 ? std::nullopt : std::optional<std::uint64_t>(round_trip),
-            .sent_bytes = handle_->sent_bytes,
-            .received_bytes = handle_->received_bytes,
-            .lost_packets = handle_->lost_packets};
+    return {
+        .round_trip_ms = round_trip < 0 ? std::nullopt : std::optional<std::uint64_t>(round_trip),
+        .sent_bytes = handle_->sent_bytes,
+        .received_bytes = handle_->received_bytes,
+        .lost_packets = handle_->lost_packets};
 }
 
 void Connection::close(std::uint64_t code, std::string reason) const {

@@ -146,6 +146,8 @@ class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
     const std::string secret;  // Signs tokens that we recognise again.
 
     std::unique_ptr<udp::Port> v4, v6;
+    // Their numbers, 0 for none. Callable from any thread.
+    std::atomic<std::uint16_t> v4_number = 0, v6_number = 0;
     std::map<Id, std::shared_ptr<ConnectionCore>> connections;
     std::size_t handshakes = 0;  // That others have begun and not ended.
     std::deque<Endpoint::Attempt> attempts;

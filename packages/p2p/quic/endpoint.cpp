@@ -49,13 +49,16 @@ EndpointCore::EndpointCore(Worker& worker, Credentials credentials, std::string 
 
 void EndpointCore::open_ports() {
     const auto open = [this](int family) {
-        return std::make_unique<udp::Port>(
-            worker, family,
-            [this](const auto& from, const auto& to, auto datagram) { receive(from, to, datagram); });
+        return std::make_unique<udp::Port>(worker, family,
+                                           [this](const auto& from, const auto& to, auto datagram) {
+                                               receive(from, to, datagram);
+                                           });
     };
     v4 = open(AF_INET);
+    v4_number = v4->number();
     try {
         v6 = open(AF_INET6);
+        v6_number = v6->number();
     } catch (const SystemFailure&) {
         // Machines without IPv6 are common.
     }
@@ -127,9 +130,9 @@ void EndpointCore::demand_token(const ngtcp2_path& path, const ngtcp2_pkt_hd& he
         path.remote.addrlen, &id, &head.dcid, now());
     if (token_size < 0) return;
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
-    const auto size = ngtcp2_crypto_write_retry(packet.data(), packet.size(), head.version,
-                                                &head.scid, &id, &head.dcid, token.data(),
-                                                token_size);
+    const auto size =
+        ngtcp2_crypto_write_retry(packet.data(), packet.size(), head.version, &head.scid, &id,
+                                  &head.dcid, token.data(), token_size);
     if (size > 0) send(path, text_of(packet.data(), size));
 }
 
@@ -173,10 +176,10 @@ Task<std::optional<Endpoint::Attempt>> Endpoint::next_attempt() {
 std::vector<udp::Address> Endpoint::addresses() const {
     auto all = udp::own_addresses();
     std::erase_if(all, [this](udp::Address& address) {
-        const auto& port = address.family() == AF_INET ? core_->v4 : core_->v6;
+        const auto number = address.family() == AF_INET ? core_->v4_number : core_->v6_number;
         // At the same place for both families.
-        if (port) address.place.v4.sin_port = htons(port->number());
-        return !port;
+        address.place.v4.sin_port = htons(number);
+        return number == 0;
     });
     return all;
 }

@@ -45,8 +45,7 @@ std::optional<PublicKey> key_in(const gnutls_datum_t& certificate_bytes) {
 int verify(gnutls_session_t session) {
     unsigned count = 0;
     const auto* certificates = gnutls_certificate_get_peers(session, &count);
-    const auto* connection =
-        static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
+    const auto* connection = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
     const auto key = certificates && count > 0 ? key_in(certificates[0]) : std::nullopt;
     const bool taken = key && static_cast<TlsPeer*>(connection->user_data)->take_key(*key);
     return taken ? 0 : GNUTLS_E_CERTIFICATE_ERROR;
@@ -76,8 +75,8 @@ Credentials::Credentials(const SecretKey& secret)
 
     // PKCS #8 puts this before the secret of an Ed25519 key.
     using namespace std::string_literals;
-    const auto file = "\x30\x2e\x02\x01\x00\x30\x05\x06\x03\x2b\x65\x70\x04\x22\x04\x20"s +
-                      secret.bytes();
+    const auto file =
+        "\x30\x2e\x02\x01\x00\x30\x05\x06\x03\x2b\x65\x70\x04\x22\x04\x20"s + secret.bytes();
     const auto bytes = datum(file);
     check(gnutls_x509_privkey_import_pkcs8(key, &bytes, GNUTLS_X509_FMT_DER, nullptr,
                                            GNUTLS_PKCS_PLAIN));

@@ -118,6 +118,7 @@ Task<void> read_lines(Session& session, ControlReader reader) {
     constexpr std::size_t short_line = 32 << 10;
     // A phone may be that far ahead of the window, which shows what we emit.
     constexpr std::size_t most_unseen = 8 << 20;
+    constexpr std::size_t event_bytes = 200;
     std::size_t unseen = 0;
     while (true) {
         std::optional<std::string> line;
@@ -136,7 +137,7 @@ Task<void> read_lines(Session& session, ControlReader reader) {
         const auto next = line->size() <= short_line ? take() : co_await blocking(take);
         if (next == Next::end) co_return;
 
-        unseen += line->size();
+        unseen += line->size() + event_bytes;
         if (unseen <= most_unseen) continue;
         unseen = 0;
         Signal seen;
@@ -179,10 +180,9 @@ void tell_established(const Session& session, const proto::Hello& hello, times::
 
 void enter(const Session& session, const proto::Hello& hello) {
     sessions().with([&](Sessions& sessions) {
-        sessions.insert_or_assign(session.peer,
-                                  LiveSession{session.connection, hello.device_label,
-                                              hello.app_version, hello.protocol, times::now_ms(),
-                                              session.outgoing});
+        sessions.insert_or_assign(
+            session.peer, LiveSession{session.connection, hello.device_label, hello.app_version,
+                                      hello.protocol, times::now_ms(), session.outgoing});
     });
     emit_connection_count(session.app);
 }
@@ -212,8 +212,8 @@ Task<void> serve_connection(App& app, Connection connection) {
     }
     const auto hello = handshake->hello;
     tell_established(session, hello, begun);
-    session.outgoing = std::make_shared<Outgoing>(
-        [connection] { connection.close(0, "the phone doesn't read"); });
+    session.outgoing =
+        std::make_shared<Outgoing>([connection] { connection.close(0, "the phone doesn't read"); });
     try {
         enter(session, hello);
     } catch (const Failure&) {
@@ -224,18 +224,37 @@ Task<void> serve_connection(App& app, Connection connection) {
     leave(session);
 }
 
-Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phones) {
+// How many connections each phone has.
+using Counts = std::map<std::string, int>;
+
+// A phone that changes its network comes again before its old connection is given up. One that
+// comes more often than that is out of order, and may not fill our memory.
+Task<void> serve_some(App& app, Connection connection, Counts& counts) {
+    constexpr int most_of_one_phone = 8;
+    auto& count = counts[connection.peer().text()];
+    if (count >= most_of_one_phone) {
+        connection.close(0, "too many connections");
+        co_return;
+    }
+    ++count;
+    co_await serve_connection(app, std::move(connection));
+    --count;
+}
+
+Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phones,
+                         Counts& counts) {
     const auto tell = [&](const node::Attempt& attempt) { tell_attempt(app, attempt); };
     while (auto connection = co_await node->accept_next(tell)) {
-        phones.start(serve_connection(app, std::move(*connection)));
+        phones.start(serve_some(app, std::move(*connection), counts));
     }
 }
 
 }  // namespace
 
 Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node) {
+    Counts counts;
     Together phones(co_await this_task());
-    phones.start(accept_phones(app, std::move(node), phones));
+    phones.start(accept_phones(app, std::move(node), phones, counts));
     co_await phones.finished();
 }
 

@@ -94,8 +94,7 @@ Task<P2pStartResult> start(App& app) {
 
 Task<void> stop() {
     const auto held = co_await switching().lock();
-    const auto node =
-        state().with([](P2pState& state) { return std::exchange(state, {}).node; });
+    const auto node = state().with([](P2pState& state) { return std::exchange(state, {}).node; });
     if (node) co_await quic::on_thread(node->close());
 }
 
@@ -162,10 +161,9 @@ std::vector<SessionLinkInfo> connected_phones() {
         sessions().with([&](const Sessions& sessions) {
             for (const auto& [peer, session] : sessions) {
                 const auto link = P2pNode::link_snapshot(session.connection);
-                phones.push_back({peer, session.device_label, session.app_version,
-                                  session.protocol, session.connected_at_ms, link.path, link.rtt_ms,
-                                  link.tx_bytes, link.rx_bytes, link.lost_packets,
-                                  link.paths_open});
+                phones.push_back({peer, session.device_label, session.app_version, session.protocol,
+                                  session.connected_at_ms, link.path, link.rtt_ms, link.tx_bytes,
+                                  link.rx_bytes, link.lost_packets, link.paths_open});
             }
         });
     } catch (const Failure&) {

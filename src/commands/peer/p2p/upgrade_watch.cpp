@@ -14,10 +14,8 @@ Task<void> watch_upgrade(App& app, std::string peer, Look look, std::uint64_t co
         if (!link) co_return;
         const auto passed =
             std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - start);
-        LinkEvent event{.peer = peer,
-                        .path = link->path,
-                        .connect_ms = connect_ms,
-                        .rtt_ms = link->rtt_ms};
+        LinkEvent event{
+            .peer = peer, .path = link->path, .connect_ms = connect_ms, .rtt_ms = link->rtt_ms};
         if (link->path == telemetry::PathKind::direct) {
             event.stage = "upgraded";
             event.upgraded_to_direct_ms = passed.count();

@@ -47,7 +47,7 @@ void keep(const Path& folder, const std::string& id, const std::string& bytes) {
 
 std::string_view extension_of(std::string_view mime) {
     static constexpr std::pair<std::string_view, std::string_view> all[] = {
-        {"image/png", "png"},  {"image/gif", "gif"},   {"image/jpeg", "jpg"},
+        {"image/png", "png"},   {"image/gif", "gif"},   {"image/jpeg", "jpg"},
         {"image/webp", "webp"}, {"image/heic", "heic"}, {"image/heif", "heif"},
     };
     const auto found = std::ranges::find(all, mime, [](const auto& entry) { return entry.first; });
