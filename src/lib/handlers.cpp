@@ -5,6 +5,8 @@
 
 namespace desktop_lib {
 
+using namespace std::chrono_literals;
+
 namespace {
 
 // Only the tray's failure ends the program.
@@ -28,6 +30,7 @@ void shut_down(App& app) {
             log_line("[exit] {}: {}", step.feature, error.what());
         }
     }
+    app.background().stop(2s);
 }
 
 void close_window(App& app, const std::string& label) {
