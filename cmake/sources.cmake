@@ -47,8 +47,9 @@ korvel_library(base FOLDERS src/base
     USES PkgConfig::SQLITE PkgConfig::SODIUM PkgConfig::OPENSSL PkgConfig::ZSTD ICU::uc ICU::i18n)
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
+korvel_library(chat-transfer FOLDERS packages/chat-transfer USES base)
 korvel_library(app FOLDERS src/lib src/commands src/image_optimizer
-    USES net shell PkgConfig::PIXBUF PkgConfig::PLIST PkgConfig::JAVASCRIPT)
+    USES net shell chat-transfer PkgConfig::PIXBUF PkgConfig::PLIST PkgConfig::JAVASCRIPT)
 target_sources(app PRIVATE src/deployment.cpp)
 
 # Files that features carry inside the program.

@@ -41,15 +41,6 @@ Descriptor open_or_fail(const Path& path, int flags, Links links = Links::follow
     return file;
 }
 
-void write_all(const Descriptor& file, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const auto count =
-            retry([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
-        if (count < 0) fail();
-        bytes.remove_prefix(count);
-    }
-}
-
 // The size is only a hint: a file may grow while it is read, and some of the system's own files
 // claim to be empty.
 std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t limit) {
@@ -70,12 +61,17 @@ std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t 
     return content;
 }
 
-std::string read_open_file(const Descriptor& file, std::size_t limit) {
+// Fails for everything but a regular file.
+std::uint64_t size_of(const Descriptor& file) {
     struct stat status{};
     if (fstat(file.number(), &status) != 0) fail();
     if (S_ISDIR(status.st_mode)) throw SystemFailure(std::errc::is_a_directory);
     if (!S_ISREG(status.st_mode)) throw SystemFailure(std::errc::invalid_argument);
-    const auto size = static_cast<std::size_t>(status.st_size);
+    return status.st_size;
+}
+
+std::string read_open_file(const Descriptor& file, std::size_t limit) {
+    const auto size = size_of(file);
     if (size > limit) throw SystemFailure(std::errc::file_too_large);
     try {
         return read_all(file, size, limit);
@@ -142,6 +138,31 @@ std::string read(const Path& path, std::size_t limit, Links links) {
     auto content = read_if_exists(path, limit, links);
     if (!content) throw SystemFailure(std::errc::no_such_file_or_directory);
     return std::move(*content);
+}
+
+// Without O_NONBLOCK a named pipe would hold us here too.
+Reader::Reader(const Path& path) : file_(open_or_fail(path, O_RDONLY | O_NONBLOCK)) {
+    size();
+}
+
+std::uint64_t Reader::size() const {
+    return size_of(file_);
+}
+
+std::string Reader::read(std::uint64_t start, std::size_t count) const {
+    std::string bytes(count, 0);
+    std::size_t used = 0;
+    while (used < count) {
+        const auto size = retry([&] {
+            return ::pread(file_.number(), bytes.data() + used, count - used,
+                           static_cast<off_t>(start + used));
+        });
+        if (size < 0) fail();
+        if (size == 0) break;
+        used += size;
+    }
+    bytes.resize(used);
+    return bytes;
 }
 
 std::optional<Info> info(const Path& path, Links links) {
@@ -235,6 +256,20 @@ void Replacement::take_place() {
 
 void flush_folder(const Path& folder) {
     if (const auto opened = open(folder, O_RDONLY | O_DIRECTORY)) fsync(opened.number());
+}
+
+Descriptor create(const Path& path, Existing existing) {
+    return open_or_fail(path,
+                        O_WRONLY | O_CREAT | (existing == Existing::refuse ? O_EXCL : O_TRUNC));
+}
+
+void write_all(const Descriptor& file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const auto count =
+            retry([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
+        if (count < 0) fail();
+        bytes.remove_prefix(count);
+    }
 }
 
 void append(const Path& path, std::string_view bytes) {

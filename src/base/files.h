@@ -41,6 +41,19 @@ struct Info {
 // Nothing when the path doesn't exist. With Links::refuse a link is described itself.
 std::optional<Info> info(const Path& path, Links links = Links::follow);
 
+// A regular file that is read in pieces, while others may add to it.
+class Reader {
+ public:
+    explicit Reader(const Path& path);
+
+    std::uint64_t size() const;
+    // So many bytes from there on; fewer only where the file ends.
+    std::string read(std::uint64_t start, std::size_t count) const;
+
+ private:
+    Descriptor file_;
+};
+
 // These never fail: what can't be looked at is neither. Links are followed.
 bool is_file(const Path& path);
 bool is_folder(const Path& path);
@@ -85,6 +98,11 @@ class Replacement {
 // A replaced file may be the old one again after a power cut until this returns. Ignored where the
 // file system can't.
 void flush_folder(const Path& folder);
+
+// For content of any size: a new private file, and bytes that follow each other into it.
+enum class Existing { refuse, replace };
+Descriptor create(const Path& path, Existing existing);
+void write_all(const Descriptor& file, std::string_view bytes);
 
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
 // the bytes stays.

@@ -61,6 +61,12 @@ constexpr Field<Record, std::optional<T>> left_out(std::string_view key,
                                                    std::optional<T> Record::* member) {
     return {key, member, Presence::left_out};
 }
+// A list may be absent, but not null.
+template <class Record, class T>
+constexpr Field<Record, std::vector<T>> left_out(std::string_view key,
+                                                 std::vector<T> Record::* member) {
+    return {key, member, Presence::left_out};
+}
 template <class Record, class T>
 constexpr Field<Record, T> defaulted(std::string_view key, T Record::* member) {
     return {key, member, Presence::defaulted};
@@ -109,6 +115,13 @@ template <class T>
 inline constexpr bool is_map = false;
 template <class T, class... Rest>
 inline constexpr bool is_map<std::map<std::string, T, Rest...>> = true;
+
+template <class T>
+constexpr bool is_left_out(Presence presence, const T& member) {
+    if constexpr (is_optional<T>) return presence == Presence::left_out && !member;
+    if constexpr (is_vector<T>) return presence == Presence::left_out && member.empty();
+    return false;
+}
 
 // The name of a type without its namespaces: the record's name in messages and in the page's
 // contract.
@@ -226,9 +239,7 @@ Value encode(const T& data) {
         object.reserve(std::tuple_size_v<std::remove_cvref_t<decltype(T::fields)>>);
         const auto add = [&](const auto& field) {
             const auto& member = data.*field.member;
-            if constexpr (detail::is_optional<std::remove_cvref_t<decltype(member)>>) {
-                if (field.presence == Presence::left_out && !member) return;
-            }
+            if (detail::is_left_out(field.presence, member)) return;
             object.add(std::string(field.key), encode(member));
         };
         std::apply([&](const auto&... field) { (add(field), ...); }, T::fields);
@@ -278,9 +289,7 @@ void append(std::string& text, const T& data) {
         const auto append_field = [&](const auto& field) {
             const auto& member = data.*field.member;
             const auto& key_text = *key++;
-            if constexpr (is_optional<std::remove_cvref_t<decltype(member)>>) {
-                if (field.presence == Presence::left_out && !member) return;
-            }
+            if (is_left_out(field.presence, member)) return;
             next('{');
             text += key_text;
             append(text, member);
