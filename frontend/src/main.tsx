@@ -3,10 +3,10 @@ import { createRoot } from "react-dom/client";
 import { report, watchForFailures } from "./account/reporter";
 import { routes } from "./account/routes/client";
 import { App } from "./app/App";
-import { restoreSleepPreference } from "./app/sleep";
-import { startTheme } from "./app/theme";
+import { restoreSleepPreference } from "./desktop/sleep";
+import { startTheme } from "./desktop/theme";
 import { call } from "./native";
-import { restoreSession } from "./session/lifecycle";
+import { restoreSession } from "./signin/lifecycle";
 import "./styles.css";
 
 const failed = (path: string) => (error: unknown) =>

@@ -1,8 +1,7 @@
-import type { Arguments, Commands, Events, Result } from "../src/native";
+import { type Arguments, type Commands, type Events, knownCommands, type Result } from "../src/native";
 import { argumentNames } from "../src/native/contract";
-import { plannedArgumentNames } from "../src/native/planned";
 
-const declared: Record<string, readonly string[]> = { ...plannedArgumentNames, ...argumentNames };
+const built: Record<string, readonly string[]> = argumentNames;
 
 export interface Call {
   name: string;
@@ -36,11 +35,15 @@ export class FakeBridge {
     };
   }
 
-  /** How a command answers from now on. What `answer` throws is the command's failure. */
+  /**
+   * How a command answers from now on. What `answer` throws is the command's failure. One that the native
+   * side still lacks is there from now on.
+   */
   answer<C extends keyof Commands>(
     command: C,
     answer: (args: Arguments<C>) => Result<C> | Promise<Result<C>>,
   ) {
+    knownCommands.add(command);
     this.answers.set(command, answer as Answer);
     return this;
   }
@@ -72,9 +75,8 @@ export class FakeBridge {
 
     this.calls.push({ name, args });
     if (!name.startsWith("plugin:")) {
-      const names = declared[name];
-      if (!names) return this.refuse(`Command ${name} not found`);
-      const unknown = Object.keys(args).filter((key) => !names.includes(key));
+      if (!knownCommands.has(name)) return this.refuse(`Command ${name} not found`);
+      const unknown = Object.keys(args).filter((key) => built[name]?.includes(key) === false);
       if (unknown.length) return this.refuse(`${name} takes no ${unknown.join(", ")}`);
     }
     const answer = this.answers.get(name);

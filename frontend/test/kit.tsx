@@ -1,7 +1,7 @@
 import { Inbox, KeyRound, LogOut, Plus, Settings } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
-import { startTheme } from "../src/app/theme";
+import { startTheme } from "../src/desktop/theme";
 import "./kit.css";
 import { Button } from "../src/ui/Button";
 import { Card } from "../src/ui/Card";

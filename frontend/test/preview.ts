@@ -3,12 +3,11 @@
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
 import { fillConfig } from "./sampleConfig";
-import { fillBridge, fillService } from "./samples";
+import { fillSamples } from "./samples";
 
 const bridge = new FakeBridge();
 const service = new FakeService(bridge);
-const codex = fillBridge(bridge);
-fillService(service);
+const codex = fillSamples(bridge, service);
 fillConfig(bridge);
 // To try other answers and faults in the browser's console.
 Object.assign(window, { bridge, service, codex });

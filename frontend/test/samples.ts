@@ -1,14 +1,27 @@
 import type { RouteState } from "../src/native/contract";
 import type { FakeBridge } from "./fakeBridge";
 import { FakeCodex } from "./fakeCodex";
-import { FakeRelays } from "./fakeRelays";
 import type { FakeService } from "./fakeService";
 import { sampleRequests, sampleRollups, sampleToday, sampleUsage } from "./sampleUsage";
 
 export const user = { id: "u1", phone: "13800138000" };
 
-/** A signed-in user on a working installation. Gives the part of it that the service switches. */
-export function fillBridge(bridge: FakeBridge) {
+type Fill = (bridge: FakeBridge, service: FakeService) => void;
+const ofViews = import.meta.glob<Fill>("../src/views/*/samples.ts", { eager: true, import: "default" });
+
+/**
+ * A signed-in user on a working installation, with the samples that each view brings. Gives the part of it
+ * that the service switches.
+ */
+export function fillSamples(bridge: FakeBridge, service: FakeService): FakeCodex {
+  fillBridge(bridge);
+  fillService(service);
+  const codex = new FakeCodex(bridge);
+  Object.values(ofViews).forEach((fill) => fill(bridge, service));
+  return codex;
+}
+
+function fillBridge(bridge: FakeBridge) {
   bridge.files["session.json"] = { session: { token: "t1", user } };
   bridge.files["device.json"] = { deviceId: "d1" };
   let routes: RouteState = {
@@ -103,11 +116,9 @@ export function fillBridge(bridge: FakeBridge) {
   ])
     bridge.answerShell(key, () => null);
   bridge.answerShell("notification|is_permission_granted", () => true);
-  new FakeRelays(bridge);
-  return new FakeCodex(bridge);
 }
 
-export function fillService(service: FakeService) {
+function fillService(service: FakeService) {
   service
     .answer("GET /api/health", { ok: true })
     .answer("GET /api/app/policy", { minSupportedVersion: "0.40.0" })
@@ -140,133 +151,8 @@ export function fillService(service: FakeService) {
       providerName: "OpenAI",
     })
     .answer("GET /api/relay/models", { models: [{ id: "gpt-5.5" }, { id: "gpt-5.5-mini" }] })
-    .answer("GET /api/announcements", {
-      items: [
-        {
-          id: "a2",
-          title: "新的备用线路已上线",
-          body: "主线路不稳定时，Korvel 会自动切换，无需任何操作。",
-          createdAt: "2026-01-12T02:00:00Z",
-        },
-        {
-          id: "a1",
-          title: "欢迎使用 Korvel",
-          body: "打开侧边栏中的开关，Codex 就能使用。",
-          createdAt: "2026-01-05T02:00:00Z",
-        },
-      ],
-    })
-    .answer("GET /api/relay/api-keys", {
-      keys: [
-        {
-          id: "k1",
-          name: "公司服务器",
-          prefix: "qoz-7f3a",
-          createdAt: "2026-01-03T02:00:00Z",
-          lastUsedAt: "2026-01-12T07:41:00Z",
-        },
-        {
-          id: "k2",
-          name: "持续集成",
-          prefix: "qoz-c21e",
-          createdAt: "2026-01-09T02:00:00Z",
-          lastUsedAt: null,
-        },
-      ],
-    })
-    .answer("POST /api/relay/api-keys", { secret: "qoz-example-5b2e6c9f0a7d4831" })
-    .answer("DELETE /api/relay/api-keys/k1", {})
     .answer("POST /api/billing/redeem/preview", { title: "30 天专业套餐", note: "兑换后立即生效" })
     .answer("POST /api/billing/redeem", {})
-    .answer("GET /api/team/workspaces/team-1/members", {
-      members: [
-        { userId: "u1", phone: "13800138000", role: "owner", remark: null },
-        { userId: "u2", phone: "13900139000", role: "member", remark: "小林" },
-      ],
-    })
-    .answer("GET /api/team/workspaces/team-1/billing", {
-      balance: { amountFen: 36_000 },
-      seats: [
-        {
-          id: "s1",
-          status: "active",
-          expiresAt: "2099-03-01T00:00:00Z",
-          assignedUserId: "u2",
-          plan: { name: "专业版" },
-        },
-        {
-          id: "s2",
-          status: "active",
-          expiresAt: "2099-03-01T00:00:00Z",
-          assignedUserId: null,
-          plan: { name: "专业版" },
-        },
-      ],
-    })
-    .answer("GET /api/distributor", {
-      unsettledFen: 42_000,
-      settledFen: 180_000,
-      downlines: 1,
-      codeKinds: [{ kind: "pro-30", name: "30 天专业套餐" }],
-    })
-    .answer("GET /api/distributor/codes", {
-      codes: [
-        { code: "KRV-8F2A-91CD", name: "30 天专业套餐", createdAt: "2026-01-10T02:00:00Z", usedAt: null },
-      ],
-    })
-    .answer("GET /api/distributor/downlines", {
-      downlines: [
-        { userId: "u9", phone: "137****2468", joinedAt: "2026-01-02T02:00:00Z", earnedFen: 42_000 },
-      ],
-    })
-    .answer("GET /api/distributor/settlements", { settlements: [] })
-    .answer("GET /api/billing/invoices", {
-      titles: [
-        {
-          id: "i1",
-          isDefault: true,
-          kind: "company",
-          invoiceType: "special",
-          name: "云杉软件（杭州）有限公司",
-          taxNo: "91330100MA2B1C2D3E",
-          email: "finance@example.com",
-          address: "杭州市西湖区文三路 1 号",
-          phone: "0571-88000000",
-          bankName: "招商银行杭州分行",
-          bankAccount: "5719 0000 0000 0000",
-        },
-        { id: "i2", isDefault: false, kind: "personal", invoiceType: "general", name: "林小雨", taxNo: "" },
-      ],
-    })
-    .answer("GET /api/status", () => ({
-      indicator: "degraded",
-      updatedAt: new Date().toISOString(),
-      components: [
-        { name: "Responses", state: "operational" },
-        { name: "Images", state: "degraded" },
-      ],
-    }))
-    .answer("GET /api/account/devices", {
-      maxDesktopDevices: 2,
-      devices: [
-        {
-          kind: "desktop",
-          deviceId: "d1",
-          label: "工作室的电脑",
-          online: true,
-          createdAt: "2026-01-05T02:00:00Z",
-          lastSeenAt: "2026-01-12T07:41:00Z",
-        },
-        {
-          kind: "mobile",
-          deviceId: "m1",
-          label: "我的手机",
-          online: true,
-          createdAt: "2026-01-08T02:00:00Z",
-        },
-        { kind: "desktop", deviceId: "0123456789abc", online: false, createdAt: "2025-11-02T02:00:00Z" },
-      ],
-    })
     .answer("POST /api/workspace/active", {})
     .answer("POST /api/relay/revoke", {})
     .answer("POST /api/auth/registration-requirement", { inviteRequired: false })

@@ -1,7 +1,7 @@
 import { cleanup, configure } from "@testing-library/react";
 import { afterEach, beforeEach, expect } from "vitest";
-import { queries } from "../src/app/queries";
-import { zh } from "../src/i18n/zh";
+import { texts } from "../src/i18n";
+import { queries } from "../src/queries";
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
 
@@ -33,7 +33,7 @@ beforeEach(() => {
   service = new FakeService(bridge);
 });
 
-const topics = new Set(Object.keys(zh).map((key) => key.split(".")[0]!));
+const topics = new Set(Object.keys(texts).map((key) => key.split(".")[0]!));
 
 afterEach(() => {
   const shown = document.body.textContent.match(/[a-zA-Z]+(\.[a-zA-Z]\w*)+/g) ?? [];

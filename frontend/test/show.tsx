@@ -1,7 +1,7 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { render } from "@testing-library/react";
 import type { ReactNode } from "react";
-import { queries } from "../src/app/queries";
+import { queries } from "../src/queries";
 import { Questions } from "../src/ui/questions";
 import { Toasts } from "../src/ui/toasts";
 

@@ -22,6 +22,9 @@ class Descriptor {
         if (number_ >= 0) ::close(std::exchange(number_, -1));
     }
 
+    // Leaves the closing to the caller.
+    int release() { return std::exchange(number_, -1); }
+
     explicit operator bool() const { return number_ >= 0; }
     int number() const { return number_; }
 

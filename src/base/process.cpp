@@ -133,8 +133,8 @@ std::optional<std::filesystem::path> find_program(const std::string& name) {
 void kill_process_group(pid_t group) {
     // 0 and 1 stand for our own group and for every process.
     if (group <= 1) return;
-    kill(-group, SIGTERM);
-    kill(-group, SIGKILL);
+    ::kill(-group, SIGTERM);
+    ::kill(-group, SIGKILL);
 }
 
 // ---- Watchdog
@@ -221,8 +221,12 @@ Exit Child::wait() {
     return *exit_;
 }
 
-Exit Child::stop() {
+void Child::kill() {
     if (!exit_) kill_process_group(id_);
+}
+
+Exit Child::stop() {
+    kill();
     return wait();
 }
 

@@ -89,6 +89,8 @@ class Child {
     Exit wait();
     // Ends the whole group.
     Exit stop();
+    // The same without waiting until it is gone.
+    void kill();
 
     // Stops the group after so long, for callers that wait for its output or its end.
     void stop_after(std::chrono::milliseconds limit);

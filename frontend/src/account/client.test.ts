@@ -1,8 +1,7 @@
-import { waitFor } from "@testing-library/react";
 import { beforeEach, expect, test } from "vitest";
 import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
-import { session } from "../session/session";
+import { refusedToken, session } from "../session/session";
 import { request } from "./client";
 import { report, withoutSecrets } from "./reporter";
 
@@ -18,9 +17,7 @@ let revision = 10;
 
 beforeEach(() => {
   session.set({ phase: "signedIn", current: { token: "now", user } });
-  bridge.answer("workbuddy_session", () => null);
-  bridge.answer("stop_codex_proxy_cmd", () => null);
-  bridge.answer("clear_relay_config", () => null);
+  refusedToken.set(null);
 });
 
 test.each([
@@ -54,14 +51,14 @@ test.each([
   { status: 401, code: "wrong_password", token: "now", out: false },
   { status: 403, code: "device_mismatch", token: "now", out: true },
   { status: 403, code: "unauthorized", token: "now", out: false },
-])("$status $code to the token '$token' signs the user out: $out", async ({ status, code, token, out }) => {
+])("$status $code to the token '$token' ends the session: $out", async ({ status, code, token, out }) => {
   service.answer("GET /api/announcements", refusal(status, code, "请重新登录"));
   await expect(request("GET", "/api/announcements", { as: { token } })).rejects.toMatchObject({
     name: "ApiError",
     message: "请重新登录",
     ...{ kind: "business", code, status },
   });
-  await waitFor(() => expect(session.get().phase).toBe(out ? "expired" : "signedIn"));
+  expect(refusedToken.get()).toBe(out ? token : null);
   expect(service.requests[0]!.headers).toMatchObject({
     authorization: `Bearer ${token}`,
     "x-workspace-id": "personal",

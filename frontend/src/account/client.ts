@@ -1,8 +1,7 @@
 import { t } from "../i18n";
 import { call } from "../native";
-import { expireSession } from "../session/lifecycle";
-import { session, workspaceId } from "../session/session";
 import { Problem } from "../problem";
+import { refusedToken, session, workspaceId } from "../session/session";
 import { report } from "./reporter";
 import { routes } from "./routes/client";
 import { clientHeaders, type Incoming, type Outgoing, RouteFailure, send } from "./transport";
@@ -127,7 +126,7 @@ function read<Answer>({ status, ok, body }: Incoming, method: string, path: stri
   const { code = `http_${status}`, message } = parsed?.error ?? {};
   if (token && token === session.get().current?.token && endedSession[status]?.includes(code)) {
     report({ kind: "auth", message: `会话失效,自动登出(${code})`, code, status, path, method });
-    void expireSession();
+    refusedToken.set(token);
   }
   const business = status >= 400 && status < 500 && message;
   throw new ApiError(business || t(status >= 500 ? "error.server" : "error.unexpected"), {

@@ -1,6 +1,6 @@
 import { Problem, textOf } from "../problem";
 import { session } from "../session/session";
-import { routes } from "./routes/client";
+import { originInUse } from "./routes/state";
 import { appVersion, clientHeaders, send } from "./transport";
 
 export interface Report {
@@ -33,7 +33,7 @@ export function report({ message, detail, ...entry }: Report) {
     platform: navigator.platform,
   };
   send({
-    url: `${routes.origin()}/api/log/client`,
+    url: `${originInUse()}/api/log/client`,
     method: "POST",
     headers: {
       "content-type": "application/json",

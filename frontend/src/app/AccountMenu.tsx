@@ -9,16 +9,13 @@ import {
   UsersRound,
 } from "lucide-react";
 import { useWorkspace, workspacesQuery } from "../account/overview";
+import { maskedPhone } from "../format";
 import { t } from "../i18n";
+import { appDialog, openView } from "../navigation";
+import { switchWorkspace } from "../service/workspace";
 import { session, workspaceId } from "../session/session";
-import { switchWorkspace } from "../session/workspace";
 import { Menu, MenuItem, MenuLabel, MenuLine } from "../ui/Menu";
 import { useWatched } from "../watched";
-import { appDialog, openView } from "./navigation";
-
-/** "138****8000": enough to know the account by, not enough to call. */
-export const maskedPhone = (phone: string) =>
-  phone.length === 11 ? `${phone.slice(0, 3)}****${phone.slice(7)}` : phone;
 
 export function AccountMenu() {
   const { current } = useWatched(session);

@@ -2,18 +2,17 @@ import { onlineManager } from "@tanstack/react-query";
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
-import { fillBridge, fillService } from "../../test/samples";
+import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import type { NotificationTarget } from "../native/contract";
-import { restoreSession } from "../session/lifecycle";
+import { openView, place, useLeaveGuard } from "../navigation";
+import { restoreSession } from "../signin/lifecycle";
 import { App } from "./App";
-import { openView, place, useLeaveGuard } from "./navigation";
 
 const heading = (name: string) => screen.findByRole("heading", { level: 1, name });
 
 beforeEach(async () => {
-  fillBridge(bridge);
-  fillService(service);
+  fillSamples(bridge, service);
   place.set({ view: "overview", target: null, visit: 0 });
   await restoreSession();
 });

@@ -1,14 +1,14 @@
 import { QueryClientProvider } from "@tanstack/react-query";
 import { useEffect } from "react";
+import { queries } from "../queries";
 import { session } from "../session/session";
+import { SignIn } from "../signin/View";
 import { Questions } from "../ui/questions";
 import { Toasts } from "../ui/toasts";
-import { SignIn } from "../views/signin/View";
 import { useWatched } from "../watched";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { FallbackChannel } from "./FallbackChannel";
 import { InstallLocation } from "./InstallLocation";
-import { queries } from "./queries";
 import { SignedIn } from "./SignedIn";
 import { ForcedUpdate } from "./updates/UpdateControl";
 import { updates, watchForUpdates } from "./updates/updates";

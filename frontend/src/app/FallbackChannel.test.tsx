@@ -1,17 +1,16 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
-import { show } from "../../test/show";
-import { fillBridge, fillService } from "../../test/samples";
+import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
-import { restoreSession } from "../session/lifecycle";
+import { show } from "../../test/show";
+import { restoreSession } from "../signin/lifecycle";
 import { FallbackChannel, type FallbackState } from "./FallbackChannel";
 
 let state: FallbackState;
 
 beforeEach(async () => {
-  fillBridge(bridge);
-  fillService(service);
+  fillSamples(bridge, service);
   state = { available: true, epoch: "e1", consented: false, model: "Model X" };
   service.answer("GET /api/gateway/fallback", () => state);
   service.answer("POST /api/gateway/fallback", ({ body }: { body: unknown }) => {

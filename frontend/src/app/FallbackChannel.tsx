@@ -4,12 +4,12 @@ import { useState } from "react";
 import { request } from "../account/client";
 import { t } from "../i18n";
 import { textOf } from "../problem";
+import { queries } from "../queries";
 import { session } from "../session/session";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { toast } from "../ui/toasts";
 import { useWatched } from "../watched";
-import { queries } from "./queries";
 
 /** Another model stands in for free while ChatGPT's service is down, if the user agrees. */
 export interface FallbackState {

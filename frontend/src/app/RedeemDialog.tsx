@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { request } from "../account/client";
 import { t } from "../i18n";
+import { queries } from "../queries";
 import { ActionDialog } from "../ui/ActionDialog";
 import { TextField } from "../ui/fields";
 import { Notice } from "../ui/Notice";
 import { toast } from "../ui/toasts";
-import { queries } from "./queries";
 
 /** What a code is worth: "30 天专业套餐". */
 interface Worth {

@@ -4,14 +4,14 @@ import { useWindowPeak } from "../catalog/windows";
 import { count } from "../format";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
-import { classes } from "../ui/classes";
+import { openView, place, type ViewKey } from "../navigation";
+import { entries, openTile } from "../navigation/entries";
+import type { Tile } from "../navigation/tiles";
+import { useTiles } from "../navigation/useTiles";
 import { ServiceSwitch } from "../service/ServiceSwitch";
-import { views } from "../views";
+import { classes } from "../ui/classes";
 import { useWatched } from "../watched";
 import { AccountMenu } from "./AccountMenu";
-import { entries, openTile } from "./entries";
-import { openView, place, type ViewKey } from "./navigation";
-import { useTiles } from "./useTiles";
 
 /** Below 900 pixels it shows icons only. */
 export function Sidebar() {
@@ -33,11 +33,11 @@ export function Sidebar() {
         className="-mx-1 flex min-h-0 flex-1 flex-col gap-0.5 overflow-y-auto px-1"
       >
         {main
-          .filter((key) => key in views)
+          .filter((key) => key in entries)
           .map((key) => (
             <Entry
               key={key}
-              entry={key as "overview" | "billing" | "usage"}
+              entry={key}
               here={view === key}
               onClick={() => openView(key, key === "billing" ? (personal ? "plans" : "recharge") : null)}
             />
@@ -55,7 +55,7 @@ export function Sidebar() {
 }
 
 interface EntryProps {
-  entry: keyof typeof entries;
+  entry: ViewKey | Tile;
   here: boolean;
   /** Stands at the right, where there is room for names. */
   note?: ReactNode;
@@ -63,7 +63,7 @@ interface EntryProps {
 }
 
 function Entry({ entry, here, note, onClick }: EntryProps) {
-  const { name, Icon } = entries[entry];
+  const { name, Icon } = entries[entry]!;
   return (
     <button
       type="button"

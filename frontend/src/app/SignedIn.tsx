@@ -1,26 +1,26 @@
 import { Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { useWorkspace } from "../account/overview";
-import type { EndpointChange } from "../account/routes/client";
 import { report } from "../account/reporter";
-import { MenuPrompt } from "../catalog/MenuPrompt";
+import type { EndpointChange } from "../account/routes/client";
 import { CodexButton } from "../codex/CodexButton";
 import { useCodexHost } from "../codex/target";
+import { appDialog, listenForRequests, place } from "../navigation";
+import { MenuPrompt } from "../service/MenuPrompt";
 import { ServiceDialogs } from "../service/ServiceDialogs";
 import { useTrayAccount } from "../service/tray";
 import { runService } from "../service/watch";
 import { type Session, workspaceId } from "../session/session";
 import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
-import { views } from "../views";
 import { AboutDialog } from "./AboutDialog";
 import { reportClientProfile } from "./clientProfile";
-import { appDialog, listenForRequests, place } from "./navigation";
 import { followNotifications, followTeamMessages } from "./notifications";
 import { keepPresence } from "./presence";
 import { RedeemDialog } from "./RedeemDialog";
 import { Sidebar } from "./Sidebar";
 import { SupportDialog } from "./SupportDialog";
 import { UpdateControl } from "./updates/UpdateControl";
+import { views } from "./views";
 
 const dialogs = { about: AboutDialog, support: SupportDialog, redeem: RedeemDialog };
 

@@ -1,7 +1,7 @@
 import { request } from "../account/client";
+import { staysAwake } from "../desktop/sleep";
 import { call } from "../native";
 import { type Json, settingsFile } from "../shell";
-import { staysAwake } from "./sleep";
 
 const firstAfterMs = 30_000;
 const everyMs = 60 * 60_000;

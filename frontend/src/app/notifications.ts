@@ -1,9 +1,9 @@
 import { request } from "../account/client";
+import { mayNotify } from "../desktop/notifications";
 import { call, on } from "../native";
 import type { NotificationTarget } from "../native/contract";
-import { notifications } from "../shell";
+import { openFromOutside, type ViewKey } from "../navigation";
 import { toast } from "../ui/toasts";
-import { openFromOutside, type ViewKey } from "./navigation";
 
 /** Follows the user's clicks on system notifications to the view that each is about. */
 export function followNotifications(mayManageBilling: () => boolean): () => void {
@@ -104,14 +104,4 @@ async function notifyOf(messages: TeamMessage[]) {
     }
   });
   return (await Promise.all(shown)).every(Boolean);
-}
-
-let asked = false;
-
-/** Asks the user at most once. */
-export async function mayNotify(): Promise<boolean> {
-  if (await notifications.isGranted()) return true;
-  if (asked) return false;
-  asked = true;
-  return (await notifications.request()) === "granted";
 }

@@ -2,25 +2,24 @@ import { act, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeCodex } from "../../test/fakeCodex";
-import { relays } from "../../test/fakeRelays";
-import { fillBridge, fillService, user } from "../../test/samples";
+import { fillSamples, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { show } from "../../test/show";
-import { queries } from "../app/queries";
 import { chooseService, setInjections, setRelayMode } from "../providers/choice";
 import { noInjection } from "../providers/injection";
+import { queries } from "../queries";
 import { korvelService } from "../service/control";
+import { MenuPrompt } from "../service/MenuPrompt";
 import { serviceGate } from "../session/gate";
-import { signIn } from "../session/lifecycle";
-import { MenuPrompt } from "./MenuPrompt";
+import { signIn } from "../signin/lifecycle";
+import { relays } from "../views/customrelay/samples";
 import { menuChanges } from "./menuChanges";
 import { syncCatalog } from "./sync";
 
 let codex: FakeCodex;
 
 beforeEach(async () => {
-  codex = fillBridge(bridge);
-  fillService(service);
+  codex = fillSamples(bridge, service);
   signIn({ token: "t1", user });
   korvelService.reset();
   menuChanges.clear();

@@ -1,8 +1,8 @@
 import { queryOptions } from "@tanstack/react-query";
 import { request } from "../account/client";
-import { queries } from "../app/queries";
 import { parseJson } from "../json";
 import { modelNames } from "../providers/injection";
+import { queries } from "../queries";
 
 const key = "korvel.catalogDefaultModels";
 

@@ -1,11 +1,11 @@
 import { report } from "../account/reporter";
+import { codexRestart } from "../codex/restart";
 import { call } from "../native";
 import type { CatalogRoute } from "../native/contract";
 import type { CatalogInjectionSpec } from "../native/contract";
 import { injections, relayMode } from "../providers/choice";
 import { injectedModels } from "../providers/injection";
 import { isRetired, nameOf, owner } from "../providers/services";
-import { codexRestart } from "../service/restart";
 import type { Operation } from "../session/gate";
 import { readDefaultModels } from "./defaultModels";
 import { menuChanges } from "./menuChanges";

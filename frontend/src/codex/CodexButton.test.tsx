@@ -1,15 +1,15 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
-import { fillBridge } from "../../test/samples";
-import { bridge } from "../../test/setup";
+import { fillSamples } from "../../test/samples";
+import { bridge, service } from "../../test/setup";
 import { show } from "../../test/show";
 import { CodexButton } from "./CodexButton";
 
 let installed: boolean;
 
 beforeEach(() => {
-  fillBridge(bridge);
+  fillSamples(bridge, service);
   installed = true;
   bridge.answer("codex_cli_status", () => ({ installed, version: null, path: null }));
 });

@@ -3,11 +3,11 @@ import { useState } from "react";
 import { failureText } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
-import { codexRestart } from "../service/restart";
 import { Button } from "../ui/Button";
 import { toast } from "../ui/toasts";
 import { InstallDialog } from "./InstallDialog";
 import { LaunchDialog } from "./LaunchDialog";
+import { codexRestart } from "./restart";
 import { useCodex } from "./target";
 
 /** Opens the user's Codex from every view, or installs it. */

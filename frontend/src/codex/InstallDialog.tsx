@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
-import { queries } from "../app/queries";
 import { t } from "../i18n";
 import { call, on } from "../native";
 import type { DevToolInstall } from "../native/contract";
+import { queries } from "../queries";
 import { ActionDialog } from "../ui/ActionDialog";
 import { Progress } from "../ui/Progress";
 import { toast } from "../ui/toasts";

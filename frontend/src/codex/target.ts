@@ -1,8 +1,8 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { call } from "../native";
-import { codexAppQuery } from "../service/restart";
 import { StoredText, useWatched } from "../watched";
+import { codexAppQuery } from "./restart";
 import { targetOf } from "./rules";
 
 const preference = new StoredText("korvel.codexHost", "auto");

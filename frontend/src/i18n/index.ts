@@ -1,18 +1,25 @@
-import { zh } from "./zh";
+/** Every text by its key. The `texts.ts` of each folder adds its own, which also makes their keys known. */
+export interface Texts {}
 
-export type Text = keyof typeof zh;
+export type Text = keyof Texts;
 
-type Blanks<Value extends string> = Value extends `${string}{${infer Name}}${infer Rest}`
-  ? Name | Blanks<Rest>
-  : never;
-type Values<Key extends Text> = { [Name in Blanks<(typeof zh)[Key]>]: string | number };
+/** Those that stand for themselves, without a value to put in. */
+export type PlainText = { [Key in Text]: Blanks<Texts[Key]> extends never ? Key : never }[Text];
+
+export const texts: Texts = Object.assign(
+  {},
+  ...Object.values(import.meta.glob("../**/texts.ts", { eager: true, import: "default" })),
+);
+
+type Blanks<Value> = Value extends `${string}{${infer Name}}${infer Rest}` ? Name | Blanks<Rest> : never;
+type Values<Key extends Text> = { [Name in Blanks<Texts[Key]>]: string | number };
 
 /** The text of `key`, with every "{name}" in it replaced by the value of that name. */
 export function t<Key extends Text>(
   key: Key,
-  ...[values]: Blanks<(typeof zh)[Key]> extends never ? [] : [Values<Key>]
+  ...[values]: Blanks<Texts[Key]> extends never ? [] : [Values<Key>]
 ): string {
-  const text: string = zh[key] ?? key;
+  const text: string = texts[key] ?? key;
   if (!values) return text;
   return text.replace(/\{(\w+)\}/g, (blank, name) =>
     String((values as Record<string, unknown>)[name] ?? blank),

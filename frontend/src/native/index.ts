@@ -1,6 +1,19 @@
 import { invoke, listen } from "../shell";
 import { argumentNames, type Commands as Built, type Events as BuiltEvents } from "./contract";
-import type { PlannedCommands, PlannedEvents } from "./planned";
+
+/**
+ * What the page uses and the native side still lacks, declared beside the code that uses it:
+ *
+ *     declare module "../native" {
+ *       interface PlannedCommands {
+ *         list_pets: { arguments: { owner: string }; result: Pet[] };
+ *       }
+ *     }
+ *
+ * `exists("list_pets")` tells whether it has come. What the build lists then holds, and the declaration goes.
+ */
+export interface PlannedCommands {}
+export interface PlannedEvents {}
 
 export type Commands = Built & Omit<PlannedCommands, keyof Built>;
 export type Events = BuiltEvents & Omit<PlannedEvents, keyof BuiltEvents>;
@@ -20,5 +33,7 @@ export function on<E extends keyof Events>(event: E, handler: (payload: Events[E
   return listen(event, (payload) => handler(payload as Events[E]));
 }
 
-/** Whether the native side can do this already. */
-export const exists = (command: keyof Commands) => command in argumentNames;
+export const knownCommands = new Set(Object.keys(argumentNames));
+
+/** Whether the native side can do this. What it can't do is not offered. */
+export const exists = (command: keyof Commands) => knownCommands.has(command);

@@ -1,8 +1,9 @@
-import { useLaunchAtLogin } from "../app/launchAtLogin";
 import { failureText } from "../account/reporter";
-import { appDialog } from "../app/navigation";
+import { codexRestart, type RestartReason } from "../codex/restart";
+import { useLaunchAtLogin } from "../desktop/launchAtLogin";
 import { t } from "../i18n";
 import { call } from "../native";
+import { appDialog } from "../navigation";
 import { ActionDialog } from "../ui/ActionDialog";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
@@ -12,7 +13,6 @@ import { useWatched } from "../watched";
 import { korvelService } from "./control";
 import { type Risk, risks } from "./gateNotices";
 import { olderSetupNotice } from "./migration";
-import { codexRestart, type RestartReason } from "./restart";
 
 /** What the service has to say, one thing at a time. */
 export function ServiceDialogs() {

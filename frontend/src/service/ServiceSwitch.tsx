@@ -1,8 +1,7 @@
-import { openView } from "../app/navigation";
 import { t } from "../i18n";
+import { openView } from "../navigation";
 import { classes } from "../ui/classes";
 import { Switch } from "../ui/fields";
-import { views } from "../views";
 import { useWatched } from "../watched";
 import { korvelService } from "./control";
 import { summaryOf } from "./summary";
@@ -25,7 +24,7 @@ export function ServiceSwitch() {
       <button
         type="button"
         title={t("service.details")}
-        onClick={() => openView(look !== "failed" && "connection" in views ? "connection" : "overview")}
+        onClick={() => openView(look === "failed" ? "overview" : "connection")}
         className="hidden min-w-0 flex-1 items-center gap-2 rounded-md text-left hover:text-accent min-[900px]:flex"
       >
         <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[look])} />

@@ -1,20 +1,19 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FakeCodex } from "../../test/fakeCodex";
 import { refusal } from "../../test/fakeService";
-import { fillBridge, fillService, user } from "../../test/samples";
+import { fillSamples, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
-import { signIn } from "../session/lifecycle";
+import { codexRestart } from "../codex/restart";
 import { session } from "../session/session";
+import { signIn } from "../signin/lifecycle";
 import { korvelService, storedEnabled } from "./control";
-import { codexRestart } from "./restart";
 import { summaryOf } from "./summary";
 import { switchOn } from "./switching";
 
 let codex: FakeCodex;
 
 beforeEach(() => {
-  codex = fillBridge(bridge);
-  fillService(service);
+  codex = fillSamples(bridge, service);
   signIn({ token: "t1", user });
   korvelService.reset();
   codexRestart.needed.set(null);

@@ -1,18 +1,16 @@
 import { RelayOfflineError, request } from "../account/client";
 import { failureText, report } from "../account/reporter";
 import { routes } from "../account/routes/client";
-import { openView, place } from "../app/navigation";
 import { syncCatalog } from "../catalog/sync";
+import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
 import { call } from "../native";
 import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/contract";
 import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
 import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
-import { toast } from "../ui/toasts";
 import { Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
-import { codexRestart } from "./restart";
 import * as rules from "./rules";
 import { chosenUpstream } from "./source";
 import { syncTeamTools } from "./teamTools";
@@ -53,6 +51,8 @@ export function storeEnabled(enabled: boolean) {
  */
 class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
+  /** What made the running service give way last. */
+  readonly displacedBy = new Watched<rules.Displacement | null>(null);
   private relay: RelayConfig | null = null;
   /** Of the proxy that was started last. */
   private generation: string | null = null;
@@ -288,8 +288,7 @@ class ServiceControl {
     }
     if (seen !== "externalTookOver") storeEnabled(false);
     this.update({ phase: "stopped", enabled: false });
-    toast(t(`service.toast.${seen}`), "warn", "service");
-    if (place.get().view === "connection") void openView("overview");
+    this.displacedBy.set(seen);
   }
 }
 

@@ -1,8 +1,8 @@
-import { mayNotify } from "../app/notifications";
-import { queries } from "../app/queries";
+import { mayNotify } from "../desktop/notifications";
 import { t } from "../i18n";
 import { call, on } from "../native";
 import type { NotificationView, ProxyGateEvent } from "../native/contract";
+import { queries } from "../queries";
 import { tell } from "../ui/questions";
 import { toast } from "../ui/toasts";
 import { Watched } from "../watched";

@@ -1,10 +1,10 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
-import { fillBridge, fillService } from "../../test/samples";
+import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { show } from "../../test/show";
-import { restoreSession } from "../session/lifecycle";
+import { restoreSession } from "../signin/lifecycle";
 import { korvelService } from "./control";
 import { isOlderSetup, olderSetupNotice } from "./migration";
 import { ServiceDialogs } from "./ServiceDialogs";
@@ -20,8 +20,7 @@ test.each([
 });
 
 test("who comes from an older version learns once that Codex now needs Korvel", async () => {
-  const codex = fillBridge(bridge);
-  fillService(service);
+  const codex = fillSamples(bridge, service);
   await restoreSession();
   codex.owner = "desktop";
   codex.baseUrl = "https://relay.korvel-service.example/v1";

@@ -1,5 +1,5 @@
-import type { CodexProxyStatus, Drift, RelayStatus } from "../native/contract";
 import type { Text } from "../i18n";
+import type { CodexProxyStatus, Drift, RelayStatus } from "../native/contract";
 
 export const portKey = "korvel.codexProxy.port";
 
@@ -33,6 +33,9 @@ export const outsideOwner = (status: RelayStatus | null) =>
  */
 export type Ownership =
   "ours" | "takenOver" | "linkDrift" | "externalTookOver" | "externalCleared" | "unknown";
+
+/** Others have Codex now. */
+export type Displacement = Exclude<Ownership, "ours" | "unknown">;
 
 export function ownershipOf(status: RelayStatus, proxy: CodexProxyStatus): Ownership {
   if (outsideOwner(status)) return "externalTookOver";

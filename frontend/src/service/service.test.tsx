@@ -2,17 +2,16 @@ import { act, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeCodex } from "../../test/fakeCodex";
-import { fillBridge, fillService } from "../../test/samples";
+import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { App } from "../app/App";
-import { place } from "../app/navigation";
-import { restoreSession } from "../session/lifecycle";
+import { place } from "../navigation";
+import { restoreSession } from "../signin/lifecycle";
 
 let codex: FakeCodex;
 
 beforeEach(async () => {
-  codex = fillBridge(bridge);
-  fillService(service);
+  codex = fillSamples(bridge, service);
   place.set({ view: "overview", target: null, visit: 0 });
   await restoreSession();
   render(<App />);

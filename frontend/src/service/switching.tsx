@@ -1,10 +1,10 @@
-import { openView, place } from "../app/navigation";
+import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
+import { openView, place } from "../navigation";
 import { ask } from "../ui/questions";
 import { toast } from "../ui/toasts";
 import { korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
 import { olderSetupNotice } from "./migration";
-import { codexRestart } from "./restart";
 
 /** The user turns the service on. A failure puts the switch back. */
 export async function switchOn(): Promise<Outcome> {

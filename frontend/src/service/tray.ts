@@ -7,8 +7,8 @@ import { t } from "../i18n";
 import { call, on } from "../native";
 import type { TrayAccount } from "../native/contract";
 import { session, workspaceId } from "../session/session";
-import { switchWorkspace } from "../session/workspace";
 import { useWatched } from "../watched";
+import { switchWorkspace } from "./workspace";
 
 const betweenLooks = () => 60_000 + Math.random() * 30_000;
 

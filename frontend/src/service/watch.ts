@@ -1,13 +1,16 @@
 import { report } from "../account/reporter";
-import { refreshCatalog } from "../catalog/refresh";
+import { codexRestart } from "../codex/restart";
+import { t } from "../i18n";
 import { call, on } from "../native";
-import { showProviderInTitle } from "../providers/title";
+import { openView, place } from "../navigation";
 import { Cancelled } from "../session/gate";
 import { launchAtLogin } from "../shell";
+import { toast } from "../ui/toasts";
+import { refreshCatalog } from "./catalogRefresh";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
-import { codexRestart } from "./restart";
 import { toggle } from "./switching";
+import { showProviderInTitle } from "./title";
 
 const ownershipEveryMs = 10_000;
 const healthEveryMs = 30_000;
@@ -32,6 +35,7 @@ export function runService(): () => void {
   window.addEventListener("focus", lookAtOwnership);
   document.addEventListener("visibilitychange", lookAtOwnership);
   const undo = [
+    korvelService.displacedBy.watch(tellOfDisplacement),
     showInTray(failed("tray.active")),
     followGateNotices(),
     refreshCatalog(),
@@ -49,6 +53,11 @@ export function runService(): () => void {
     document.removeEventListener("visibilitychange", lookAtOwnership);
     undo.forEach((stop) => stop());
   };
+}
+
+function tellOfDisplacement() {
+  toast(t(`service.toast.${korvelService.displacedBy.get()!}`), "warn", "service");
+  if (place.get().view === "connection") void openView("overview");
 }
 
 function showInTray(failed: (error: unknown) => void) {

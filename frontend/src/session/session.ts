@@ -19,6 +19,9 @@ interface State {
 
 export const session = new Watched<State>({ phase: "restoring", current: null });
 
+/** The token that the account service took no longer. */
+export const refusedToken = new Watched<string | null>(null);
+
 /** The team that the user works in, or "personal". */
 export const workspaceId = new StoredText("selected-workspace-id", "personal");
 

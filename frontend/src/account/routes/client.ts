@@ -1,25 +1,15 @@
 import { call, on } from "../../native";
 import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/contract";
-import { Watched } from "../../watched";
 import { Problem } from "../../problem";
 import { report } from "../reporter";
 import { clientHeaders, send } from "../transport";
 import * as rules from "./rules";
+import { type Measurement, originInUse, routeView } from "./state";
 
-export interface Measurement {
-  /** Null when the route did not answer; `failure` then says why. */
-  ms: number | null;
-  failure?: string;
-  from: "probe" | "heartbeat";
-  atMs: number;
-}
-
-interface View {
-  development: boolean;
-  /** Null until the native side told its own. */
-  state: RouteState | null;
-  /** By origin. */
-  measurements: Record<string, Measurement>;
+declare module "../../native" {
+  interface PlannedEvents {
+    "presence-heartbeat": { origin: string; latencyMs: number | null; atMs: number };
+  }
 }
 
 /** Detail of the window event "korvel:api-endpoint-changed". */
@@ -35,7 +25,8 @@ const startAttempts = 4;
 
 /** Keeps the native route state supplied with a catalog, the user's routes and fresh latencies. */
 class RouteClient {
-  readonly view = new Watched<View>({ development: false, state: null, measurements: {} });
+  readonly view = routeView;
+  readonly origin = originInUse;
   private started: Promise<void> = Promise.resolve();
   private lastAction: Promise<unknown> = Promise.resolve();
   private stopListening = () => {};
@@ -57,12 +48,6 @@ class RouteClient {
       look();
     });
     await Promise.race([known, this.started.catch(() => {})]).finally(unwatch);
-  }
-
-  /** The route in use: scheme, host and port. */
-  origin(): string {
-    const { state, development } = this.view.get();
-    return state?.origin ?? rules.originOf(rules.builtInCatalog(development).routes[0]!);
   }
 
   /** Takes a state that the native side gave, unless a later one is known. */

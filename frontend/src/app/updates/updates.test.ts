@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { fillBridge, fillService } from "../../../test/samples";
+import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { compareVersions, notesWorthReading } from "./rules";
 import { checkForUpdate, installUpdate, updates } from "./updates";
@@ -7,8 +7,7 @@ import { checkForUpdate, installUpdate, updates } from "./updates";
 const offer = { version: "0.42.0", notes: "更快的启动" };
 
 beforeEach(() => {
-  fillBridge(bridge);
-  fillService(service);
+  fillSamples(bridge, service);
   updates.set({ phase: "idle", offer: null, percent: 0, failure: null, required: false, version: "0.41.50" });
   bridge.answer("check_cached_update", () => ({ ...offer, ready: false }));
   bridge.answer("prepare_cached_update", () => {

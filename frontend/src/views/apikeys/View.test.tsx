@@ -2,13 +2,13 @@ import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { refusal } from "../../../test/fakeService";
-import { fillService } from "../../../test/samples";
-import { service } from "../../../test/setup";
+import { fillSamples } from "../../../test/samples";
+import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
-import { ApiKeys } from "./View";
+import ApiKeys from "./View";
 
 test("a new key is shown once, an old one is deleted after a question", async () => {
-  fillService(service);
+  fillSamples(bridge, service);
   show(<ApiKeys />);
   await userEvent.click(screen.getByRole("button", { name: "新建密钥" }));
   await userEvent.type(screen.getByLabelText("名称"), " 测试 {Enter}");

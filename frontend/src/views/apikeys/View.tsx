@@ -26,7 +26,7 @@ interface ApiKey {
   lastUsedAt: string | null;
 }
 
-export function ApiKeys() {
+export default function ApiKeys() {
   const workspace = useWatched(workspaceId);
   const keys = useQuery({
     queryKey: ["apikeys", workspace],

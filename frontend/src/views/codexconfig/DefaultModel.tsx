@@ -1,11 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
-import { useLeaveGuard } from "../../app/navigation";
+import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CodexModelSelection, ModelDigest } from "../../native/contract";
-import { codexRestart } from "../../service/restart";
+import { useLeaveGuard } from "../../navigation";
 import { Button } from "../../ui/Button";
 import { Select } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";

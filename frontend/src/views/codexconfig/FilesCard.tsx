@@ -1,7 +1,7 @@
 import { Copy, FolderOpen, Pencil } from "lucide-react";
 import { useState } from "react";
-import { askToDiscard, useLeaveGuard } from "../../app/navigation";
 import { failureText } from "../../account/reporter";
+import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type {
@@ -9,7 +9,7 @@ import type {
   CodexConfigFilePreview,
   CodexConfigSnapshot,
 } from "../../native/contract";
-import { codexRestart } from "../../service/restart";
+import { askToDiscard, useLeaveGuard } from "../../navigation";
 import { opener } from "../../shell";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";

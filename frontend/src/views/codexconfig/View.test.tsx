@@ -3,21 +3,20 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
 import { fillConfig } from "../../../test/sampleConfig";
-import { fillBridge, fillService, user } from "../../../test/samples";
+import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
 import { korvelService } from "../../service/control";
-import { signIn } from "../../session/lifecycle";
+import { signIn } from "../../signin/lifecycle";
 import { linkOf } from "./rules";
-import { CodexConfig } from "./View";
+import CodexConfig from "./View";
 
 let codex: FakeCodex;
 let config: ReturnType<typeof fillConfig>;
 
 beforeEach(async () => {
-  codex = fillBridge(bridge);
+  codex = fillSamples(bridge, service);
   config = fillConfig(bridge);
-  fillService(service);
   signIn({ token: "t1", user });
   korvelService.reset();
   await korvelService.start();

@@ -17,7 +17,7 @@ import { diagnosticsOf, type Link, linkOf, modelFacts, routeText, scopeParts } f
 import { snapshotQuery } from "./snapshot";
 
 /** What Codex reads when it starts, and how to change it. */
-export function CodexConfig() {
+export default function CodexConfig() {
   const snapshot = useQuery(snapshotQuery);
   const proxy = useQuery({
     queryKey: ["codexConfig", "proxy"],

@@ -1,6 +1,6 @@
 import { queryOptions } from "@tanstack/react-query";
-import { queries } from "../../app/queries";
 import { call } from "../../native";
+import { queries } from "../../queries";
 
 /** All that this view shows of Codex's configuration. */
 export const snapshotQuery = queryOptions({

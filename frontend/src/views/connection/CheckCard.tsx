@@ -1,6 +1,6 @@
 import { Check, CircleDashed, Copy, RotateCw, TriangleAlert, X } from "lucide-react";
 import { routes } from "../../account/routes/client";
-import { useNetworkProxy } from "../../app/networkProxy";
+import { useNetworkProxy } from "../../desktop/networkProxy";
 import { type Text, t } from "../../i18n";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";

@@ -3,19 +3,18 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
 import { refusal } from "../../../test/fakeService";
-import { fillBridge, fillService } from "../../../test/samples";
+import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
 import { routes } from "../../account/routes/client";
 import { korvelService } from "../../service/control";
-import { restoreSession } from "../../session/lifecycle";
-import { Connection } from "./View";
+import { restoreSession } from "../../signin/lifecycle";
+import Connection from "./View";
 
 let codex: FakeCodex;
 
 beforeEach(async () => {
-  codex = fillBridge(bridge);
-  fillService(service);
+  codex = fillSamples(bridge, service);
   await restoreSession();
   await routes.start();
   korvelService.reset();

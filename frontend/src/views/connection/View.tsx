@@ -1,12 +1,12 @@
 import { useEffect, useRef } from "react";
 import { t } from "../../i18n";
+import type { ViewProps } from "../../navigation";
 import { Page } from "../../ui/Page";
-import type { ViewProps } from "..";
 import { CheckCard } from "./CheckCard";
 import { RoutesCard } from "./RoutesCard";
 import { UpstreamCard } from "./UpstreamCard";
 
-export function Connection({ target }: ViewProps) {
+export default function Connection({ target }: ViewProps) {
   const upstream = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (target === "upstream-status") upstream.current?.scrollIntoView();

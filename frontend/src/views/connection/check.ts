@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { overviewQuery } from "../../account/overview";
 import { failureText } from "../../account/reporter";
+import { report } from "../../account/reporter";
 import { routes } from "../../account/routes/client";
 import { clientHeaders, RouteFailure, send } from "../../account/transport";
-import { report } from "../../account/reporter";
-import { queries } from "../../app/queries";
 import { call } from "../../native";
 import type { CodexDoctorSummary } from "../../native/contract";
+import { queries } from "../../queries";
 import { korvelService } from "../../service/control";
 import { workspaceId } from "../../session/session";
 import { useWatched } from "../../watched";

@@ -1,5 +1,5 @@
-import type { Measurement } from "../../account/routes/client";
 import { originOf, routesOf } from "../../account/routes/rules";
+import type { Measurement } from "../../account/routes/state";
 import { appVersion } from "../../account/transport";
 import { t } from "../../i18n";
 import type { CodexDoctorSummary, RouteEntry, RouteState } from "../../native/contract";

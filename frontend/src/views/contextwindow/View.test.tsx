@@ -2,18 +2,17 @@ import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
-import { fillBridge, fillService, user } from "../../../test/samples";
+import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
 import { korvelService } from "../../service/control";
-import { signIn } from "../../session/lifecycle";
-import { ContextWindow } from "./View";
+import { signIn } from "../../signin/lifecycle";
+import ContextWindow from "./View";
 
 let codex: FakeCodex;
 
 beforeEach(async () => {
-  codex = fillBridge(bridge);
-  fillService(service);
+  codex = fillSamples(bridge, service);
   signIn({ token: "t1", user });
   korvelService.reset();
   await korvelService.start();

@@ -1,16 +1,16 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
-import { useLeaveGuard } from "../../app/navigation";
-import { queries } from "../../app/queries";
 import { readDefaultModels } from "../../catalog/defaultModels";
 import { effectiveWindow, isChanged, modelWindowsQuery, windowSettingQuery } from "../../catalog/windows";
+import { codexRestart } from "../../codex/restart";
 import { count } from "../../format";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { ContextWindowSetting, ModelWindow, ModelWindows, WindowConfig } from "../../native/contract";
-import { applySettings } from "../../providers/switching";
-import { codexRestart } from "../../service/restart";
+import { useLeaveGuard } from "../../navigation";
+import { queries } from "../../queries";
+import { applySettings } from "../../service/switchProvider";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -24,7 +24,7 @@ import { toast } from "../../ui/toasts";
 import { configOf, type Form, formOf, globalRange, isAdjustable, rangeOf, windowProblem } from "./rules";
 
 /** How much Codex's models may keep in mind. */
-export function ContextWindow() {
+export default function ContextWindow() {
   const setting = useQuery(windowSettingQuery);
   const models = useQuery(modelWindowsQuery);
   return (

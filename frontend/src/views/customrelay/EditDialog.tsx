@@ -1,10 +1,10 @@
 import { Eye, EyeOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { failureText } from "../../account/reporter";
-import { askToDiscard, useLeaveGuard } from "../../app/navigation";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
+import { askToDiscard, useLeaveGuard } from "../../navigation";
 import { nameOf, owner } from "../../providers/services";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { IconButton } from "../../ui/Button";

@@ -1,10 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { ChevronDown, Plus, X } from "lucide-react";
 import { useState } from "react";
-import { askToDiscard, useLeaveGuard } from "../../app/navigation";
 import { defaultModelsQuery, storedModels } from "../../catalog/defaultModels";
 import { t } from "../../i18n";
 import type { CustomRelayServiceSummary, ModelReasoning } from "../../native/contract";
+import { askToDiscard, useLeaveGuard } from "../../navigation";
 import { injections } from "../../providers/choice";
 import { type Injection, noInjection, reasoningEfforts } from "../../providers/injection";
 import { hostOf, nameOf } from "../../providers/services";

@@ -1,11 +1,11 @@
 import { Copy, ExternalLink } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { failureText } from "../../account/reporter";
-import { queries } from "../../app/queries";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, LoginStart, SavedCustomRelay } from "../../native/contract";
 import { nameOf, owner } from "../../providers/services";
+import { queries } from "../../queries";
 import { opener } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button, IconButton } from "../../ui/Button";

@@ -2,22 +2,21 @@ import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
-import { FakeRelays, quota, relays } from "../../../test/fakeRelays";
-import { fillBridge, fillService, user } from "../../../test/samples";
+import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
 import { chosenService, relayMode, setRelayMode } from "../../providers/choice";
 import { korvelService } from "../../service/control";
-import { signIn } from "../../session/lifecycle";
-import { CustomRelay } from "./View";
+import { signIn } from "../../signin/lifecycle";
+import { FakeRelays, quota, relays } from "./samples";
+import CustomRelay from "./View";
 
 let codex: FakeCodex;
 let own: FakeRelays;
 
 beforeEach(async () => {
-  codex = fillBridge(bridge);
+  codex = fillSamples(bridge, service);
   own = new FakeRelays(bridge);
-  fillService(service);
   signIn({ token: "t1", user });
   korvelService.reset();
   await korvelService.start();

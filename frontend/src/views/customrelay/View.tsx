@@ -2,11 +2,11 @@ import { useQuery } from "@tanstack/react-query";
 import { Download, Plus, Route } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
-import { useLeaveGuard } from "../../app/navigation";
 import { storedModels } from "../../catalog/defaultModels";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
+import { useLeaveGuard } from "../../navigation";
 import { chosenService, giveConsent, hasConsent, injections, relayMode } from "../../providers/choice";
 import { injectedModels } from "../../providers/injection";
 import { hostOf, isRetired, nameOf, servicesQuery } from "../../providers/services";
@@ -39,7 +39,7 @@ type Open =
   | { what: "import" };
 
 /** Korvel's relay, the user's own services and accounts: which of them answers Codex. */
-export function CustomRelay() {
+export default function CustomRelay() {
   useWatched(storedTexts);
   const mode = relayMode();
   const services = useQuery(servicesQuery);

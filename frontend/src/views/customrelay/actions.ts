@@ -1,6 +1,6 @@
 import { overviewQuery } from "../../account/overview";
-import { queries } from "../../app/queries";
 import { syncCatalog } from "../../catalog/sync";
+import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, CustomRelaySummary } from "../../native/contract";
@@ -16,9 +16,9 @@ import {
 } from "../../providers/choice";
 import type { Injection } from "../../providers/injection";
 import { isRetired, nameOf, owner, servicesQuery } from "../../providers/services";
-import { applySettings, switchTo } from "../../providers/switching";
+import { queries } from "../../queries";
 import { korvelService } from "../../service/control";
-import { codexRestart } from "../../service/restart";
+import { applySettings, switchTo } from "../../service/switchProvider";
 import { Cancelled, serviceGate } from "../../session/gate";
 import { workspaceId } from "../../session/session";
 import type { Tone } from "../../ui/Notice";

@@ -47,7 +47,7 @@ const read =
   () =>
     request<Answer>("GET", `/api/distributor${path}`);
 
-export function Distributor() {
+export default function Distributor() {
   const summary = useQuery({ queryKey: ["distributor"], queryFn: read<Summary>("") });
   const codes = useQuery({ queryKey: ["distributor", "codes"], queryFn: read<{ codes: Code[] }>("/codes") });
   const downlines = useQuery({

@@ -1,14 +1,14 @@
 import { GripVertical, Pin, PinOff } from "lucide-react";
 import type { DragEvent } from "react";
-import { entries, openTile } from "../../app/entries";
-import { movedToCommon, movedToOther, type Tile } from "../../app/tiles";
-import { useTiles } from "../../app/useTiles";
 import { t } from "../../i18n";
+import { entries, openTile } from "../../navigation/entries";
+import { movedToCommon, movedToOther, type Tile } from "../../navigation/tiles";
+import { useTiles } from "../../navigation/useTiles";
 import { IconButton } from "../../ui/Button";
 import { Page } from "../../ui/Page";
 
 /** The directory of all features. The upper group is the one that the side bar shows. */
-export function Lab() {
+export default function Lab() {
   const [layout, setLayout] = useTiles();
   const drop = (place: (tile: Tile) => typeof layout) => ({
     onDragOver: (event: DragEvent) => event.preventDefault(),
@@ -46,7 +46,7 @@ export function Lab() {
 }
 
 function TileCard({ tile, pinned, onPin }: { tile: Tile; pinned?: boolean; onPin: () => void }) {
-  const { name, Icon } = entries[tile];
+  const { name, about, Icon } = entries[tile]!;
   return (
     <div
       draggable
@@ -63,7 +63,7 @@ function TileCard({ tile, pinned, onPin }: { tile: Tile; pinned?: boolean; onPin
         </span>
         <span className="min-w-0">
           <span className="block font-medium">{t(name)}</span>
-          <span className="block text-sm text-ink-faint text-pretty">{t(`${name}.about`)}</span>
+          {about && <span className="block text-sm text-ink-faint">{t(about)}</span>}
         </span>
       </button>
       <IconButton

@@ -8,10 +8,11 @@ import {
   useOverview,
   useWorkspace,
 } from "../../account/overview";
-import { openView } from "../../app/navigation";
-import { queries } from "../../app/queries";
 import { count } from "../../format";
 import { t } from "../../i18n";
+import { openView } from "../../navigation";
+import { entries } from "../../navigation/entries";
+import { queries } from "../../queries";
 import { workspaceId } from "../../session/session";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
@@ -22,7 +23,6 @@ import { Badge } from "../../ui/Notice";
 import { Progress } from "../../ui/Progress";
 import { toast } from "../../ui/toasts";
 import { useWatched } from "../../watched";
-import { views } from "..";
 import { type Runway, runwayOf } from "./rules";
 
 export function AccountCard() {
@@ -66,7 +66,7 @@ function Account({ account, subscription }: AccountOverview) {
           {subscription.allowOverflow !== undefined && <Overflow allowed={subscription.allowOverflow} />}
         </>
       )}
-      {mayManageBilling && "billing" in views && (
+      {mayManageBilling && entries.billing && (
         <div className="flex gap-2">
           <Button look="primary" onClick={() => openView("billing", "recharge")}>
             {t("account.recharge")}

@@ -1,17 +1,16 @@
 import { useQuery } from "@tanstack/react-query";
 import { Power, PowerOff, TriangleAlert } from "lucide-react";
-import { openView } from "../../app/navigation";
+import { codexAppQuery, codexRestart } from "../../codex/restart";
 import { useCodex } from "../../codex/target";
 import { t } from "../../i18n";
+import { openView } from "../../navigation";
 import { korvelService } from "../../service/control";
-import { codexAppQuery, codexRestart } from "../../service/restart";
 import { summaryOf } from "../../service/summary";
 import { putRight } from "../../service/switching";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Spinner } from "../../ui/Spinner";
 import { useWatched } from "../../watched";
-import { views } from "..";
 
 const looks = {
   on: { colours: "bg-accent text-on-accent", icon: <Power size={20} aria-hidden /> },
@@ -47,7 +46,7 @@ export function ServiceCard() {
       {outdated && app && (
         <Button onClick={() => codexRestart.dialog.set(look)}>{t("restart.button")}</Button>
       )}
-      {"connection" in views && (look === "on" || look === "failed") && (
+      {(look === "on" || look === "failed") && (
         <Button look="quiet" className="last:-mr-3" onClick={() => openView("connection")}>
           {t("service.details")}
         </Button>

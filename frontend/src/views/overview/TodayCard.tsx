@@ -1,16 +1,15 @@
 import { ChartNoAxesColumn } from "lucide-react";
+import { HourlyChart } from "../../account/HourlyChart";
 import { type UsageSummary, useOverview } from "../../account/overview";
-import { openView } from "../../app/navigation";
 import { count, credits, dateText } from "../../format";
 import { t } from "../../i18n";
+import { openView } from "../../navigation";
 import { useRollups } from "../../service/rollups";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Figure } from "../../ui/Figure";
 import { Empty } from "../../ui/states";
-import { views } from "..";
-import { HourlyChart } from "../usage/HourlyChart";
 
 export function TodayCard() {
   const overview = useOverview();
@@ -19,11 +18,9 @@ export function TodayCard() {
       title={t("today.title")}
       className="flex flex-col"
       action={
-        "usage" in views && (
-          <Button look="quiet" className="-mr-3" onClick={() => openView("usage")}>
-            {t("common.viewAll")}
-          </Button>
-        )
+        <Button look="quiet" className="-mr-3" onClick={() => openView("usage")}>
+          {t("common.viewAll")}
+        </Button>
       }
     >
       <Answer query={overview} failed={t("today.failed")}>

@@ -4,9 +4,9 @@ import { useState } from "react";
 import { RelayOfflineError, request } from "../../account/client";
 import { useOverview } from "../../account/overview";
 import { routes } from "../../account/routes/client";
-import { queries } from "../../app/queries";
 import { day } from "../../format";
 import { t } from "../../i18n";
+import { queries } from "../../queries";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -25,7 +25,7 @@ interface Announcement {
   createdAt: string;
 }
 
-export function Overview() {
+export default function Overview() {
   return (
     <Page title={t("nav.overview")}>
       <OfflineBanner />

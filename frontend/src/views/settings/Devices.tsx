@@ -2,17 +2,17 @@ import { useQuery } from "@tanstack/react-query";
 import { Monitor, RotateCw, Smartphone } from "lucide-react";
 import { useState } from "react";
 import { request } from "../../account/client";
-import { queries } from "../../app/queries";
 import { dayAndTime } from "../../format";
 import { t } from "../../i18n";
+import { queries } from "../../queries";
 import { deviceId } from "../../session/device";
+import { type Device as Computer, deviceName } from "../../signin/rules";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Badge } from "../../ui/Notice";
 import { Row } from "../../ui/Row";
-import { type Device as Computer, deviceName } from "../signin/rules";
 
 interface Device extends Computer {
   kind: "desktop" | "mobile";

@@ -1,10 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { Monitor, Moon, Sun } from "lucide-react";
 import { failureText } from "../../account/reporter";
-import { useLaunchAtLogin } from "../../app/launchAtLogin";
-import { useNetworkProxy } from "../../app/networkProxy";
-import { staysAwake, stayAwake } from "../../app/sleep";
-import { chooseTheme, useThemeMode } from "../../app/theme";
+import { useLaunchAtLogin } from "../../desktop/launchAtLogin";
+import { useNetworkProxy } from "../../desktop/networkProxy";
+import { staysAwake, stayAwake } from "../../desktop/sleep";
+import { chooseTheme, useThemeMode } from "../../desktop/theme";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import { Button } from "../../ui/Button";

@@ -1,16 +1,16 @@
 import { useState } from "react";
 import { request } from "../../account/client";
 import { failureText } from "../../account/reporter";
-import { maskedPhone } from "../../app/AccountMenu";
-import { queries } from "../../app/queries";
+import { maskedPhone } from "../../format";
 import { t } from "../../i18n";
+import { queries } from "../../queries";
 import { session, storeSession, type User } from "../../session/session";
+import { digits, isPhone, resendAfterSeconds } from "../../signin/rules";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
 import { toast } from "../../ui/toasts";
 import { useCountdown } from "../../useCountdown";
-import { digits, isPhone, resendAfterSeconds } from "../signin/rules";
 
 /** First the old number proves who asks, then the new one that it is his. */
 export function PhoneDialog({ phone, onClose }: { phone: string; onClose: () => void }) {

@@ -1,17 +1,16 @@
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
-import { fillBridge, fillService, user } from "../../../test/samples";
+import { refusal } from "../../../test/fakeService";
+import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
-import { refusal } from "../../../test/fakeService";
-import { restoreSession } from "../../session/lifecycle";
 import { session } from "../../session/session";
-import { Settings } from "./View";
+import { restoreSession } from "../../signin/lifecycle";
+import Settings from "./View";
 
 beforeEach(async () => {
-  fillBridge(bridge);
-  fillService(service);
+  fillSamples(bridge, service);
   await restoreSession();
 });
 

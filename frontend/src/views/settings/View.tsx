@@ -1,19 +1,18 @@
 import { useEffect, useRef, useState } from "react";
-import { openView } from "../../app/navigation";
 import { t } from "../../i18n";
-import { signOut } from "../../session/lifecycle";
+import { openView, type ViewProps } from "../../navigation";
+import { signOut } from "../../signin/lifecycle";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Page } from "../../ui/Page";
 import { Row } from "../../ui/Row";
-import type { ViewProps } from "..";
 import { AccountCard } from "./Account";
 import { DevicesCard } from "./Devices";
 import { GeneralCard } from "./General";
 import { InvoicesCard } from "./Invoices";
 
-export function Settings({ target }: ViewProps) {
+export default function Settings({ target }: ViewProps) {
   const [leaving, setLeaving] = useState(false);
   const invoices = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -1,18 +1,17 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
-import { fillBridge, fillService, user } from "../../../test/samples";
+import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
-import { place } from "../../app/navigation";
+import { place } from "../../navigation";
 import { session, workspaceId } from "../../session/session";
-import { Team } from "./View";
+import Team from "./View";
 
 const team = "/api/team/workspaces/team-1";
 
 beforeEach(() => {
-  fillBridge(bridge);
-  fillService(service);
+  fillSamples(bridge, service);
   session.set({ phase: "signedIn", current: { token: "t1", user } });
   place.set({ view: "team", target: "team-1", visit: 0 });
 });

@@ -2,12 +2,13 @@ import { useQuery } from "@tanstack/react-query";
 import { Pencil, UserMinus, UserPlus } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useWorkspace, type Workspace, workspacesQuery } from "../../account/overview";
-import { openView } from "../../app/navigation";
-import { queries } from "../../app/queries";
 import { day, yuan } from "../../format";
 import { t } from "../../i18n";
+import { openView } from "../../navigation";
+import { queries } from "../../queries";
+import { switchWorkspace } from "../../service/workspace";
 import { session, workspaceId } from "../../session/session";
-import { switchWorkspace } from "../../session/workspace";
+import { isPhone } from "../../signin/rules";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
@@ -18,11 +19,10 @@ import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
 import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
-import { isPhone } from "../signin/rules";
 import { isActive, type Member, type Seat, type TeamBilling, teamService } from "./service";
 
 /** One team: its members and seats, and for the owner what can be done with them. */
-export function Team({ target }: { target: string | null }) {
+export default function Team({ target }: { target: string | null }) {
   const teams = useQuery(workspacesQuery);
   const selected = useWorkspace().team;
   return (

@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { RelayOfflineError } from "../../account/client";
+import { HourlyChart, usedText } from "../../account/HourlyChart";
 import { type ModelUsage, type UsageSummary, usageQuery, useOverview } from "../../account/overview";
 import { count, credits } from "../../format";
 import { t } from "../../i18n";
@@ -11,7 +12,6 @@ import { Figure } from "../../ui/Figure";
 import { Failed } from "../../ui/states";
 import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
-import { HourlyChart, usedText } from "./HourlyChart";
 import { chartHeight, NoUsage, Placeholder, Totals } from "./parts";
 
 /** What the account service has counted within "today", "7d" or "2026-07-01~2026-07-09". */

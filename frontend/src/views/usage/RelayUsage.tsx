@@ -1,3 +1,4 @@
+import { hourText } from "../../account/HourlyChart";
 import { count } from "../../format";
 import { t } from "../../i18n";
 import type { UsageRollupDay } from "../../native/contract";
@@ -6,7 +7,6 @@ import { Card } from "../../ui/Card";
 import { Figure } from "../../ui/Figure";
 import { Table } from "../../ui/Table";
 import type { Span } from "./dates";
-import { hourText } from "./HourlyChart";
 import { chartHeight, NoUsage, Totals } from "./parts";
 import { type ModelUsage, type RelayUsage as Usage, relayUsage, tokensOf } from "./relays";
 

@@ -1,11 +1,11 @@
 import { type ReactNode, useRef, useState } from "react";
-import { openView } from "../../app/navigation";
 import { count, size } from "../../format";
 import { t } from "../../i18n";
+import { openView } from "../../navigation";
+import { entries } from "../../navigation/entries";
 import { classes } from "../../ui/classes";
 import { Badge } from "../../ui/Notice";
 import { Tip } from "../../ui/Tip";
-import { views } from "..";
 import {
   cachedPercent,
   failureOf,
@@ -143,7 +143,7 @@ function Reason({ request }: { request: Request }) {
         <span className="mr-2 font-medium">{t(`proxy.fail.${code}.reason`)}</span>{" "}
         <span className="text-ink-soft">{t(`proxy.fail.${code}.hint`)}</span>
       </p>
-      {remedy && remedy in views && (
+      {remedy && (remedy !== "billing" || entries.billing) && (
         <button
           type="button"
           onClick={() => openView(remedy)}

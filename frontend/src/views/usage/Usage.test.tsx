@@ -1,8 +1,8 @@
 import { act, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
+import { fillSamples, user } from "../../../test/samples";
 import { proxyEvent } from "../../../test/sampleUsage";
-import { fillBridge, fillService, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
 import { dateText, day } from "../../format";
@@ -10,8 +10,7 @@ import { session } from "../../session/session";
 import Usage from "./Usage";
 
 beforeEach(() => {
-  fillBridge(bridge);
-  fillService(service);
+  fillSamples(bridge, service);
   session.set({ phase: "signedIn", current: { token: "t1", user } });
 });
 

@@ -1,0 +1,34 @@
+import { queryOptions, useMutation, useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
+import { report } from "../account/reporter";
+import { routes } from "../account/routes/client";
+import { call, on } from "../native";
+import type { Mode } from "../native/contract";
+import { queries } from "../queries";
+
+const preference = queryOptions({
+  queryKey: ["network-proxy"],
+  queryFn: () => call("network_proxy_preference"),
+  staleTime: Infinity,
+});
+
+/** Whether Korvel's requests go through the system's proxy, and how to change that. */
+export function useNetworkProxy() {
+  const query = useQuery(preference);
+  useEffect(() => on("network-proxy-changed", (now) => queries.setQueryData(preference.queryKey, now)), []);
+  const change = useMutation({
+    mutationKey: ["network-proxy"],
+    mutationFn: async (mode: Mode) => {
+      await queries.cancelQueries(preference);
+      return call("set_network_proxy_mode", { mode });
+    },
+    onSuccess: (now) => {
+      queries.setQueryData(preference.queryKey, now);
+      // Another way out of this computer: other routes may be the fast ones.
+      routes.measure().catch((error) => {
+        report({ kind: "network", message: "系统代理切换后线路测速失败", detail: String(error) });
+      });
+    },
+  });
+  return { query, change, mode: query.data?.mode };
+}

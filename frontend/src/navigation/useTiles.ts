@@ -1,0 +1,27 @@
+import { useMemo } from "react";
+import { useOverview, useWorkspace } from "../account/overview";
+import { useCodex } from "../codex/target";
+import { parseJson } from "../json";
+import { session, workspaceId } from "../session/session";
+import { StoredText, useWatched } from "../watched";
+import { entries } from "./entries";
+import { arranged, type Layout, layoutKey, shownTiles } from "./tiles";
+
+/** The user's arrangement of the feature tiles, and how to change it. */
+export function useTiles(): [Layout, (layout: Layout) => void] {
+  const { current } = useWatched(session);
+  const workspace = useWatched(workspaceId);
+  const { mayManageBilling } = useWorkspace();
+  const account = useOverview().data?.account;
+  const distributor = account?.distributor ?? false;
+
+  const key = layoutKey(current?.user.id ?? "", workspace, distributor);
+  const stored = useMemo(() => new StoredText(key, "null"), [key]);
+  const shown = shownTiles({
+    mayManageBilling,
+    distributor,
+    apiKeysAllowed: account?.apiKeysAllowed ?? false,
+    usesCommandLine: useCodex().host === "cli",
+  }).filter((tile) => tile in entries);
+  return [arranged(parseJson(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
+}

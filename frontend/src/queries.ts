@@ -1,0 +1,34 @@
+import { focusManager, MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
+import { failureText } from "./account/reporter";
+
+/** What the views have read, shared among them. Failures are reported here and shown by the views. */
+export const queries = new QueryClient({
+  queryCache: new QueryCache({
+    onError: (error, query) => void failureText(error, query.queryKey.join(".")),
+  }),
+  mutationCache: new MutationCache({
+    onError: (error, _input, _result, mutation) =>
+      void failureText(error, mutation.options.mutationKey?.join(".")),
+  }),
+  // The native side is there also without a network, and says itself what it can't reach.
+  defaultOptions: {
+    queries: {
+      retry: false,
+      refetchOnWindowFocus: false,
+      networkMode: "always",
+      refetchOnReconnect: true,
+    },
+    mutations: { retry: false, networkMode: "always" },
+  },
+});
+
+// A window on a desktop is often visible for long before the user comes back to it.
+focusManager.setEventListener((look) => {
+  const handle = () => look();
+  window.addEventListener("focus", handle);
+  document.addEventListener("visibilitychange", handle);
+  return () => {
+    window.removeEventListener("focus", handle);
+    document.removeEventListener("visibilitychange", handle);
+  };
+});

@@ -1,0 +1,68 @@
+import { useEffect, useState } from "react";
+import { menuChanges } from "../catalog/menuChanges";
+import { codexRestart } from "../codex/restart";
+import { useCodex } from "../codex/target";
+import { t } from "../i18n";
+import { call } from "../native";
+import { ActionDialog } from "../ui/ActionDialog";
+import { openDialogs } from "../ui/Dialog";
+import { useWatched } from "../watched";
+import { korvelService } from "./control";
+
+/**
+ * Offers to restart a ChatGPT application that doesn't know the newest models, when nothing else wants
+ * the user's attention.
+ */
+export function MenuPrompt() {
+  const pending = useWatched(menuChanges.pending);
+  const { phase } = useWatched(korvelService.state);
+  const [offered, setOffered] = useState<string[]>([]);
+  const usesApp = useCodex().host === "app";
+  const waiting = pending.size > 0 && phase === "active" && usesApp;
+
+  useEffect(() => {
+    if (!waiting) return;
+    const look = async () => {
+      const { appServers } = await call("codex_app_model_runtime");
+      menuChanges.keepOnly(appServers);
+      if (document.visibilityState === "visible" && openDialogs.get() === 0)
+        setOffered([...menuChanges.pending.get().keys()]);
+    };
+    // What can't be found out now is found out the next time.
+    const handle = () => void look().catch(() => {});
+    handle();
+    const unwatch = openDialogs.watch(handle);
+    window.addEventListener("focus", handle);
+    document.addEventListener("visibilitychange", handle);
+    return () => {
+      unwatch();
+      window.removeEventListener("focus", handle);
+      document.removeEventListener("visibilitychange", handle);
+    };
+  }, [waiting]);
+
+  const models = offered.filter((model) => pending.has(model));
+  if (!waiting || models.length === 0) return null;
+  return (
+    <ActionDialog
+      title={t("catalogUpdate.title")}
+      action={t("restart.button")}
+      running={t("restart.running")}
+      cancel={t("restart.later")}
+      onCancel={() => menuChanges.clear(models)}
+      onAction={async () => {
+        await codexRestart.restart();
+        menuChanges.clear();
+      }}
+    >
+      <p>{t("catalogUpdate.text")}</p>
+      <ul className="mt-2 flex max-h-40 flex-col gap-1 overflow-y-auto">
+        {models.map((model) => (
+          <li key={model}>
+            <code>{model}</code>
+          </li>
+        ))}
+      </ul>
+    </ActionDialog>
+  );
+}

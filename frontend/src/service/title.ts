@@ -1,0 +1,34 @@
+import { t } from "../i18n";
+import { chosenService, injections, relayMode } from "../providers/choice";
+import { ownWindow } from "../shell";
+import { storedTexts } from "../watched";
+import { korvelService } from "./control";
+
+/** Shows in the window's title when others than Korvel answer Codex, until the returned function is called. */
+export function showProviderInTitle(): () => void {
+  let shown = "Korvel";
+  const show = (title: string, custom: boolean) => {
+    if (title === shown) return;
+    shown = title;
+    if (custom) document.documentElement.dataset.relaySource = "custom";
+    else delete document.documentElement.dataset.relaySource;
+    // The title is a courtesy: the page says the same.
+    ownWindow.setTitle(title).catch(() => {});
+  };
+  const look = () => {
+    if (korvelService.isChanging()) return;
+    const active = korvelService.state.get().phase === "active";
+    const chosen = chosenService();
+    if (active && relayMode() === "inject" && Object.keys(injections()).length > 0)
+      show(t("relayMode.windowTitleInject"), true);
+    else if (active && relayMode() === "exclusive" && chosen)
+      show(t("relayMode.windowTitle", { name: chosen.label }), true);
+    else show("Korvel", false);
+  };
+  look();
+  const undo = [korvelService.state.watch(look), storedTexts.watch(look)];
+  return () => {
+    undo.forEach((stop) => stop());
+    show("Korvel", false);
+  };
+}

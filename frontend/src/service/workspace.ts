@@ -1,0 +1,21 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { openView } from "../navigation";
+import { queries } from "../queries";
+import { deviceId } from "../session/device";
+import { workspaceId } from "../session/session";
+import { korvelService } from "./control";
+
+/** Works in another team, or in "personal", from now on. */
+export async function switchWorkspace(id: string) {
+  if (id === workspaceId.get() || (await openView("overview")) !== "opened") return;
+  workspaceId.set(id);
+  try {
+    await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });
+  } catch (error) {
+    // Requests name their workspace themselves: the switch holds on this computer all the same.
+    report({ kind: "runtime", message: String(error), path: "workspace.switch" });
+  }
+  await queries.refetchQueries({ type: "active" });
+  await korvelService.followWorkspace();
+}

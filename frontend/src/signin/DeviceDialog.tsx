@@ -1,0 +1,49 @@
+import { useState } from "react";
+import { ActionDialog } from "../ui/ActionDialog";
+import { classes } from "../ui/classes";
+import { Badge } from "../ui/Notice";
+import { deviceActivity, type DeviceLimit, deviceName } from "./rules";
+
+interface Props {
+  limit: DeviceLimit;
+  onCancel: () => void;
+  onConfirm: (deviceId: string) => Promise<void>;
+  failureText: (error: unknown) => string;
+}
+
+/** The account is full: one of its computers has to make room. */
+export function DeviceDialog({ limit, onConfirm, ...rest }: Props) {
+  const [chosen, setChosen] = useState(limit.devices[0]?.deviceId ?? "");
+  return (
+    <ActionDialog
+      {...rest}
+      title={`这个账号最多同时登录 ${limit.maxDevices} 台电脑`}
+      action="下线选中的电脑并登录"
+      running="正在下线并登录"
+      onAction={() => onConfirm(chosen)}
+    >
+      <p>请选择一台电脑下线，然后继续在本机登录。被下线的电脑会立即失效，需要重新获取验证码登录。</p>
+      <div role="radiogroup" className="mt-4 flex flex-col gap-2">
+        {limit.devices.map((device) => (
+          <button
+            key={device.deviceId}
+            type="button"
+            role="radio"
+            aria-checked={device.deviceId === chosen}
+            onClick={() => setChosen(device.deviceId)}
+            className={classes(
+              "flex items-center justify-between gap-3 rounded-lg border px-4 py-2.5 text-left transition-colors",
+              device.deviceId === chosen ? "border-accent bg-accent-soft" : "border-line hover:bg-sunken",
+            )}
+          >
+            <span className="min-w-0">
+              <span className="block truncate font-medium text-ink">{deviceName(device)}</span>
+              <span className="block text-sm text-ink-faint">{deviceActivity(device)}</span>
+            </span>
+            <Badge tone={device.online ? "accent" : "neutral"}>{device.online ? "在线" : "离线"}</Badge>
+          </button>
+        ))}
+      </div>
+    </ActionDialog>
+  );
+}

@@ -1,0 +1,233 @@
+import { useEffect, useRef, useState } from "react";
+import { ApiError } from "../account/client";
+import { failureText } from "../account/reporter";
+import { t } from "../i18n";
+import mark from "../images/logo-mark.svg";
+import { leftoverText } from "../service/summary";
+import { Button } from "../ui/Button";
+import { TextField } from "../ui/fields";
+import { Notice } from "../ui/Notice";
+import { useCountdown } from "../useCountdown";
+import { useWatched } from "../watched";
+import { DeviceDialog } from "./DeviceDialog";
+import { InvitationDialog } from "./InvitationDialog";
+import { leftover, restoreCodex, signIn } from "./lifecycle";
+import * as rules from "./rules";
+import * as service from "./service";
+
+const askAfterMs = 250;
+
+export function SignIn({ expired }: { expired: boolean }) {
+  const [form, setForm] = useState(rules.emptyForm);
+  const [secondsLeft, startWaiting] = useCountdown();
+  const [failure, setFailure] = useState<string | null>(null);
+  const [invitationFailure, setInvitationFailure] = useState<string | null>(null);
+  const phoneField = useRef<HTMLInputElement>(null);
+  const codeField = useRef<HTMLInputElement>(null);
+  const { phone, requirement } = form;
+  const change = (next: Partial<rules.Form>) => setForm((now) => ({ ...now, ...next }));
+
+  useEffect(() => {
+    if (!rules.isPhone(phone)) return;
+    let current = true;
+    const answer = (requirement: rules.Form["requirement"]) => current && change({ requirement });
+    const timer = setTimeout(() => {
+      answer("asking");
+      service.askRequirement(phone).then(answer, () => answer("failed"));
+    }, askAfterMs);
+    return () => {
+      current = false;
+      clearTimeout(timer);
+    };
+  }, [phone]);
+
+  useEffect(() => {
+    if (form.dismissed) phoneField.current?.focus();
+  }, [form.dismissed]);
+
+  const sendCode = async () => {
+    change({ running: "sending" });
+    setFailure(null);
+    try {
+      const answer = await service.sendCode(phone, rules.inviteCode(form));
+      startWaiting(rules.resendAfterSeconds);
+      setForm((now) => ({ ...now, code: now.code || (answer?.devCode ?? "") }));
+      codeField.current?.focus();
+    } catch (error) {
+      const text = failureText(error, "signin.sendCode");
+      if (error instanceof ApiError && error.code === "invite_code_invalid") {
+        change({ invitation: null, dismissed: false });
+        setInvitationFailure(text);
+      } else setFailure(text);
+    } finally {
+      change({ running: null });
+    }
+  };
+
+  /** Sends what proves the number, and goes on with what the service answers. */
+  const verify = async (proof: Parameters<typeof service.verify>[0]) => {
+    change({ running: "verifying" });
+    setFailure(null);
+    try {
+      const answer = await service.verify(proof);
+      if ("token" in answer) signIn(answer);
+      else if ("deviceLimit" in answer)
+        change({ limit: answer.deviceLimit, registerTicket: null, requirement: { inviteRequired: false } });
+      else {
+        const { registerTicket, notice } = answer.inviteRequired;
+        change({ registerTicket, dismissed: false, requirement: { inviteRequired: true, notice } });
+      }
+    } finally {
+      change({ running: null });
+    }
+  };
+  const failed = (error: unknown) => t("login.failed", { error: failureText(error, "signin.verify") });
+
+  const proceed = () =>
+    verify({ phone, code: form.code, inviteCode: rules.inviteCode(form) }).catch((error) =>
+      setFailure(failed(error)),
+    );
+
+  const submitInvitation = async (code: string) => {
+    setInvitationFailure(null);
+    if (form.registerTicket) {
+      await verify({ registerTicket: form.registerTicket, inviteCode: code }).catch((error) => {
+        change({ registerTicket: null, code: "", invitation: null });
+        setInvitationFailure(failed(error));
+      });
+      return;
+    }
+    try {
+      const answer = await service.checkInvitation(phone, code);
+      change({ requirement: answer, invitation: answer.inviteRequired ? { code, phone } : null });
+    } catch (error) {
+      setInvitationFailure(failureText(error, "signin.invitation"));
+    }
+  };
+
+  const phoneProblem = rules.phoneProblem(form);
+  const invitationMissing = rules.asksForInvitation(form);
+  return (
+    <main className="flex h-full flex-col items-center overflow-y-auto px-6">
+      <form
+        className="m-auto flex w-full max-w-90 flex-col gap-5 py-10"
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (rules.canContinue(form)) void proceed();
+        }}
+      >
+        <header className="mb-2 text-center">
+          <img src={mark} alt="" className="mx-auto mb-5 size-14" />
+          <h1 className="text-2xl">{t("login.title")}</h1>
+          <p className="mt-1 text-ink-soft">{t("login.subtitle")}</p>
+        </header>
+        {expired && <Notice tone="warn">{t("login.sessionExpired")}</Notice>}
+        <Leftover />
+        <TextField
+          ref={phoneField}
+          label={t("login.phone")}
+          type="tel"
+          inputMode="numeric"
+          autoComplete="tel-national"
+          autoFocus
+          placeholder={t("login.phonePlaceholder")}
+          value={phone}
+          readOnly={form.running !== null}
+          onChange={(typed) => {
+            setForm((now) => rules.withPhone(now, typed));
+            setFailure(null);
+            setInvitationFailure(null);
+          }}
+          problem={phoneProblem && t(phoneProblem)}
+        />
+        {invitationMissing && form.dismissed && (
+          <Notice
+            action={
+              <Button look="quiet" onClick={() => change({ dismissed: false })}>
+                {t("login.inviteOpen")}
+              </Button>
+            }
+          >
+            {t("login.inviteDismissed")}
+          </Notice>
+        )}
+        {rules.inviteCode(form) && <Notice tone="accent">{t("login.inviteValidated")}</Notice>}
+        <TextField
+          ref={codeField}
+          label={t("login.code")}
+          inputMode="numeric"
+          autoComplete="one-time-code"
+          placeholder={t("login.codePlaceholder")}
+          value={form.code}
+          onChange={(typed) => setForm((now) => rules.withCode(now, typed))}
+          trailing={
+            <Button
+              className="h-9 min-w-27 tabular-nums"
+              busy={requirement === "asking" || form.running === "sending"}
+              disabled={secondsLeft > 0 || !rules.canSendCode(form)}
+              onClick={sendCode}
+            >
+              {secondsLeft ? `${secondsLeft}s` : t("login.sendCode")}
+            </Button>
+          }
+        />
+        {failure && <Notice tone="danger">{failure}</Notice>}
+        <Button
+          type="submit"
+          look="primary"
+          className="h-10"
+          busy={form.running === "verifying"}
+          disabled={!rules.canContinue(form)}
+        >
+          {t("login.continue")}
+        </Button>
+        <p className="text-center text-sm text-ink-faint text-pretty">{t("login.newNumber")}</p>
+      </form>
+
+      {invitationMissing && !form.dismissed && (
+        <InvitationDialog
+          phone={phone}
+          notice={typeof requirement === "object" ? requirement?.notice : null}
+          failure={invitationFailure}
+          onSubmit={submitInvitation}
+          onClose={() => change({ dismissed: true })}
+        />
+      )}
+      {form.limit && (
+        <DeviceDialog
+          limit={form.limit}
+          onCancel={() => change({ limit: null })}
+          onConfirm={(kickDeviceId) =>
+            verify({ phone, code: form.code, kickDeviceId, loginTicket: form.limit!.loginTicket })
+          }
+          failureText={failed}
+        />
+      )}
+    </main>
+  );
+}
+
+/** Codex still depends on the service that nobody is signed in to. */
+function Leftover() {
+  const reason = useWatched(leftover);
+  const [busy, setBusy] = useState(false);
+  if (!reason) return null;
+  const retry = async () => {
+    setBusy(true);
+    await restoreCodex();
+    setBusy(false);
+  };
+  return (
+    <Notice
+      tone="danger"
+      action={
+        <Button look="quiet" busy={busy} onClick={retry}>
+          {t("common.retry")}
+        </Button>
+      }
+    >
+      <strong className="font-medium">{t("service.leftoverTitle")}</strong>
+      <p>{leftoverText(reason)}</p>
+    </Notice>
+  );
+}

@@ -1,0 +1,64 @@
+import { beforeEach, expect, test } from "vitest";
+import { FakeCodex } from "../../test/fakeCodex";
+import { refusal } from "../../test/fakeService";
+import { bridge, service } from "../../test/setup";
+import { request } from "../account/client";
+import { serviceGate } from "../session/gate";
+import { session, workspaceId } from "../session/session";
+import { restoreSession, signIn, signOut } from "./lifecycle";
+
+const current = { token: "t1", user: { id: "u1", phone: "13800138000" } };
+
+beforeEach(() => {
+  bridge.answer("workbuddy_session", () => null);
+  bridge.answer("stop_codex_proxy_cmd", () => null);
+  bridge.answer("clear_relay_config", () => null);
+});
+
+test("a session from the page's own storage moves into the settings store", async () => {
+  localStorage.setItem("korvel.session", JSON.stringify(current));
+  await restoreSession();
+  expect(session.get()).toEqual({ phase: "signedIn", current });
+  expect(bridge.files["session.json"]).toEqual({ session: current });
+  expect(localStorage.getItem("korvel.session")).toBeNull();
+  expect(bridge.callsOf("workbuddy_session")).toEqual([{ ownerUserId: "u1", sessionToken: "t1" }]);
+});
+
+test("a session that makes no sense counts as none, and Codex needs none either", async () => {
+  const codex = new FakeCodex(bridge);
+  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+  localStorage.setItem("korvel.codexProxy.port", "43127");
+  bridge.files["session.json"] = { session: { token: "" } };
+  await restoreSession();
+  expect([session.get().phase, codex.way]).toEqual(["signedOut", "own"]);
+});
+
+test("signing out does every step, whichever fails", async () => {
+  workspaceId.set("team-1");
+  signIn(current);
+  expect(workspaceId.get()).toBe("personal");
+  service.answer("POST /api/relay/revoke", refusal(500));
+  bridge.answer("stop_codex_proxy_cmd", () => {
+    throw "停止代理任务失败: x";
+  });
+  await signOut();
+  expect(service.requests[0]!.headers["authorization"]).toBe("Bearer t1");
+  expect(bridge.calls.map((call) => call.name).filter((name) => !/route/.test(name))).toEqual([
+    "workbuddy_session",
+    "workbuddy_session",
+    "stop_codex_proxy_cmd",
+    "clear_relay_config",
+  ]);
+  expect(service.reports).toContainEqual(expect.objectContaining({ path: "signOut.stopProxy" }));
+  expect([session.get().phase, bridge.files["session.json"]]).toEqual(["signedOut", {}]);
+});
+
+test("a session that the service ended closes the gate and stops the proxy", async () => {
+  signIn(current);
+  const operation = serviceGate.capture();
+  service.answer("GET /api/announcements", refusal(401, "unauthorized", "请重新登录"));
+  await expect(request("GET", "/api/announcements")).rejects.toThrow();
+  expect([session.get(), operation.isValid()]).toEqual([{ phase: "expired", current: null }, false]);
+  await serviceGate.writeAnyway(async () => {});
+  expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
+});

@@ -1,0 +1,122 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { call, exists } from "../native";
+import { textOf } from "../problem";
+import { queries } from "../queries";
+import { isLeftBehind, portKey } from "../service/rules";
+import { deviceId } from "../session/device";
+import { serviceGate } from "../session/gate";
+import {
+  refusedToken,
+  type Session,
+  session,
+  storedSession,
+  storeSession,
+  workspaceId,
+} from "../session/session";
+import { Watched } from "../watched";
+
+declare module "../native" {
+  interface PlannedCommands {
+    workbuddy_session: {
+      arguments: { ownerUserId?: string | null; sessionToken?: string | null };
+      result: null;
+    };
+  }
+}
+
+const revokeLimitMs = 8_000;
+
+/** Why Codex's configuration still names the service although its user has left. Codex can't work then. */
+export const leftover = new Watched<string | null>(null);
+
+/** Takes up the last run's session, if there is one. */
+export async function restoreSession() {
+  const stored = await storedSession();
+  if (stored) return enter(stored);
+  session.set({ phase: "signedOut", current: null });
+  const status = await call("read_relay_status").catch(() => null);
+  if (isLeftBehind(status, localStorage.getItem(portKey))) await restoreCodex();
+}
+
+export function signIn(next: Session) {
+  void storeSession(next);
+  queries.clear();
+  workspaceId.set("personal");
+  enter(next);
+}
+
+function enter(next: Session) {
+  serviceGate.open();
+  leftover.set(null);
+  session.set({ phase: "signedIn", current: next });
+  void tellWorkBuddy("workbuddy.restore", next);
+}
+
+/** WorkBuddy's models answer for the user who is signed in. */
+async function tellWorkBuddy(path: string, current: Session | null) {
+  if (!exists("workbuddy_session")) return;
+  await attempt(path, () =>
+    call("workbuddy_session", current ? { ownerUserId: current.user.id, sessionToken: current.token } : {}),
+  );
+}
+
+let leaving = false;
+
+/** The user leaves: the service forgets this computer's key, and Codex goes back to its own sign-in. */
+export async function signOut() {
+  leaving = true;
+  serviceGate.close();
+  await tellWorkBuddy("signOut.workbuddy", null);
+  await attempt("signOut.revoke", async () => {
+    const revoked = request("POST", "/api/relay/revoke", { body: { deviceId: await deviceId() } });
+    await Promise.race([revoked, rejectAfter(revokeLimitMs)]);
+  });
+  await stopService("signOut");
+  await leave("signedOut");
+  leaving = false;
+}
+
+const rejectAfter = (ms: number) =>
+  new Promise<never>((_, reject) => setTimeout(() => reject(new Error(`no answer in ${ms} ms`)), ms));
+
+refusedToken.watch(() => void expireSession());
+
+async function expireSession() {
+  if (leaving || session.get().phase !== "signedIn") return;
+  serviceGate.close();
+  const left = leave("expired");
+  await tellWorkBuddy("expired.workbuddy", null);
+  await stopService("expired");
+  await left;
+}
+
+async function leave(phase: "signedOut" | "expired") {
+  session.set({ phase, current: null });
+  queries.clear();
+  await storeSession(null);
+}
+
+async function stopService(during: string) {
+  await serviceGate.writeAnyway(async () => {
+    await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
+    await attempt(`${during}.clearRelayConfig`, async () => {
+      const failure = await call("clear_relay_config", {}).then(() => null, textOf);
+      // Whoever has signed in since uses the service again.
+      if (!session.get().current || leaving) leftover.set(failure);
+      if (failure) throw failure;
+    });
+  });
+}
+
+/** Once more what failed when the user left. */
+export const restoreCodex = () => stopService("restoreCodex");
+
+/** Signing in and out goes on whatever a single step does. */
+async function attempt(path: string, step: () => Promise<unknown>) {
+  try {
+    await step();
+  } catch (error) {
+    report({ kind: "runtime", message: String(error), path });
+  }
+}

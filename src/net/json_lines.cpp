@@ -1,0 +1,167 @@
+#include "net/json_lines.h"
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+
+#include "net/asio_wait.h"
+
+namespace korvel {
+
+namespace asio = boost::asio;
+using Pipe = asio::posix::stream_descriptor;
+using boost::system::error_code;
+
+namespace {
+
+constexpr std::size_t kept_errors = 16 << 10;
+
+Pipe pipe_on(Worker& worker, Descriptor& end) {
+    Pipe pipe(worker.io(), end.release());
+    pipe.non_blocking(true);
+    return pipe;
+}
+
+// Waits for the pipe only and leaves reading and writing to the caller: what a stopped task had
+// already read would be lost.
+Task<void> ready(Pipe& pipe, Pipe::wait_type kind) {
+    co_await asio_wait([&](auto done) { pipe.async_wait(kind, std::move(done)); });
+}
+
+}  // namespace
+
+// Touched on the worker only.
+struct JsonLines::State : std::enable_shared_from_this<State> {
+    State(Worker& worker, process::Child child, std::size_t longest_line)
+        : worker(worker),
+          program(std::move(child)),
+          input(pipe_on(worker, program.input)),
+          output(pipe_on(worker, program.output)),
+          errors(pipe_on(worker, program.errors)),
+          longest_line(longest_line) {}
+
+    // Reads on by itself, since a program stands still at a full pipe. Ends with the pipe.
+    void keep_errors() {
+        errors.async_wait(Pipe::wait_read, [state = shared_from_this()](error_code error) {
+            std::array<char, 4096> block;
+            const auto size = error ? 0 : state->errors.read_some(asio::buffer(block), error);
+            if (error && error != asio::error::would_block) return;
+            auto& kept = state->last_errors;
+            kept.append(block.data(), size);
+            if (kept.size() > kept_errors) kept.erase(0, kept.size() - kept_errors);
+            state->keep_errors();
+        });
+    }
+
+    // The next line that has come whole.
+    std::optional<std::string> take_line() {
+        const auto end = received.find('\n', searched);
+        searched = end == std::string::npos ? received.size() : end + 1;
+        if (end == std::string::npos) return std::nullopt;
+        auto line = received.substr(taken, end - taken);
+        taken = end + 1;
+        return line;
+    }
+
+    void read_more() {
+        received.erase(0, std::exchange(taken, 0));
+        searched = received.size();
+        std::array<char, 64 << 10> block;
+        error_code error;
+        const auto size = output.read_some(asio::buffer(block), error);
+        if (error == asio::error::would_block) return;
+        if (error || received.size() + size > longest_line) throw ProgramEnded();
+        received.append(block.data(), size);
+    }
+
+    void close() {
+        error_code ignored;
+        for (auto* pipe : {&input, &output, &errors}) pipe->close(ignored);
+    }
+
+    Worker& worker;
+    process::Child program;
+    Pipe input, output, errors;
+    const std::size_t longest_line;
+
+    std::string unsent;
+    // Lines before `taken` have been given out; up to `searched` no further line ends.
+    std::string received;
+    std::size_t taken = 0, searched = 0;
+    std::string last_errors;
+};
+
+Task<JsonLines> JsonLines::start(process::Command command, std::size_t longest_line) {
+    using process::Stdio;
+    auto program = co_await blocking(
+        [&] { return process::Child(command, Stdio::pipe, Stdio::pipe, Stdio::pipe); });
+    auto& worker = (co_await this_task()).worker;
+    auto state = std::make_shared<State>(worker, std::move(program), longest_line);
+    state->keep_errors();
+    co_return JsonLines(std::move(state));
+}
+
+JsonLines::JsonLines(std::shared_ptr<State> state) : state_(std::move(state)) {}
+JsonLines::JsonLines(JsonLines&&) noexcept = default;
+JsonLines& JsonLines::operator=(JsonLines&& other) noexcept {
+    std::swap(state_, other.state_);
+    return *this;
+}
+
+JsonLines::~JsonLines() {
+    if (!state_) return;
+    state_->close();
+    state_->program.kill();
+    // The system may take a while to clear it away: the worker doesn't wait for that.
+    try {
+        task_detail::run_blocking([program = std::move(state_->program)] {}, state_->worker, [] {});
+    } catch (const std::system_error&) {
+        // No thread to be had: it was cleared away right here.
+    }
+}
+
+std::string JsonLines::errors() const {
+    return state_->last_errors;
+}
+
+Task<process::Exit> JsonLines::stop() {
+    state_->close();
+    co_return co_await blocking([&] { return state_->program.stop(); });
+}
+
+Task<void> JsonLines::send(json::Value message) {
+    auto& state = *state_;
+    state.unsent += json::write(message) + "\n";
+    // What a stopped task has left over goes first, so the program never sees half a line.
+    while (!state.unsent.empty()) {
+        error_code error;
+        const auto size = state.input.write_some(asio::buffer(state.unsent), error);
+        if (error && error != asio::error::would_block) throw ProgramEnded();
+        state.unsent.erase(0, size);
+        if (!error) continue;
+        // A simple program reads on only when somebody takes its answers.
+        const auto first = co_await first_of(ready(state.input, Pipe::wait_write),
+                                             ready(state.output, Pipe::wait_read));
+        if (first.index() == 1) state.read_more();
+    }
+}
+
+Task<json::Value> JsonLines::receive() {
+    auto& state = *state_;
+    while (true) {
+        while (const auto line = state.take_line()) {
+            if (auto message = json::try_parse(*line)) co_return std::move(*message);
+        }
+        co_await ready(state.output, Pipe::wait_read);
+        state.read_more();
+    }
+}
+
+Task<json::Value> JsonLines::ask(json::Value id, std::string method, json::Object parameters) {
+    co_await send(json::Object{{"id", id}, {"method", method}, {"params", std::move(parameters)}});
+    while (true) {
+        auto message = co_await receive();
+        // The program numbers requests of its own like ours.
+        if (message["id"] == id && message["method"].is_null()) co_return message;
+    }
+}
+
+}  // namespace korvel

@@ -1,0 +1,72 @@
+#include "net/json_lines.h"
+
+#include <doctest/doctest.h>
+
+#include "support/test_home.h"
+
+using namespace korvel;
+using namespace std::chrono_literals;
+
+namespace {
+
+process::Command shell(const std::string& script) {
+    return {.program = "sh", .arguments = {"-c", script}};
+}
+
+template <class F>
+auto run(F conversation) {
+    return Runtime::shared().run(conversation());
+}
+
+}  // namespace
+
+TEST_CASE("a request finds its answer among other lines, and the next message is not lost") {
+    run([]() -> Task<void> {
+        auto program = co_await JsonLines::start(shell(R"(
+            read -r line; echo "$line" >&2
+            echo 'starting'; echo '{"method":"started"}'; echo '{"id":7,"method":"approve"}'
+            echo '{"id":7,"result":"yes"}'; printf '{"method":'; sleep 0.2; echo '"done"}'
+            read -r line; exit 3)"));
+        const auto answer = co_await program.ask(7, "start", {{"now", true}});
+        CHECK(answer["result"] == json::Value("yes"));
+
+        CHECK_FALSE(co_await within(20ms, program.receive()));
+        CHECK((co_await program.receive())["method"] == json::Value("done"));
+        CHECK(program.errors() == "{\"id\":7,\"method\":\"start\",\"params\":{\"now\":true}}\n");
+
+        co_await program.send(nullptr);
+        CHECK_THROWS_AS(co_await program.receive(), ProgramEnded);
+        CHECK((co_await program.stop()).status == 3);
+    });
+}
+
+TEST_CASE("long lines pass both ways while the program also fills its standard error") {
+    run([]() -> Task<void> {
+        auto program =
+            co_await JsonLines::start(shell("head -c 300000 /dev/zero >&2; cat"), 1 << 20);
+        const json::Value message = std::string(900'000, 'x');
+        co_await program.send(message);
+        CHECK(co_await program.receive() == message);
+    });
+}
+
+TEST_CASE("a program that writes without end of line is given up") {
+    run([]() -> Task<void> {
+        auto program = co_await JsonLines::start(shell("yes | tr -d '\\n'"), 100'000);
+        CHECK_THROWS_AS(co_await program.receive(), ProgramEnded);
+    });
+}
+
+TEST_CASE("the program and what it has started end with the conversation") {
+    const auto started = run([]() -> Task<pid_t> {
+        auto program = co_await JsonLines::start(shell("sleep 60 & echo $!; wait"));
+        const auto id = co_await program.receive();
+        co_return static_cast<pid_t>(*id.integer());
+    });
+    const auto runs = [&] {
+        const auto status = files::read_if_exists(fmt::format("/proc/{}/stat", started));
+        return status && !status->contains(") Z ");
+    };
+    for (int i = 0; i < 500 && runs(); ++i) std::this_thread::sleep_for(10ms);
+    CHECK_FALSE(runs());
+}
