@@ -1,6 +1,6 @@
 # Writes a source file that holds other files byte for byte. Run by the build.
 set(table "")
-set(code "#include \"lib/embedded.h\"\n\nnamespace {\n")
+set(code "#include \"bridge/embedded.h\"\n\nnamespace {\n")
 set(number 0)
 foreach(file ${FILES})
     file(READ ${file} bytes HEX)

@@ -1,10 +1,10 @@
 # The page is built anew when one of its sources has changed.
 file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS frontend/src/* frontend/public/*)
-list(FILTER page_sources EXCLUDE REGEX "\\.test\\.tsx?$")
+list(FILTER page_sources EXCLUDE REGEX "\\.test\\.tsx?$|/native/contract\\.ts$")
 set(page ${PROJECT_SOURCE_DIR}/frontend/dist/index.html)
 add_custom_command(OUTPUT ${page}
     COMMAND npm run --silent build -- --logLevel warn
-    DEPENDS ${page_sources} frontend/index.html frontend/vite.config.ts frontend/package-lock.json
+    DEPENDS ${page_sources} ${contract} frontend/index.html frontend/vite.config.ts frontend/package-lock.json
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}/frontend VERBATIM)
 
 # Its files lie in the program.

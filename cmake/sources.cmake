@@ -47,24 +47,48 @@ korvel_library(base FOLDERS src/base
     USES PkgConfig::SQLITE PkgConfig::SODIUM PkgConfig::OPENSSL PkgConfig::ZSTD ICU::uc ICU::i18n)
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
-korvel_library(chat-transfer FOLDERS packages/chat-transfer USES base)
-korvel_library(app FOLDERS src/lib src/commands src/image_optimizer
-    USES net shell chat-transfer PkgConfig::PIXBUF PkgConfig::PLIST PkgConfig::JAVASCRIPT)
-target_sources(app PRIVATE src/deployment.cpp)
+korvel_library(app FOLDERS src EXCEPT src/base src/net src/shell USES net shell)
+
+# What only one feature needs, it asks for in a libraries.cmake of its own.
+file(GLOB_RECURSE more_libraries CONFIGURE_DEPENDS
+    ${PROJECT_SOURCE_DIR}/src/*/libraries.cmake ${PROJECT_SOURCE_DIR}/packages/*/libraries.cmake)
+foreach(libraries ${more_libraries})
+    include(${libraries})
+endforeach()
+
+# The list of all features. It is written anew with each changed header, and compiled only when it
+# says something else.
+file(GLOB_RECURSE headers CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/src/*.h)
+list(FILTER headers EXCLUDE REGEX "^src/(base|net|shell|bridge|lib)/")
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/features.cpp
+    COMMAND python3 cmake/gather.py features ${CMAKE_BINARY_DIR}/features.cpp src/lib/order.txt ${headers}
+    DEPENDS cmake/gather.py src/lib/order.txt ${headers}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
+target_sources(app PRIVATE ${CMAKE_BINARY_DIR}/features.cpp)
 
 # Files that features carry inside the program.
-file(GLOB embedded CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/commands/*/embedded/*)
+file(GLOB_RECURSE embedded CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/commands/*)
+list(FILTER embedded INCLUDE REGEX "/embedded/")
 add_custom_command(OUTPUT embedded.cpp
     COMMAND ${CMAKE_COMMAND} "-DFILES=${embedded}" -DOUTPUT=embedded.cpp
             -P ${PROJECT_SOURCE_DIR}/cmake/embed.cmake
     DEPENDS ${embedded} cmake/embed.cmake VERBATIM)
 target_sources(app PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/embedded.cpp)
 
-# Prints the page's typed list of commands: ./dev contract
+# The page's typed list of commands.
 add_executable(korvel-contract cmake/contract.cpp)
 target_link_libraries(korvel-contract PRIVATE app)
+set(contract ${PROJECT_SOURCE_DIR}/frontend/src/native/contract.ts)
+add_custom_command(OUTPUT ${contract} COMMAND korvel-contract ${contract} VERBATIM)
+add_custom_target(contract DEPENDS ${contract})
 
 # Stands in for all outside services, for development and tests.
 korvel_library(stand-in FOLDERS service USES net ZLIB::ZLIB)
+file(GLOB services CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/service/*.cpp)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/services.cpp
+    COMMAND python3 cmake/gather.py service ${CMAKE_BINARY_DIR}/services.cpp ${services}
+    DEPENDS cmake/gather.py ${services}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
+target_sources(stand-in PRIVATE ${CMAKE_BINARY_DIR}/services.cpp)
 add_executable(korvel-service service/main.cpp)
 target_link_libraries(korvel-service PRIVATE stand-in)

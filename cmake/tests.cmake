@@ -21,9 +21,6 @@ endforeach()
 add_test(NAME page COMMAND npm test --silent WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}/frontend)
 set_tests_properties(page PROPERTIES TIMEOUT 300)
 
-add_test(NAME contract COMMAND sh -c
-    "$<TARGET_FILE:korvel-contract> | diff - ${PROJECT_SOURCE_DIR}/frontend/src/native/contract.ts || { echo 'The page has an old list of commands: run ./dev contract'; exit 1; }")
-
 # The application without a window, for tests that drive it from outside.
 add_executable(korvel-commands tests/runner/main.cpp)
 target_link_libraries(korvel-commands PRIVATE app)

@@ -21,10 +21,7 @@ int main(int count, char** arguments) {
     pthread_sigmask(SIG_BLOCK, &ending, nullptr);
 
     service::Stand stand;
-    service::add_gateway(stand);
-    service::add_models(stand);
-    service::add_openai(stand);
-    service::add_vendor(stand);
+    service::add_all(stand);
     http::Server server(options, [&](http::Exchange& exchange) { return stand.serve(exchange); });
     fmt::print("http://127.0.0.1:{}\n", server.port());
     std::fflush(stdout);

@@ -79,10 +79,8 @@ Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange);
 Task<void> make_image(const Request& request, http::Exchange& exchange);
 
-// One service each.
-void add_gateway(Stand& stand);
-void add_models(Stand& stand);
-void add_openai(Stand& stand);
-void add_vendor(Stand& stand);
+// Every service. Each has a file with a function of its own, which the build finds:
+//     void add_gateway(Stand& stand) {
+void add_all(Stand& stand);
 
 }  // namespace korvel::service

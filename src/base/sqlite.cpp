@@ -14,6 +14,8 @@ namespace {
 
 using Step = Error::Step;
 
+constexpr std::size_t most_statements = 200;
+
 [[noreturn]] void fail(Step step, sqlite3* connection) {
     throw Error(step, sqlite3_errcode(connection) & 0xFF, sqlite3_errmsg(connection));
 }
@@ -104,8 +106,11 @@ void Row::read(int column, bool& value) const {
 }
 
 Rows::~Rows() {
+    if (!statement_) return;
     // Ends the reading, so that writers needn't wait for an answer that nobody reads on.
-    if (statement_) sqlite3_reset(statement_.get());
+    sqlite3_reset(statement_.get());
+    // The statement may be kept for long, its values may be large.
+    sqlite3_clear_bindings(statement_.get());
 }
 
 void Rows::step() {
@@ -159,15 +164,21 @@ std::int64_t Statement::run(Values values) const {
 
 // ---- Connections
 
-Database::Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit) {
-    sqlite3* connection = nullptr;
-    const auto result =
-        sqlite3_open_v2(name.c_str(), &connection, flags | SQLITE_OPEN_URI, nullptr);
-    // Statements may outlive the connection's owner: the file closes with the last of them.
-    connection_.reset(connection, sqlite3_close_v2);
-    if (!connection) throw Error(Step::open, SQLITE_NOMEM, sqlite3_errstr(SQLITE_NOMEM));
-    if (result != SQLITE_OK) fail(Step::open, connection);
-    sqlite3_busy_timeout(connection, static_cast<int>(busy_limit.count()));
+struct Database::Connection {
+    // Statements that somebody still holds may outlive it: the file closes with the last of them.
+    std::unique_ptr<sqlite3, decltype(&sqlite3_close_v2)> handle{nullptr, sqlite3_close_v2};
+    std::map<std::string, std::shared_ptr<sqlite3_stmt>, std::less<>> statements;
+};
+
+Database::Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit)
+    : connection_(std::make_shared<Connection>()) {
+    sqlite3* handle = nullptr;
+    const auto result = sqlite3_open_v2(name.c_str(), &handle,
+                                        flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
+    if (!handle) throw Error(Step::open, SQLITE_NOMEM, sqlite3_errstr(SQLITE_NOMEM));
+    connection_->handle.reset(handle);
+    if (result != SQLITE_OK) fail(Step::open, handle);
+    sqlite3_busy_timeout(handle, static_cast<int>(busy_limit.count()));
 }
 
 Database Database::open(const std::filesystem::path& path, std::chrono::milliseconds busy_limit) {
@@ -182,23 +193,34 @@ Database Database::open_read_only(const std::filesystem::path& path,
 }
 
 Statement Database::prepare(std::string_view sql) const {
-    sqlite3_stmt* statement = nullptr;
-    if (sqlite3_prepare_v2(connection_.get(), sql.data(), static_cast<int>(sql.size()), &statement,
-                           nullptr) != SQLITE_OK) {
-        fail(Step::prepare, connection_.get());
+    auto& known = connection_->statements;
+    const auto found = known.find(sql);
+    // One that gives an answer at the moment, or may at any time, is not lent twice.
+    if (found != known.end() && found->second.use_count() == 1) return Statement(found->second);
+
+    auto* handle = connection_->handle.get();
+    sqlite3_stmt* prepared = nullptr;
+    if (sqlite3_prepare_v3(handle, sql.data(), static_cast<int>(sql.size()),
+                           SQLITE_PREPARE_PERSISTENT, &prepared, nullptr) != SQLITE_OK) {
+        fail(Step::prepare, handle);
     }
-    if (!statement) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
-    return Statement({statement, sqlite3_finalize});
+    if (!prepared) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
+    const std::shared_ptr<sqlite3_stmt> statement(prepared, sqlite3_finalize);
+    // Texts that hold changing values would fill the memory.
+    if (known.size() >= most_statements) known.clear();
+    known.insert_or_assign(std::string(sql), statement);
+    return Statement(statement);
 }
 
 void Database::run_script(const std::string& sql) const {
-    if (sqlite3_exec(connection_.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
-        fail(Step::read, connection_.get());
+    auto* handle = connection_->handle.get();
+    if (sqlite3_exec(handle, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
+        fail(Step::read, handle);
     }
 }
 
 bool Database::in_transaction() const {
-    return !sqlite3_get_autocommit(connection_.get());
+    return !sqlite3_get_autocommit(connection_->handle.get());
 }
 
 Transaction::Transaction(const Database& database) : database_(database) {

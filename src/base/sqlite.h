@@ -140,7 +140,8 @@ class Statement {
     std::shared_ptr<sqlite3_stmt> statement_;
 };
 
-// A connection. One thread at a time.
+// A connection. One thread at a time. Statements are prepared once and kept for the next time that
+// their text is asked for.
 class Database {
  public:
     // Creates a missing file, for its owner only. The limit says how long a statement waits for
@@ -168,8 +169,9 @@ class Database {
     bool in_transaction() const;
 
  private:
+    struct Connection;
     Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit);
-    std::shared_ptr<sqlite3> connection_;
+    std::shared_ptr<Connection> connection_;
 };
 
 // Changes that count together or not at all: undone unless committed.

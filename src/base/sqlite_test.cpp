@@ -67,6 +67,23 @@ TEST_CASE("values go in and come out with their types") {
           (std::filesystem::perms::owner_read | std::filesystem::perms::owner_write));
 }
 
+TEST_CASE("a text that is asked for again within its own answer answers anew") {
+    const TestHome home;
+    const auto database = notes_database(home / "notes.sqlite");
+    database.run_script("INSERT INTO notes (text) VALUES ('a'), ('b')");
+    constexpr auto all = "SELECT text FROM notes ORDER BY id";
+    std::string found;
+    for (int i = 0; i < 2; ++i) {
+        for (const auto& row : database.query(all)) {
+            found += row.get<std::string>(0);
+            for (const auto& inner : database.query(all)) found += inner.get<std::string>(0);
+        }
+        // What was prepared for the table as it was serves the changed one.
+        database.run_script("ALTER TABLE notes ADD COLUMN more" + std::to_string(i));
+    }
+    CHECK(found == "aabbabaabbab");
+}
+
 TEST_CASE("a column of another type is never converted") {
     const TestHome home;
     const auto database = notes_database(home / "notes.sqlite");

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "lib/app.h"
+#include "bridge/app.h"
 #include "shell/shell.h"
 
 namespace desktop_lib {

@@ -14,5 +14,6 @@ void chat_packages();
 void codex_config();
 void json_values();
 void model_proxy();
+void zelvo_store();
 
 }  // namespace korvel::bench

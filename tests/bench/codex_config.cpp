@@ -1,4 +1,4 @@
-#include "commands/codex_config.h"
+#include "commands/codex/configuration/codex_config.h"
 
 #include "base/files.h"
 #include "bench/bench.h"

@@ -27,4 +27,5 @@ int main() {
     korvel::bench::codex_config();
     korvel::bench::json_values();
     korvel::bench::model_proxy();
+    korvel::bench::zelvo_store();
 }

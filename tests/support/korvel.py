@@ -10,6 +10,7 @@ it should find, put there before. `self.environment` holds the variables that it
 puts a script of a given name first in its PATH.
 """
 
+import contextlib
 import json
 import os
 import pathlib
@@ -81,7 +82,7 @@ class Korvel:
 
     def quit(self, timeout=30):
         """Ends the application as the user does. Gives its exit status."""
-        if not self.process.stdin.closed:
+        with contextlib.suppress(BrokenPipeError):  # It may have ended before it read everything.
             self.process.stdin.close()
         try:
             status = self.process.wait(timeout)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "commands/codex_http_proxy/server.h"
-#include "commands/codex_http_proxy/shared.h"
+#include "commands/proxy/codex_http_proxy/server.h"
+#include "commands/proxy/codex_http_proxy/shared.h"
 #include "net/http_client.h"
 #include "net/http_server.h"
 #include "support/test_home.h"

@@ -1,0 +1,79 @@
+"""Gathers what the features declare, so that nobody keeps a list of them.
+
+gather.py features OUTPUT.cpp src/lib/order.txt HEADERS…
+
+    A header of a feature declares what it has, each in a line of its own:
+
+        void add_commands(Commands& commands);   // the commands and events that pages know
+        void on_start(App& app);                 // when the program starts
+        void on_exit(App& app);                  // when it ends
+
+    The order of the last two stands in order.txt, by the names of the features' namespaces.
+
+gather.py service OUTPUT.cpp SOURCES…
+
+    Finds each `void add_…(Stand& stand) {` of the stand-in for the outside services.
+"""
+
+import pathlib
+import re
+import sys
+
+
+def declared(headers, pattern):
+    """(header, namespace, function) for each line that matches, sorted by namespace."""
+    found = []
+    for header in headers:
+        namespace = None
+        for line in pathlib.Path(header).read_text().splitlines():
+            if opened := re.match(r"namespace (\S+) \{", line):
+                namespace = opened[1]
+            elif function := re.fullmatch(pattern, line):
+                found.append((header, namespace, function[1]))
+    return sorted(found, key=lambda entry: entry[1:])
+
+
+def steps(kind, headers, order):
+    found = {namespace.split("::")[-1]: (header, namespace)
+             for header, namespace, _ in declared(headers, rf"void (on_{kind})\(App& app\);")}
+    section = re.search(rf"^{kind}:\n((?: .*\n)*)", order, re.MULTILINE)
+    names = section[1].split()
+    if unknown := found.keys() - set(names):
+        sys.exit(f"order.txt does not say when on_{kind} runs: {', '.join(sorted(unknown))}")
+    return [(name, *found[name]) for name in names if name in found]
+
+
+def features(order_file, headers):
+    order = re.sub(r" *#.*", "", pathlib.Path(order_file).read_text()) + "\n"
+    commands = declared(headers, r"void (add_\w*commands)\(Commands& commands\);")
+    start, exit_ = steps("start", headers, order), steps("exit", headers, order)
+
+    included = {header for header, *_ in commands} | {header for _, header, _ in start + exit_}
+    yield from (f'#include "{header.removeprefix("src/")}"' for header in sorted(included))
+    yield '#include "lib/features.h"\n\nnamespace desktop_lib {\n'
+    yield "const Commands& all_commands() {\n    static const Commands commands = [] {\n        Commands all;"
+    yield from (f"        {namespace}::{function}(all);" for _, namespace, function in commands)
+    yield "        return all;\n    }();\n    return commands;\n}"
+    for kind, entries in ("start", start), ("exit", exit_):
+        yield f"\nstd::vector<Step> {kind}_steps() {{\n    return {{"
+        yield from (f'        {{"{name}", {namespace}::on_{kind}}},' for name, _, namespace in entries)
+        yield "    };\n}"
+    yield "\n}  // namespace desktop_lib"
+
+
+def service(sources):
+    names = [name for source in sources
+             for name in re.findall(r"^void (add_\w+)\(Stand& stand\) \{", pathlib.Path(source).read_text(), re.M)]
+    yield '#include "service/stand.h"\n\nnamespace korvel::service {\n'
+    yield from (f"void {name}(Stand& stand);" for name in names)
+    yield "\nvoid add_all(Stand& stand) {"
+    yield from (f"    {name}(stand);" for name in names)
+    yield "}\n\n}  // namespace korvel::service"
+
+
+kind, output, *rest = sys.argv[1:]
+lines = features(rest[0], rest[1:]) if kind == "features" else service(rest)
+text = "\n".join(["// Written by the build: see cmake/gather.py.", *lines, ""])
+output = pathlib.Path(output)
+if not output.exists() or output.read_text() != text:
+    output.write_text(text)

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <filesystem>
+
+#include "bridge/commands.h"
+
+// Codex's own desktop application: whether it is there, whether it runs, opening it.
+namespace desktop_lib::commands::codex_app {
+
+struct CodexAppStatus {
+    bool supported = false;  // Whether we can install it here.
+    bool installed = false;
+    std::optional<std::string> path;
+    std::optional<std::string> display_name;
+    bool store_available = false;
+    std::optional<std::string> version;
+    std::optional<std::string> build;
+
+    static constexpr auto fields = std::tuple{
+        json::required("supported", &CodexAppStatus::supported),
+        json::required("installed", &CodexAppStatus::installed),
+        json::optional("path", &CodexAppStatus::path),
+        json::optional("displayName", &CodexAppStatus::display_name),
+        json::required("storeAvailable", &CodexAppStatus::store_available),
+        json::optional("version", &CodexAppStatus::version),
+        json::optional("build", &CodexAppStatus::build),
+    };
+};
+
+// The application's bundle. Never fails. Blocks, like all of this.
+std::optional<std::filesystem::path> installed_app_path();
+// The same, or a Failure that tells the user that it is missing.
+std::filesystem::path require_app();
+
+// The Codex program inside the bundle.
+std::optional<std::filesystem::path> executable();
+
+CodexAppStatus detect();
+
+// What runs from inside the bundle.
+struct AppProcess {
+    int id;
+    bool is_app_server;
+};
+std::vector<AppProcess> running_processes(const std::filesystem::path& bundle);
+
+// The running app-servers of the installed application, by their process ids.
+std::vector<int> app_servers();
+
+// Opens the bundle, or brings the running application to the front.
+void open(const std::filesystem::path& bundle);
+
+// Shows one of Codex's threads in the application.
+void open_codex_thread(const std::string& id);
+
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::codex_app

@@ -1,0 +1,263 @@
+#include "commands/codex/catalog/codex_catalog.h"
+#include "commands/codex/tool/program.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "base/toml/document.h"
+#include "commands/codex/app/codex_app.h"
+#include "commands/codex/catalog/app_server.h"
+#include "commands/codex/catalog/codex_context_window.h"
+#include "commands/codex/catalog/source.h"
+#include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/home.h"
+
+namespace desktop_lib::commands::codex_catalog {
+
+using std::filesystem::path;
+
+namespace {
+
+constexpr auto pointer_key = "model_catalog_json";
+
+// What our list was made from.
+struct CatalogMeta {
+    std::string path;
+    std::uint64_t len = 0;
+    std::uint64_t modified_nanos = 0;
+    std::optional<std::string> fallback_version;
+
+    bool operator==(const CatalogMeta&) const = default;
+    static constexpr auto fields = std::tuple{
+        json::required("path", &CatalogMeta::path),
+        json::required("len", &CatalogMeta::len),
+        json::required("modifiedNanos", &CatalogMeta::modified_nanos),
+        json::left_out("fallbackVersion", &CatalogMeta::fallback_version),
+    };
+};
+
+path meta_path() {
+    return codex::codex_dir() / ".korvel-model-catalog.meta.json";
+}
+
+CatalogMeta meta_of(const std::optional<path>& executable,
+                    const std::optional<std::string>& fallback_version) {
+    const auto stamp = executable ? stamp_of(*executable) : Stamp();
+    return {stamp.path, stamp.len, stamp.modified_nanos, fallback_version};
+}
+
+std::optional<CatalogMeta> read_meta() {
+    try {
+        const auto text = files::read_if_exists(meta_path());
+        return text ? std::optional(json::read<CatalogMeta>(*text)) : std::nullopt;
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
+}
+
+// What Codex's configuration names as its list of models.
+std::optional<std::string> read_pointer() {
+    try {
+        const auto config = codex_config::read();
+        return config ? config->root()[pointer_key].string() : std::nullopt;
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
+}
+
+bool is_ours(const std::optional<std::string>& pointer) {
+    return pointer && codex_merge::is_our_model_catalog(*pointer);
+}
+
+void edit_pointer(const std::function<void(codex_config::Session&)>& change, bool create) {
+    codex_config::edit({.scope = codex_config::Removals{.top_keys = {pointer_key}},
+                        .who = "desktop",
+                        .create_home = create,
+                        .skip_if_missing = !create},
+                       change);
+}
+
+// The models that the menu has shown so far.
+std::vector<std::string> listed_before(const Source& source) {
+    try {
+        if (is_ours(read_pointer())) {
+            const auto present = json::parse(files::read(codex::model_catalog_path()));
+            if (const auto* entries = present["models"].array()) return listed(*entries);
+        }
+    } catch (const Failure&) {
+        // Codex can't read it either.
+    }
+    return listed(source.models);
+}
+
+// Lets Codex itself read the list. With a broken one its app-server falls back to Codex's own
+// models, so one more that nobody else knows must come back too.
+void try_out(const path& executable, const Models& models, const path& cache) {
+    const std::string unique = "korvel-probe";
+    auto entries = models.entries();
+    auto probe = *entries[0].object();
+    probe.set("slug", unique);
+    probe.set("supported_in_api", true);
+    entries.push_back(std::move(probe));
+
+    files::make_folders(cache);
+    const files::TemporaryFolder home(cache, "codex-home-");
+    const auto list = home.path() / "models.json";
+    files::write_atomic(list, json::write(json::Object{{"models", std::move(entries)}}));
+    toml::Document config;
+    config.root().set(pointer_key, paths::text_of(list));
+    config.root().set("check_for_update_on_startup", false);
+    files::write_atomic(home.path() / "config.toml", config.text());
+
+    std::set<std::string> offered;
+    for (const auto& model : query_model_list(executable, home.path())) {
+        if (const auto* name = model["model"].string()) offered.insert(*name);
+    }
+    auto wanted = models.wanted();
+    wanted.push_back(unique);
+    for (const auto& slug : wanted) {
+        if (!offered.contains(slug)) {
+            throw Failure(fmt::format("当前工具拒绝读取模型列表：{}", slug));
+        }
+    }
+}
+
+Models build(App& app, const Source& source, const std::vector<CatalogInjectionSpec>& specs,
+             const std::optional<std::vector<std::string>>& menu_models) {
+    Models models(source.models);
+    models.show_only(menu_models.value_or(std::vector<std::string>()));
+    for (const auto& spec : specs) models.inject(spec);
+
+    const auto windows = codex_context_window::read_config(app);
+    if (windows.mode == codex_context_window::WindowMode::per_model) {
+        models.set_windows(windows.per_model);
+    }
+    return models;
+}
+
+void write(const std::string& text, const CatalogMeta& meta) {
+    const auto catalog = codex::model_catalog_path();
+    try {
+        files::make_folders(catalog.parent_path());
+        files::write_atomic(catalog, text);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("写入模型目录失败: {}", failure.message()));
+    }
+    const auto pointer = paths::text_of(std::filesystem::absolute(catalog));
+    edit_pointer(
+        [&](codex_config::Session& session) {
+            auto& root = session.document.root();
+            if (root[pointer_key].string() == pointer) return session.mark_unchanged();
+            root.set(pointer_key, pointer);
+        },
+        true);
+    try {
+        files::write_atomic(meta_path(), json::to_text(meta));
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("写入模型目录失败: {}", failure.message()));
+    }
+}
+
+// ---- Whether the list still fits
+
+struct RefreshStatus {
+    bool managed = false;
+    bool refresh_needed = false;
+
+    static constexpr std::string_view contract_name = "CatalogRefreshStatus";
+    static constexpr auto fields = std::tuple{
+        json::required("managed", &RefreshStatus::managed),
+        json::required("refreshNeeded", &RefreshStatus::refresh_needed),
+    };
+};
+
+RefreshStatus refresh_status() {
+    const auto outdated = [] {
+        const auto meta = read_meta();
+        if (!meta || !files::is_file(codex::model_catalog_path())) return true;
+        try {
+            return *meta != meta_of(codex::resolve_catalog_source_bin(), std::nullopt);
+        } catch (const Failure&) {
+            // Without Codex there is nothing newer.
+            return false;
+        }
+    };
+    return {is_ours(read_pointer()), outdated()};
+}
+
+}  // namespace
+
+AppliedCatalog apply_codex_model_catalog(
+    App& app, const std::vector<CatalogInjectionSpec>& specs,
+    const std::optional<std::vector<std::string>>& menu_models) {
+    static std::mutex applying;
+    const std::scoped_lock lock(applying);
+
+    const auto source = read_source(app);
+    const auto models = build(app, source, specs, menu_models);
+    const auto text = json::write(json::Object{{"models", models.entries()}});
+    const auto meta = meta_of(source.executable, source.fallback_version);
+    const auto catalog = codex::model_catalog_path();
+
+    AppliedCatalog result = {
+        .injected = models.injected(),
+        .path = paths::text_of(catalog),
+        .total_models = models.entries().size(),
+        .running_app_servers = codex_app::app_servers(),
+    };
+    const bool in_place = read_pointer() == paths::text_of(std::filesystem::absolute(catalog)) &&
+                          read_meta() == meta && files::read_if_exists(catalog) == text;
+    if (in_place) return result;
+
+    if (source.executable) {
+        try {
+            try_out(*source.executable, models, app.folders().cache);
+        } catch (const Failure& failure) {
+            if (!source.fallback_version) throw;
+            // A Codex too old to tell its models may also refuse ours. It works without them.
+            log_line("[codex-catalog] Codex keeps its own list: {}", failure.message());
+            return {.path = result.path, .running_app_servers = result.running_app_servers};
+        }
+    }
+    const auto before = listed_before(source);
+    write(text, meta);
+    for (const auto& slug : listed(models.entries())) {
+        if (std::ranges::find(before, slug) == before.end()) result.added_models.push_back(slug);
+    }
+    return result;
+}
+
+void clear_codex_model_catalog() {
+    edit_pointer(
+        [](codex_config::Session& session) {
+            auto& root = session.document.root();
+            if (!is_ours(root[pointer_key].string())) return session.mark_unchanged();
+            root.remove(pointer_key);
+        },
+        false);
+}
+
+ModelWindows read_codex_model_windows(App& app,
+                                      const std::optional<std::vector<std::string>>& menu_models) {
+    Models models(read_source(app).models);
+    models.show_only(menu_models.value_or(std::vector<std::string>()));
+    auto windows = models.windows();
+    if (windows.empty()) throw Failure("读取模型信息失败");
+    const auto least = std::ranges::min_element(windows, {}, &ModelWindow::default_window);
+    const auto min_window = least->default_window;
+    return {std::move(windows), min_window};
+}
+
+void add_commands(Commands& commands) {
+    commands.in_background("apply_codex_model_catalog", apply_codex_model_catalog, "specs",
+                           "menuModels");
+    commands.lost_job_text("apply_codex_model_catalog", "写入模型目录失败: {}");
+    commands.in_background("clear_codex_model_catalog", clear_codex_model_catalog);
+    commands.lost_job_text("clear_codex_model_catalog", "清理模型目录失败: {}");
+    commands.in_background("codex_model_catalog_refresh_status", refresh_status);
+    commands.lost_job_text("codex_model_catalog_refresh_status", "检查模型目录失败: {}");
+    commands.in_background("read_codex_model_windows", read_codex_model_windows, "menuModels");
+    commands.lost_job_text("read_codex_model_windows", "读取模型信息失败");
+}
+
+}  // namespace desktop_lib::commands::codex_catalog

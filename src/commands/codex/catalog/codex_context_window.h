@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "bridge/commands.h"
+
+// How much context the user lets Codex's models take.
+namespace desktop_lib::commands::codex_context_window {
+
+enum class WindowMode { global, per_model };
+constexpr auto json_names(WindowMode) {
+    return std::array{json::named("global", WindowMode::global),
+                      json::named("perModel", WindowMode::per_model)};
+}
+
+// Windows are counted in tokens.
+struct WindowConfig {
+    WindowMode mode = WindowMode::global;
+    std::optional<std::uint64_t> global;
+    std::map<std::string, std::uint64_t> per_model;
+
+    static constexpr auto fields = std::tuple{
+        json::required("mode", &WindowConfig::mode),
+        json::optional("global", &WindowConfig::global),
+        json::defaulted("perModel", &WindowConfig::per_model),
+    };
+};
+
+// Requests beyond this cost twice as much.
+inline constexpr std::uint64_t billing_threshold = 272'000;
+
+// The saved setting. Never fails: what can't be read is no setting.
+WindowConfig read_config(App& app);
+
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::codex_context_window

@@ -1,0 +1,193 @@
+#include "commands/codex/catalog/models.h"
+
+#include "base/text.h"
+
+namespace desktop_lib::commands::codex_catalog {
+
+namespace {
+
+bool is_listed(const json::Value& entry) {
+    const auto* visibility = entry["visibility"].string();
+    return visibility && *visibility == "list";
+}
+
+std::string effort_of(const json::Value& level) {
+    const auto* effort = level["effort"].string();
+    return effort ? *effort : "";
+}
+
+std::int64_t priority_of(const json::Value& entry) {
+    return entry["priority"].integer().value_or(0);
+}
+
+json::Value* find(json::Array& entries, std::string_view slug) {
+    const auto found = std::ranges::find(entries, slug, slug_of);
+    return found == entries.end() ? nullptr : &*found;
+}
+
+const json::Value* find(const json::Array& entries, std::string_view slug) {
+    return find(const_cast<json::Array&>(entries), slug);
+}
+
+void show(json::Object& entry) {
+    entry.set("visibility", "list");
+    // Else nobody who signs in with a key sees it.
+    entry.set("supported_in_api", true);
+}
+
+bool has(const std::vector<std::string>& list, std::string_view text) {
+    return std::ranges::find(list, text) != list.end();
+}
+
+// Without blanks at the ends, empty ones and repeats.
+std::vector<std::string> cleaned(const std::vector<std::string>& names) {
+    std::vector<std::string> result;
+    for (const auto& name : names) {
+        const std::string clean(text::trim(name));
+        if (!clean.empty() && !has(result, clean)) result.push_back(clean);
+    }
+    return result;
+}
+
+struct Range {
+    std::uint64_t least, most;
+};
+std::optional<Range> window_range(const json::Value& entry) {
+    const auto window = entry["context_window"].unsigned_integer();
+    const auto most = entry["max_context_window"].unsigned_integer();
+    if (!window && !most) return std::nullopt;
+    return Range{window ? *window : *most, most ? *most : *window};
+}
+
+}  // namespace
+
+std::string slug_of(const json::Value& entry) {
+    const auto* slug = entry["slug"].string();
+    return slug ? *slug : "";
+}
+
+std::vector<std::string> listed(const json::Array& entries) {
+    std::vector<std::string> slugs;
+    for (const auto& entry : entries) {
+        if (is_listed(entry)) slugs.push_back(slug_of(entry));
+    }
+    return slugs;
+}
+
+Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
+
+// A model that Codex doesn't know behaves like the first one in its menu.
+json::Object Models::copy_for(const std::string& model) const {
+    const auto* known = find(base_, model);
+    if (!known) {
+        const auto rank = [](const json::Value& entry) {
+            return std::pair(!is_listed(entry), priority_of(entry));
+        };
+        known = &*std::ranges::min_element(base_, {}, rank);
+    }
+    auto copy = *known->object();
+    if (slug_of(*known) != model) copy.set("display_name", model);
+    // These praise or replace the model that was copied.
+    copy.erase("upgrade");
+    copy.erase("availability_nux");
+    show(copy);
+    return copy;
+}
+
+void Models::show_only(const std::vector<std::string>& slugs) {
+    const auto menu = cleaned(slugs);
+    if (menu.empty()) return;
+    for (auto& entry : entries_) {
+        if (has(menu, slug_of(entry))) {
+            show(*entry.object());
+        } else if (is_listed(entry)) {
+            entry.object()->set("visibility", "hide");
+        }
+    }
+    for (const auto& slug : menu) {
+        wanted_.push_back(slug);
+        if (find(entries_, slug)) continue;
+        auto entry = copy_for(slug);
+        entry.set("slug", slug);
+        entries_.push_back(std::move(entry));
+    }
+}
+
+// What Codex itself says about an effort, or null when it doesn't know it.
+const json::Value* Models::find_level(std::string_view effort) const {
+    for (const auto& entry : base_) {
+        const auto* levels = entry["supported_reasoning_levels"].array();
+        if (!levels) continue;
+        const auto found = std::ranges::find(*levels, effort, effort_of);
+        if (found != levels->end()) return &*found;
+    }
+    return nullptr;
+}
+
+void Models::set_reasoning(json::Object& entry, const ModelReasoning& reasoning) const {
+    json::Array levels;
+    for (const auto& effort : reasoning.efforts) {
+        if (const auto* level = find_level(effort)) levels.push_back(*level);
+    }
+    const auto offers = [&](const std::string& effort) {
+        return std::ranges::find(levels, effort, effort_of) != levels.end();
+    };
+
+    const auto* present = entry.find("default_reasoning_level");
+    if (reasoning.default_effort && offers(*reasoning.default_effort)) {
+        entry.set("default_reasoning_level", *reasoning.default_effort);
+    } else if (levels.empty()) {
+        entry.erase("default_reasoning_level");
+    } else if (!present || !present->string() || !offers(*present->string())) {
+        entry.set("default_reasoning_level", effort_of(levels[0]));
+    }
+    entry.set("supported_reasoning_levels", std::move(levels));
+}
+
+void Models::inject(const CatalogInjectionSpec& spec) {
+    auto names = spec.include_default_models ? spec.default_models : std::vector<std::string>();
+    names.insert(names.end(), spec.custom_models.begin(), spec.custom_models.end());
+
+    auto priority = priority_of(*std::ranges::max_element(entries_, {}, priority_of));
+    for (const auto& name : cleaned(names)) {
+        auto entry = copy_for(name);
+        const auto slug = fmt::format("{}--{}", spec.relay_key, name);
+        if (find(entries_, slug)) continue;
+        entry.set("slug", slug);
+        entry.set("display_name",
+                  fmt::format("{} · {}", spec.relay_label, *entry.find("display_name")->string()));
+        entry.set("priority", ++priority);
+
+        if (const auto reasoning = spec.model_reasoning.find(name);
+            reasoning != spec.model_reasoning.end()) {
+            set_reasoning(entry, reasoning->second);
+        }
+        wanted_.push_back(slug);
+        entries_.push_back(std::move(entry));
+        ++injected_;
+    }
+}
+
+void Models::set_windows(const std::map<std::string, std::uint64_t>& windows) {
+    for (const auto& [slug, window] : windows) {
+        auto* entry = find(entries_, slug);
+        const auto range = entry ? window_range(*entry) : std::nullopt;
+        if (!range) continue;
+        entry->object()->set("context_window",
+                             std::max(range->least, std::min(window, range->most)));
+    }
+}
+
+std::vector<ModelWindow> Models::windows() const {
+    std::vector<ModelWindow> windows;
+    for (const auto& entry : entries_) {
+        const auto range = window_range(entry);
+        if (!is_listed(entry) || !range) continue;
+        const auto* name = entry["display_name"].string();
+        windows.push_back(
+            {slug_of(entry), name ? *name : slug_of(entry), range->least, range->most});
+    }
+    return windows;
+}
+
+}  // namespace desktop_lib::commands::codex_catalog

@@ -1,0 +1,89 @@
+#pragma once
+
+#include "base/json/records.h"
+
+// Lists of models in the form that Codex reads. An entry has many members, more with each version
+// of Codex, and Codex refuses a list that lacks one: new entries are copies of Codex's own.
+namespace desktop_lib::commands::codex_catalog {
+
+struct ModelReasoning {
+    std::vector<std::string> efforts;
+    std::optional<std::string> default_effort;
+
+    static constexpr auto fields = std::tuple{
+        json::required("efforts", &ModelReasoning::efforts),
+        json::optional("defaultEffort", &ModelReasoning::default_effort),
+    };
+};
+
+// The models that a relay service adds to Codex's menu.
+struct CatalogInjectionSpec {
+    std::string relay_key;
+    std::string relay_label;
+    bool include_default_models = false;
+    std::vector<std::string> default_models;
+    std::vector<std::string> custom_models;
+    std::map<std::string, ModelReasoning> model_reasoning;
+
+    static constexpr auto fields = std::tuple{
+        json::required("relayKey", &CatalogInjectionSpec::relay_key),
+        json::required("relayLabel", &CatalogInjectionSpec::relay_label),
+        json::defaulted("includeDefaultModels", &CatalogInjectionSpec::include_default_models),
+        json::defaulted("defaultModels", &CatalogInjectionSpec::default_models),
+        json::defaulted("customModels", &CatalogInjectionSpec::custom_models),
+        json::defaulted("modelReasoning", &CatalogInjectionSpec::model_reasoning),
+    };
+};
+
+// How much context a model takes, in tokens.
+struct ModelWindow {
+    std::string slug;
+    std::string display_name;
+    std::uint64_t default_window;
+    std::uint64_t max_window;
+
+    static constexpr auto fields = std::tuple{
+        json::required("slug", &ModelWindow::slug),
+        json::required("displayName", &ModelWindow::display_name),
+        json::required("defaultWindow", &ModelWindow::default_window),
+        json::required("maxWindow", &ModelWindow::max_window),
+    };
+};
+
+// Makes a list from Codex's own one.
+class Models {
+ public:
+    // Needs at least one entry.
+    explicit Models(json::Array base);
+
+    // The menu shows exactly these; those that Codex doesn't know are added. Empty changes nothing.
+    void show_only(const std::vector<std::string>& slugs);
+    // Adds a service's models behind all others.
+    void inject(const CatalogInjectionSpec& spec);
+    // Gives models the windows that the user wants, as far as they can have them.
+    void set_windows(const std::map<std::string, std::uint64_t>& windows);
+
+    const json::Array& entries() const { return entries_; }
+    // What `show_only` was asked for and `inject` has added.
+    const std::vector<std::string>& wanted() const { return wanted_; }
+    std::size_t injected() const { return injected_; }
+
+    // Of the models in the menu. Models that don't tell are left out.
+    std::vector<ModelWindow> windows() const;
+
+ private:
+    json::Object copy_for(const std::string& model) const;
+    const json::Value* find_level(std::string_view effort) const;
+    void set_reasoning(json::Object& entry, const ModelReasoning& reasoning) const;
+
+    const json::Array base_;
+    json::Array entries_;
+    std::vector<std::string> wanted_;
+    std::size_t injected_ = 0;
+};
+
+std::string slug_of(const json::Value& entry);
+// The slugs of the models that Codex's menu shows.
+std::vector<std::string> listed(const json::Array& entries);
+
+}  // namespace desktop_lib::commands::codex_catalog

@@ -1,0 +1,110 @@
+#include "commands/codex/codex_projects.h"
+
+#include "base/files.h"
+#include "base/json/json.h"
+#include "base/sqlite.h"
+
+namespace desktop_lib::commands::codex_projects {
+
+namespace {
+
+// Codex may be writing.
+constexpr std::chrono::seconds busy_limit{5};
+
+std::optional<sqlite::Database> open_readonly(const codex::Path& path) {
+    try {
+        return sqlite::Database::open_read_only(path, busy_limit);
+    } catch (const sqlite::Error&) {
+        return {};
+    }
+}
+
+using TwoTexts = std::tuple<std::string, std::string>;
+
+// Rows that hold something else are left out. Where reading breaks off, what came before counts;
+// a missing table is an empty one.
+std::vector<TwoTexts> read_pairs(const sqlite::Database& database, std::string_view sql) {
+    std::vector<TwoTexts> pairs;
+    try {
+        for (const auto& row : database.query(sql)) {
+            if (auto pair = row.read_if_fits<std::string, std::string>()) {
+                pairs.push_back(std::move(*pair));
+            }
+        }
+    } catch (const sqlite::Error&) {
+        // Another version of Codex, or it keeps its database locked.
+    }
+    return pairs;
+}
+
+std::vector<CodexProject> read_projects(const sqlite::Database& database) {
+    std::map<std::string, std::vector<std::string>> roots;
+    for (auto& [id, path] : read_pairs(
+             database,
+             "SELECT project_id, path FROM project_roots ORDER BY project_id, position ASC")) {
+        roots[id].push_back(std::move(path));
+    }
+    std::vector<CodexProject> projects;
+    for (auto& [id, name] :
+         read_pairs(database, "SELECT id, name FROM projects ORDER BY position ASC, id ASC")) {
+        projects.push_back({id, std::move(name), roots[id]});
+    }
+    return projects;
+}
+
+std::optional<std::string> project_id_in_database(const sqlite::Database& database,
+                                                  const std::string& thread_id) {
+    try {
+        return database
+            .first<std::optional<std::string>>(
+                "SELECT project_id FROM threads WHERE id = ?1 LIMIT 1", {thread_id})
+            .value_or(std::nullopt);
+    } catch (const sqlite::Error&) {
+        return {};
+    }
+}
+
+// Codex's app has filed older threads under ids of its own, and says which project each of these is
+// now: for every host one list, and the last host counts.
+std::optional<std::string> project_id_in_app_state(const codex::Path& codex_home,
+                                                   const std::string& thread_id) {
+    json::Value state;
+    try {
+        state = json::parse(files::read(codex_home / ".codex-global-state.json"));
+    } catch (const Failure&) {
+        return {};
+    }
+    const auto& assignment = state["thread-project-assignments"][thread_id];
+    const auto* kind = assignment["projectKind"].string();
+    const auto* old_id = assignment["projectId"].string();
+    const auto* hosts = state["app-server-project-id-by-legacy-project-id-by-host"].object();
+    if (!kind || *kind != "local" || !old_id || !hosts) return {};
+
+    std::optional<std::string> id;
+    for (const auto* host : hosts->sorted()) {
+        if (const auto* mapped = host->value[*old_id].string()) id = *mapped;
+    }
+    return id;
+}
+
+}  // namespace
+
+std::vector<CodexProject> list_codex_projects(const codex::Path& codex_home) {
+    const auto database = open_readonly(codex::state_db_path(codex_home));
+    return database ? read_projects(*database) : std::vector<CodexProject>();
+}
+
+std::optional<CodexProject> project_of_thread(const codex::Path& codex_home,
+                                              const std::string& thread_id) {
+    const auto database = open_readonly(codex::state_db_path(codex_home));
+    if (!database) return {};
+    const auto projects = read_projects(*database);
+    if (projects.empty()) return {};
+
+    auto id = project_id_in_database(*database, thread_id);
+    if (!id) id = project_id_in_app_state(codex_home, thread_id);
+    const auto project = std::ranges::find(projects, id, &CodexProject::id);
+    return project == projects.end() ? std::nullopt : std::optional(*project);
+}
+
+}  // namespace desktop_lib::commands::codex_projects

@@ -1,0 +1,81 @@
+#include "commands/codex/configuration/auth.h"
+
+#include "base/files.h"
+#include "commands/codex/home.h"
+
+namespace desktop_lib::commands::codex {
+
+namespace {
+
+constexpr auto key_field = "OPENAI_API_KEY", mode_field = "auth_mode";
+
+Path auth_path() {
+    return codex_dir() / "auth.json";
+}
+
+// Nothing when the file is missing, unreadable or no JSON object.
+std::optional<json::Object> read_auth(const Path& path) {
+    try {
+        auto content = json::parse(files::read(path));
+        if (auto* object = content.object()) return std::move(*object);
+    } catch (const Failure&) {
+        // To Codex such a file is no sign-in either.
+    }
+    return {};
+}
+
+// `change` gives the new content, or nothing when the file shall stay. Codex renews the user's
+// sign-in in it at any moment: then the change begins anew.
+void edit_auth(
+    const std::function<std::optional<json::Object>(std::optional<json::Object>)>& change) {
+    const auto path = auth_path();
+    for (bool written = false; !written;) {
+        const auto before = read_auth(path);
+        const auto after = change(before);
+        if (!after) return;
+
+        backup_file(path);
+        const auto text = json::write(*after, json::Keys::sorted, json::Layout::indented);
+        try {
+            written = files::write_atomic_if(path, text, [&] { return read_auth(path) == before; });
+        } catch (const Failure& failure) {
+            throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
+        }
+    }
+}
+
+}  // namespace
+
+void write_auth_json(const std::string& api_key) {
+    edit_auth([&](std::optional<json::Object> content) {
+        if (!content) content.emplace();
+        content->set(key_field, api_key);
+        content->set(mode_field, "apikey");
+        return content;
+    });
+}
+
+void clear_auth_fields() {
+    edit_auth([](std::optional<json::Object> content) {
+        if (!content) return content;
+        const bool had_key = content->erase(key_field), had_mode = content->erase(mode_field);
+        return had_key || had_mode ? content : std::nullopt;
+    });
+}
+
+std::optional<json::Object> read_auth() {
+    try {
+        return read_auth(auth_path());
+    } catch (const Failure&) {
+        // Without a home folder there is no such file.
+        return {};
+    }
+}
+
+std::optional<std::string> auth_field(std::string_view key) {
+    const auto content = read_auth();
+    const auto* value = content ? content->find(key) : nullptr;
+    return value && value->string() ? std::optional(*value->string()) : std::nullopt;
+}
+
+}  // namespace desktop_lib::commands::codex

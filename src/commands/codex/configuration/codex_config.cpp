@@ -1,0 +1,152 @@
+#include "commands/codex/configuration/codex_config.h"
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "commands/codex/configuration/codex_lock.h"
+
+namespace desktop_lib::commands::codex_config {
+
+namespace {
+
+// What people write by hand stays far below this.
+constexpr std::size_t most_bytes = 16 * 1024 * 1024;
+
+constexpr int most_attempts = 10;
+
+constexpr auto changed_meanwhile = "配置文件在编辑期间已被其它程序修改，请刷新后再保存";
+
+std::string config_edit_message(Step step, const std::string& cause) {
+    switch (step) {
+        case Step::read:
+            return fmt::format("读取 config.toml 失败: {}", cause);
+        case Step::parse:
+            return fmt::format("解析现有 config.toml 失败: {}", cause);
+        case Step::verify:
+            return fmt::format("配置校验未通过({})。已保留您原有的配置，未做任何改动。", cause);
+        case Step::write:
+            return fmt::format("写入 config.toml 失败: {}", cause);
+        case Step::prepare:
+        case Step::locked:
+        case Step::mutate:
+        case Step::backup:
+            return cause;
+    }
+}
+
+// Runs one step of an edit: a Failure in it becomes the edit's.
+template <class F>
+auto run(Step step, F&& work) {
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        throw EditError(step, failure.message());
+    }
+}
+
+// Some people keep the file elsewhere and link to it. The link stays, the file behind it is edited.
+codex::Path file_behind(const codex::Path& path) {
+    return files::info(path, files::Links::refuse) ? paths::canonical(path) : path;
+}
+
+std::optional<std::string> read_config(const codex::Path& path) {
+    auto text = files::read_if_exists(path, most_bytes);
+    if (text && !text::is_valid_utf8(*text)) throw Failure("the file is not UTF-8 text");
+    return text;
+}
+
+}  // namespace
+
+std::optional<toml::Document> read() {
+    const auto text = read_config(codex::codex_dir() / "config.toml");
+    return text ? std::optional(toml::parse(*text)) : std::nullopt;
+}
+
+EditError::EditError(Step step, const std::string& cause)
+    : Failure(config_edit_message(step, cause)), step(step), cause(cause) {}
+
+std::string EditError::debug_text() const {
+    constexpr std::array names = {"Prepare", "Locked", "Read",   "Parse",
+                                  "Mutate",  "Verify", "Backup", "Write"};
+    return fmt::format("{}({})", names[static_cast<std::size_t>(step)], json::quoted(cause));
+}
+
+void Intent::verify(const std::string& old_text, const std::string& new_text) const {
+    using codex_merge::verify_preserved;
+
+    if (const auto* provider = std::get_if<Provider>(&scope)) {
+        verify_preserved(old_text, new_text, provider->id);
+    } else if (const auto* removals = std::get_if<Removals>(&scope)) {
+        verify_preserved(old_text, new_text, *removals);
+    } else if (const auto* projected = std::get_if<Projected>(&scope)) {
+        const auto& project = projected->without_edited_part;
+        verify_preserved(project(old_text), project(new_text), "__korvel_no_provider__");
+    } else if (crypto::sha256_hex(old_text) != std::get<ExpectHash>(scope).sha256_hex) {
+        throw Failure(changed_meanwhile);
+    }
+}
+
+void Session::replace_raw(std::string text) {
+    try {
+        toml::parse(text);
+    } catch (const toml::ParseError&) {
+        throw Failure("config.toml 语法错误");
+    }
+    raw = std::move(text);
+    changed = true;
+}
+
+Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate) {
+    return edit_in(run(Step::prepare, codex::codex_dir), intent, mutate);
+}
+
+namespace {
+
+// Nothing when the file has changed meanwhile: Codex writes it too and doesn't know the lock.
+std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
+                                   const codex::Path& codex_home, const Intent& intent,
+                                   const std::function<void(Session&)>& mutate) {
+    const auto path = codex_home / "config.toml";
+    const auto target = run(Step::read, [&] { return file_behind(path); });
+    const auto found = run(Step::read, [&] { return read_config(target); });
+    if (!found && intent.skip_if_missing) return Outcome::missing;
+    const auto old_text = found.value_or("");
+
+    Session session{run(Step::parse, [&] { return toml::parse(old_text); }), intent};
+    run(Step::mutate, [&] { mutate(session); });
+    if (!session.changed) return Outcome::unchanged;
+
+    const auto new_text = session.raw ? *session.raw : session.document.text();
+    run(Step::verify, [&] { session.intent.verify(old_text, new_text); });
+    run(Step::backup, [&] { codex::backup_file_in(codex_home / ".korvel-backups", path); });
+
+    const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
+    const bool written = run(Step::write, [&] {
+        return files::write_atomic_if(target, new_text,
+                                      [&] { return read_config(target) == found; });
+    });
+    return written ? std::optional(Outcome::written) : std::nullopt;
+}
+
+}  // namespace
+
+Outcome edit_in(const codex::Path& codex_home, const Intent& intent,
+                const std::function<void(Session&)>& mutate) {
+    try {
+        if (intent.create_home) run(Step::prepare, [&] { files::make_folders(codex_home); });
+        const codex_lock::ConfigLock lock = run(
+            Step::locked, [&] { return codex_lock::ConfigLock::acquire(codex_home, intent.who); });
+        for (int attempt = 0; attempt < most_attempts; ++attempt) {
+            if (const auto outcome = edit_locked(lock, codex_home, intent, mutate)) return *outcome;
+        }
+        throw EditError(Step::verify, changed_meanwhile);
+    } catch (const EditError& error) {
+        if (error.step == Step::locked && intent.skip_if_busy) return Outcome::busy;
+        const bool unreadable = error.step == Step::read || error.step == Step::parse;
+        if (unreadable && intent.skip_if_unreadable) return Outcome::unreadable;
+        throw;
+    }
+}
+
+}  // namespace desktop_lib::commands::codex_config

@@ -1,0 +1,82 @@
+#include "commands/codex/configuration/codex_lock.h"
+
+#include <doctest/doctest.h>
+
+#include <future>
+
+#include "base/times.h"
+#include "support/test_home.h"
+
+using namespace desktop_lib;
+using commands::codex_lock::ConfigLock;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct CodexHome : TestHome {
+    const files::Path path = *this / ".codex", lock = path / ".korvel.lock";
+
+    CodexHome() { files::make_folders(path); }
+
+    // As a program leaves it that died so long ago.
+    void leave_lock(std::chrono::seconds age) const {
+        files::make_folders(lock);
+        std::filesystem::last_write_time(lock, std::filesystem::file_time_type::clock::now() - age);
+    }
+};
+
+}  // namespace
+
+TEST_CASE("the lock names its holder and vanishes with it") {
+    const CodexHome home;
+    {
+        const auto lock = ConfigLock::acquire(home.path, "desktop");
+        CHECK(home.read(".codex/.korvel.lock/owner") ==
+              fmt::format("pid={}\nwho=desktop\n", getpid()));
+        lock.confirm();
+    }
+    CHECK_FALSE(files::is_folder(home.lock));
+}
+
+TEST_CASE("whoever finds the lock taken waits five seconds") {
+    const CodexHome home;
+    home.leave_lock(-24h);
+    times::StoppedClock clock(times::now_ms());
+
+    auto waiting = std::async(std::launch::async,
+                              [&] { return ConfigLock::acquire(home.path, "desktop").confirm(); });
+    while (waiting.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
+    CHECK_THROWS_WITH(waiting.get(), "另一个程序正在修改本机配置，请稍后重试。");
+    CHECK(files::is_folder(home.lock));
+}
+
+TEST_CASE("one of many takes over what a dead program has left, the others wait for it") {
+    const CodexHome home;
+    home.leave_lock(61s);
+
+    std::atomic<int> holders = 0, served = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i) {
+        threads.emplace_back([&] {
+            const auto lock = ConfigLock::acquire(home.path, "desktop");
+            CHECK(++holders == 1);
+            std::this_thread::sleep_for(2ms);
+            --holders;
+            ++served;
+        });
+    }
+    threads.clear();
+    CHECK(served == 8);
+}
+
+TEST_CASE("a holder that was taken for dead may neither write nor release") {
+    const CodexHome home;
+    {
+        const auto asleep = ConfigLock::acquire(home.path, "desktop");
+        home.leave_lock(61s);
+        const auto next = ConfigLock::acquire(home.path, "desktop-hub-tools");
+        CHECK_THROWS_AS(asleep.confirm(), Failure);
+        next.confirm();
+    }
+    CHECK_FALSE(files::is_folder(home.lock));
+}

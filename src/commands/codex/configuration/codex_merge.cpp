@@ -1,0 +1,177 @@
+#include "commands/codex/configuration/codex_merge.h"
+
+#include "base/paths.h"
+#include "base/text.h"
+
+namespace desktop_lib::commands::codex_merge {
+
+std::optional<std::string> config_written_by(const toml::Document& config,
+                                             std::string_view provider_id) {
+    const auto& provider = config.root()["model_providers"][provider_id];
+    return provider["http_headers"]["x-korvel-client"].string();
+}
+
+bool is_our_model_catalog(std::string_view path) {
+    return paths::name_of(path) == ".korvel-model-catalog.json";
+}
+
+namespace {
+
+constexpr std::string_view basic_quotes = "\"\"\"", literal_quotes = "'''";
+
+bool has_odd_count(std::string_view line, std::string_view quotes) {
+    bool odd = false;
+    for (auto at = line.find(quotes); at != std::string_view::npos;
+         at = line.find(quotes, at + quotes.size())) {
+        odd = !odd;
+    }
+    return odd;
+}
+
+// The quotes of the multi-line string that goes on after the line; empty when none does.
+std::string_view opened_by(std::string_view line) {
+    for (const auto quotes : {basic_quotes, literal_quotes}) {
+        if (has_odd_count(line, quotes)) return quotes;
+    }
+    return {};
+}
+
+Header header_in(std::string_view line) {
+    const bool array = line.starts_with("[[");
+    const std::string_view end = array ? "]]" : "]";
+    const auto at = line.find(end);
+    std::string text(at == std::string_view::npos ? line : line.substr(0, at + end.size()));
+    std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });
+    return {text, array};
+}
+
+std::optional<std::string> key_in(std::string_view line) {
+    const auto equals = line.find('=');
+    if (equals == std::string_view::npos) return {};
+    const auto key = text::trim(line.substr(0, equals));
+    if (key.empty() || key.starts_with('#')) return {};
+    return std::string(text::strip(key, "\"'"));
+}
+
+}  // namespace
+
+StructuralIndex structural_index(std::string_view text) {
+    // A byte order mark belongs to no key.
+    if (constexpr std::string_view mark = "\xef\xbb\xbf"; text.starts_with(mark)) {
+        text.remove_prefix(mark.size());
+    }
+    StructuralIndex index;
+    std::string_view open_quotes;
+    for (const auto part : std::views::split(text, '\n')) {
+        const auto line = text::trim(std::string_view(part));
+        if (!open_quotes.empty()) {
+            if (has_odd_count(line, open_quotes)) open_quotes = {};
+            continue;
+        }
+        if (line.starts_with('[')) {
+            index.headers.push_back(header_in(line));
+        } else if (index.headers.empty()) {
+            if (auto key = key_in(line)) index.top_keys.push_back(std::move(*key));
+        }
+        open_quotes = opened_by(line);
+    }
+    return index;
+}
+
+namespace {
+
+// Every edit may remove these: Korvel itself writes and removes them.
+constexpr std::array<std::string_view, 7> managed_top_keys = {
+    "model",
+    "profile",
+    "model_provider",
+    "model_catalog_json",
+    "model_context_window",
+    "disable_response_storage",
+    "model_auto_compact_token_limit",
+};
+
+using MayVanish = std::function<bool(const std::string&)>;
+
+bool holds(const auto& list, const auto& value) {
+    return std::ranges::find(list, value) != std::ranges::end(list);
+}
+
+// How many headers stand more often in the text than they may. Arrays of tables and nested arrays
+// lead to equal lines in valid files, so repeats that were there before are fine.
+std::size_t new_repeats(const StructuralIndex& before, const StructuralIndex& after) {
+    std::map<std::string_view, std::size_t> allowed, found;
+    for (const auto& header : before.headers) {
+        if (!header.array) ++allowed[header.text];
+    }
+    for (const auto& header : after.headers) {
+        if (!header.array) ++found[header.text];
+    }
+    std::size_t repeats = 0;
+    for (const auto& [text, count] : found) {
+        repeats += count - std::min(count, std::max<std::size_t>(allowed[text], 1));
+    }
+    return repeats;
+}
+
+void verify(std::string_view old_text, std::string_view new_text, const MayVanish& header_may,
+            const MayVanish& key_may) {
+    const auto before = structural_index(old_text), after = structural_index(new_text);
+
+    const auto lost_headers = std::ranges::count_if(before.headers, [&](const Header& header) {
+        return !holds(after.headers, header) && !header_may(header.text);
+    });
+    if (lost_headers > 0) {
+        throw Failure(fmt::format("有 {} 个配置段没能保留下来", lost_headers));
+    }
+
+    const auto lost_keys = std::ranges::count_if(before.top_keys, [&](const std::string& key) {
+        return !holds(after.top_keys, key) && !holds(managed_top_keys, key) && !key_may(key);
+    });
+    if (lost_keys > 0) {
+        throw Failure(fmt::format("有 {} 个顶层配置项没能保留下来", lost_keys));
+    }
+
+    if (const auto repeats = new_repeats(before, after)) {
+        throw Failure(fmt::format("有 {} 个重复的表头", repeats));
+    }
+
+    try {
+        toml::parse(new_text);
+    } catch (const toml::ParseError& error) {
+        throw Failure(fmt::format("生成的配置无法解析：{}", error.message()));
+    }
+}
+
+// The header that a dotted key at the top stands for.
+std::string header_of(const std::string& key) {
+    return "[" + key + "]";
+}
+
+}  // namespace
+
+void verify_preserved(std::string_view old_text, std::string_view new_text,
+                      std::string_view provider_id) {
+    const auto sub_tables = fmt::format("[model_providers.{}.", provider_id);
+    const auto may_vanish = [&](const std::string& header) {
+        return header.starts_with(sub_tables);
+    };
+    verify(old_text, new_text, may_vanish,
+           [&](const std::string& key) { return may_vanish(header_of(key)); });
+}
+
+void verify_preserved(std::string_view old_text, std::string_view new_text,
+                      const Removals& removals) {
+    const auto may_vanish = [&](const std::string& header) {
+        if (header == "[model_providers]") return true;
+        return std::ranges::any_of(removals.provider_ids, [&](const std::string& id) {
+            const auto table = fmt::format("[model_providers.{}", id);
+            return header.starts_with(table + ".") || header.starts_with(table + "]");
+        });
+    };
+    verify(old_text, new_text, may_vanish, [&](const std::string& key) {
+        return holds(removals.top_keys, key) || may_vanish(header_of(key));
+    });
+}
+
+}  // namespace desktop_lib::commands::codex_merge

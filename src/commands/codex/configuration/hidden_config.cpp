@@ -1,0 +1,163 @@
+#include "commands/codex/configuration/hidden_config.h"
+
+#include "base/text.h"
+#include "base/toml/syntax.h"
+#include "commands/codex/configuration/secrets.h"
+
+namespace desktop_lib::commands::codex {
+
+namespace {
+
+constexpr std::string_view mark = "••••:korvel:", quoted_mark = "\"••••:korvel:";
+
+// What stands behind the "=" of a value, with the comment there.
+std::string written(const toml::Item& value) {
+    if (value.is_table() || value.kind() == toml::Kind::array_of_tables) return "";
+    toml::Document line;
+    line.root().set("x", "");
+    line.root()["x"].put_back(value);
+    const auto text = line.text();
+    return std::string(text::trim(std::string_view(text).substr(text.find('=') + 1)));
+}
+
+// The value that a comment spoke of, for people who take the "#" away.
+toml::Item item_of(std::string_view written) {
+    try {
+        return toml::parse(fmt::format("x = {}", written)).root()["x"];
+    } catch (const toml::ParseError&) {
+        return written;
+    }
+}
+
+// Passes each comment of a valid TOML text through `change`. Outside of strings, every "#" begins
+// one.
+std::string change_comments(std::string_view text,
+                            const std::function<std::string(std::string_view)>& change) {
+    std::string result;
+    toml::Lexer lexer(text);
+    while (!lexer.at_end()) {
+        const auto start = lexer.position();
+        const char first = lexer.peek();
+        if (first == '"' || first == '\'') {
+            lexer.read_string(nullptr);
+        } else if (first == '#') {
+            while (!lexer.at_end() && lexer.peek() != '\n') lexer.take(lexer.peek());
+        } else {
+            lexer.take(first);
+        }
+        const auto piece = lexer.since(start);
+        if (first == '#') {
+            result += change(piece);
+        } else {
+            result += piece;
+        }
+    }
+    return result;
+}
+
+bool has_only_windows_line_ends(std::string_view text) {
+    const auto line_ends = std::ranges::count(text, '\n');
+    return line_ends > 0 && std::ranges::count(text, '\r') == line_ends;
+}
+
+std::string with_windows_line_ends(std::string_view text) {
+    std::string result;
+    for (const char c : text) {
+        if (c == '\n') result += '\r';
+        result += c;
+    }
+    return result;
+}
+
+}  // namespace
+
+HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
+    auto shown = config_;
+    shown.root().walk([&](toml::Item& item) {
+        // A text that looks like a placeholder would become a secret when it is saved.
+        const bool misleads = item.string().value_or("").starts_with(mark);
+        if (!misleads && !is_sensitive_key(item.key())) return true;
+        auto secret = item.replace(next_placeholder());
+        auto text = written(secret);
+        secrets_.push_back({std::move(secret), std::move(text)});
+        return false;
+    });
+    text_ = change_comments(shown.text(), [&](std::string_view comment) {
+        return replace_values(
+            comment,
+            [](bool is_secret, auto rest) { return is_secret || rest.starts_with(quoted_mark); },
+            [&](auto value) {
+                const auto placeholder = next_placeholder();
+                secrets_.push_back({item_of(value), std::string(value)});
+                return fmt::format("\"{}\"", placeholder);
+            });
+    });
+}
+
+std::string HiddenConfig::next_placeholder() const {
+    return fmt::format("{}{}", mark, secrets_.size());
+}
+
+const HiddenConfig::Secret* HiddenConfig::find(std::string_view placeholder) const {
+    std::size_t number = 0;
+    const auto digits = placeholder.substr(mark.size());
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    const bool exists = number < secrets_.size() && digits == std::to_string(number);
+    return exists ? &secrets_[number] : nullptr;
+}
+
+const HiddenConfig::Secret& HiddenConfig::get(std::string_view placeholder) const {
+    const auto* secret = find(placeholder);
+    if (!secret) throw Failure("隐藏值标记已改变，未保存任何改动，请重新打开编辑器");
+    return *secret;
+}
+
+std::string HiddenConfig::restore(std::string_view edited) const {
+    // Text fields in a page turn every line end into "\n".
+    const bool from_text_field = !edited.contains('\r');
+    auto shown = text_;
+    if (from_text_field) std::erase(shown, '\r');
+    if (edited == shown) return config_.text();
+    const auto text = from_text_field && has_only_windows_line_ends(text_)
+                          ? with_windows_line_ends(edited)
+                          : std::string(edited);
+
+    const auto with_comments = change_comments(text, [&](std::string_view comment) {
+        return replace_values(
+            comment, [](bool, auto rest) { return rest.starts_with(quoted_mark); },
+            [&](auto value) {
+                const auto& secret = get(value.substr(1, value.find('"', 1) - 1)).written;
+                // Only the first line would be in the comment.
+                if (secret.empty() || secret.contains('\n')) {
+                    throw Failure("隐藏配置的类型已改变，请重新打开编辑器");
+                }
+                return secret;
+            });
+    });
+    auto config = toml::parse(with_comments);
+    config.root().walk([&](toml::Item& item) {
+        const auto value = item.string();
+        if (!value || !value->starts_with(mark)) return true;
+        item.put_back(get(*value).item);
+        return false;
+    });
+    return config.text();
+}
+
+std::string HiddenConfig::masked_text() const {
+    std::string masked;
+    const std::string_view text = text_;
+    std::size_t copied = 0;
+    for (auto at = text.find(quoted_mark); at != text.npos; at = text.find(quoted_mark, at + 1)) {
+        const auto end = text.find('"', at + 1);
+        const auto* secret = find(text.substr(at + 1, end - at - 1));
+        if (!secret) continue;
+        masked += text.substr(copied, at - copied);
+        masked += mask_written_value(secret->written);
+        copied = end + 1;
+    }
+    masked += text.substr(copied);
+    return masked;
+}
+
+}  // namespace desktop_lib::commands::codex

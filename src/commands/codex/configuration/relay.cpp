@@ -1,0 +1,62 @@
+#include "commands/codex/configuration/relay.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "commands/codex/configuration/applied_snapshot.h"
+#include "commands/codex/configuration/auth.h"
+#include "commands/codex/home.h"
+
+namespace desktop_lib::commands::codex {
+
+bool is_safe_base_url(std::string_view address) {
+    constexpr std::string_view secure = "https://", plain = "http://";
+    address = text::trim(address);
+    if (address.starts_with(secure)) {
+        return address.size() > secure.size() && address[secure.size()] != '/';
+    }
+    if (!address.starts_with(plain)) return false;
+
+    // Clients don't agree on where a host begins and ends in unusual addresses. So the host has to
+    // be this machine in the text as well as to a browser.
+    auto host = address.substr(plain.size());
+    host = host.substr(0, host.find_first_of("/?#"));
+    if (host.contains('\\')) return false;
+    host = host.substr(host.rfind('@') + 1);
+    const auto name = text::lower_ascii(text::trim(host.substr(0, host.find(':'))));
+    if (name != "localhost" && name != "127.0.0.1") return false;
+    const auto url = Url::parse(address);
+    return url && url->host == name;
+}
+
+RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
+    if (!is_safe_base_url(config.base_url)) {
+        throw Failure("中转地址不合法(必须是 https:// 链接),已拒绝写入以防泄漏密钥");
+    }
+    const auto codex_home = codex_dir();
+    try {
+        files::make_folders(codex_home);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("创建 ~/.codex 失败: {}", failure.message()));
+    }
+
+    auto changes = write_config_toml(config, app);
+    write_auth_json(config.api_key);
+    record_applied_config(config);
+
+    auto status = read_status();
+    status.config_changes = std::move(changes);
+    return status;
+}
+
+void clear_relay_config(const std::optional<std::string>& provider_id) {
+    const bool named = provider_id && !provider_id->empty();
+    if (named || read_status().active_provider) {
+        cleanup_config_to_official();
+        clear_auth_fields();
+    }
+    remove_model_catalog();
+    forget_applied_config();
+}
+
+}  // namespace desktop_lib::commands::codex

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+#include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/configuration/relay_status.h"
+
+// Points Codex at Korvel's service, takes that back, and tells how things stand.
+namespace desktop_lib::commands::codex {
+
+// Whether a key may be sent there: any https address, http only to this machine.
+bool is_safe_base_url(std::string_view address);
+
+// These block.
+RelayStatus apply_relay_config(App& app, const RelayConfig& config);
+// Whatever provider is active when none is named.
+void clear_relay_config(const std::optional<std::string>& provider_id);
+
+}  // namespace desktop_lib::commands::codex

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "commands/codex/configuration/codex_merge.h"
+
+namespace desktop_lib::commands::codex {
+
+// How what Codex reads now differs from what was applied.
+enum class Drift {
+    model_provider_mismatch,
+    provider_missing,
+    base_url_mismatch,
+    bearer_token_mismatch,
+};
+constexpr auto json_names(Drift) {
+    return std::array{
+        json::named("modelProviderMismatch", Drift::model_provider_mismatch),
+        json::named("providerMissing", Drift::provider_missing),
+        json::named("baseUrlMismatch", Drift::base_url_mismatch),
+        json::named("bearerTokenMismatch", Drift::bearer_token_mismatch),
+    };
+}
+
+// Which model service Codex uses, and whether that is what Korvel has applied.
+struct RelayStatus {
+    std::optional<std::string> active_provider, base_url;
+    bool has_api_key = false;
+    std::string config_path, auth_path;
+    std::optional<std::string> applied_via;
+    std::vector<codex_merge::ConfigChange> config_changes;  // only after applying
+    std::optional<std::string> config_owner;                // who wrote the active provider's table
+    bool third_party_switcher = false;                      // CC Switch changes the same files
+    bool config_readable = false;
+    std::vector<Drift> link_drift;
+
+    static constexpr auto fields = std::tuple{
+        json::optional("activeProvider", &RelayStatus::active_provider),
+        json::optional("baseUrl", &RelayStatus::base_url),
+        json::required("hasApiKey", &RelayStatus::has_api_key),
+        json::required("configPath", &RelayStatus::config_path),
+        json::required("authPath", &RelayStatus::auth_path),
+        json::optional("appliedVia", &RelayStatus::applied_via),
+        json::required("configChanges", &RelayStatus::config_changes),
+        json::optional("configOwner", &RelayStatus::config_owner),
+        json::required("thirdPartySwitcher", &RelayStatus::third_party_switcher),
+        json::required("configReadable", &RelayStatus::config_readable),
+        json::required("linkDrift", &RelayStatus::link_drift),
+    };
+};
+
+// Reads Codex's files as they are now. Fails only when there is no Codex home.
+RelayStatus read_status();
+
+}  // namespace desktop_lib::commands::codex

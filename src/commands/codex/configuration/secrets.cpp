@@ -1,0 +1,191 @@
+#include "commands/codex/configuration/secrets.h"
+
+#include <ranges>
+
+#include "base/text.h"
+
+namespace desktop_lib::commands::codex {
+
+namespace {
+
+constexpr std::string_view all_hidden = "••••";
+constexpr std::size_t longest_short_secret = 8;
+
+}  // namespace
+
+bool is_sensitive_key(std::string_view key) {
+    constexpr std::array<std::string_view, 7> signs = {
+        "api_key", "apikey", "access_key", "auth_token", "authorization", "password", "secret"};
+    const auto name = text::lower_ascii(text::trim(key));
+    return name == "token" || name.ends_with("_token") ||
+           std::ranges::any_of(signs, [&](auto sign) { return name.contains(sign); });
+}
+
+std::string mask_secret(std::string_view secret) {
+    secret = text::trim(secret);
+    const auto length = text::length(secret);
+    if (length == 0) return "";
+    if (length <= longest_short_secret) return std::string(all_hidden);
+    const auto without_end = text::first_characters(secret, length - 4);
+    return fmt::format("{}…{}", text::first_characters(secret, 4),
+                       secret.substr(without_end.size()));
+}
+
+void sanitize_json_value(json::Value& value) {
+    if (auto* array = value.array()) {
+        for (auto& element : *array) sanitize_json_value(element);
+    } else if (auto* object = value.object()) {
+        for (auto& [key, member] : *object) {
+            if (!is_sensitive_key(key)) {
+                sanitize_json_value(member);
+            } else if (const auto* secret = member.string()) {
+                member = mask_secret(*secret);
+            } else if (!member.is_null()) {
+                member = all_hidden;
+            }
+        }
+    }
+}
+
+std::string mask_written_value(std::string_view value) {
+    value = text::trim(value);
+    const bool has_parts = value.starts_with('[') || value.starts_with('{');
+    if (value.empty() || has_parts || value.contains('\n'))
+        return fmt::format("\"{}\"", all_hidden);
+
+    const bool quoted = value.starts_with('"') || value.starts_with('\'');
+    const char quote = quoted ? value.front() : '#';
+    if (quoted) value = text::strip(value, {&quote, 1});
+
+    // A comment behind a short secret must not make it look long.
+    const auto secret = text::length(text::trim(value.substr(0, value.find(quote))));
+    const bool is_short = secret > 0 && secret <= longest_short_secret;
+    const auto masked = is_short ? std::string(all_hidden) : mask_secret(value);
+    return quoted ? quote + masked + quote : masked;
+}
+
+std::string sanitize_assignment_line(std::string_view line) {
+    const auto equals = line.find('=');
+    if (equals == line.npos) return std::string(line);
+
+    auto key = text::strip(text::strip(text::trim(line.substr(0, equals)), "\""), "'");
+    key.remove_prefix(key.rfind('.') + 1);
+    if (!is_sensitive_key(key)) return std::string(line);
+
+    const auto value = text::trim(line.substr(equals + 1));
+    if (value.empty()) return std::string(line);
+    return std::string(line.begin(), value.begin()) + mask_written_value(value);
+}
+
+std::string mask_url_passwords(std::string_view text) {
+    constexpr std::string_view scheme_end = "://", authority_ends = "/?#\\\"'`<>, \t\r\n";
+    std::string masked;
+    std::size_t copied = 0;
+    for (auto at = text.find(scheme_end); at != text.npos; at = text.find(scheme_end, at + 1)) {
+        const auto start = at + scheme_end.size();
+        const auto authority =
+            text.substr(start, text.find_first_of(authority_ends, start) - start);
+        const auto user_end = authority.find(':'), host = authority.rfind('@');
+        if (host == authority.npos || user_end > host) continue;
+        masked += text.substr(copied, start + user_end + 1 - copied);
+        masked += all_hidden;
+        copied = start + host;
+    }
+    masked += text.substr(copied);
+    return masked;
+}
+
+namespace {
+
+constexpr std::string_view blanks = " \t\r";
+
+// Behind the quote that closes the text which begins at `start`; where none does, at the end of the
+// line. In a broken file quotes may stand inside of a text: the closing one ends the value.
+std::size_t end_of_quoted(std::string_view text, std::size_t start) {
+    const char quote = text[start];
+    if (const std::string triple(3, quote); text.substr(start).starts_with(triple)) {
+        const auto end = text.find(triple, start + 3);
+        return end == text.npos ? text.size() : end + 3;
+    }
+    for (auto at = start + 1; at < text.size() && text[at] != '\n'; ++at) {
+        if (text[at] == '\\' && quote == '"') {
+            ++at;
+        } else if (text[at] == quote) {
+            const auto next = text.find_first_not_of(blanks, at + 1);
+            if (next == text.npos || std::string_view(".,:=}]#\n").contains(text[next])) {
+                return at + 1;
+            }
+        }
+    }
+    return std::min(text.find('\n', start), text.size());
+}
+
+std::size_t end_of_value(std::string_view text, std::size_t start) {
+    const auto is_quote = [&](std::size_t at) { return text[at] == '"' || text[at] == '\''; };
+    if (is_quote(start)) return end_of_quoted(text, start);
+    if (text[start] != '[' && text[start] != '{') {
+        const auto end = std::min(text.find_first_of(",}]\n", start), text.size());
+        return start + text::trim(text.substr(start, end - start)).size();
+    }
+
+    int depth = 0;
+    for (auto at = start; at < text.size();) {
+        if (is_quote(at)) {
+            at = end_of_quoted(text, at);
+            continue;
+        }
+        const char c = text[at++];
+        if (c == '[' || c == '{') ++depth;
+        if (c == ']' || c == '}') --depth;
+        if (depth == 0) return at;
+    }
+    return text.size();
+}
+
+// A key as written, together with the header of its table.
+bool has_sensitive_name(std::string_view key) {
+    // An escape may spell any letter.
+    if (key.contains('\\')) return true;
+    return std::ranges::any_of(std::views::split(key, '.'), [](auto part) {
+        std::string name{std::string_view(part)};
+        std::erase_if(name, [](char c) { return std::string_view("[]\"' \t\r").contains(c); });
+        return is_sensitive_key(name);
+    });
+}
+
+}  // namespace
+
+std::string replace_values(std::string_view text,
+                           const std::function<bool(bool, std::string_view)>& is_wanted,
+                           const std::function<std::string(std::string_view)>& replace) {
+    std::string result;
+    std::size_t copied = 0, seen = 0;
+    bool in_secret_table = false;
+
+    for (auto at = text.find_first_of("=:"); at != text.npos; at = text.find_first_of("=:", seen)) {
+        const auto before = text.substr(seen, at - seen);
+        for (const auto line : text::lines(before)) {
+            const bool is_whole = line.begin() == text.begin() || line.begin()[-1] == '\n';
+            const bool is_header = is_whole && line.starts_with('[') && line.contains(']');
+            if (is_header) in_secret_table = has_sensitive_name(line);
+        }
+        const auto last = text::trim(before);
+        const auto key = last.substr(last.find_last_of("{},[]#\n") + 1);
+        seen = at + 1;
+
+        // In JSON a value may stand on a line of its own.
+        const auto start = text.find_first_not_of(text[at] == ':' ? " \t\r\n" : blanks, seen);
+        if (start == text.npos || text[start] == '\n') continue;
+        const bool is_secret = in_secret_table || has_sensitive_name(key);
+        if (!is_wanted(is_secret, text.substr(start))) continue;
+
+        const auto end = end_of_value(text, start);
+        result += text.substr(copied, start - copied);
+        result += replace(text.substr(start, end - start));
+        copied = seen = end;
+    }
+    result += text.substr(copied);
+    return result;
+}
+
+}  // namespace desktop_lib::commands::codex

@@ -1,0 +1,98 @@
+#include "commands/codex/tool/dev_tools.h"
+
+#include "base/files.h"
+#include "base/paths.h"
+#include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/tool/dev_tools_install.h"
+
+namespace desktop_lib::commands::dev_tools {
+
+namespace {
+
+using files::Path;
+
+std::vector<Path> folders_in_path_variable() {
+    std::vector<Path> folders;
+    const auto* variable = std::getenv("PATH");
+    for (const auto folder : std::views::split(std::string_view(variable ? variable : ""), ':')) {
+        if (!folder.empty()) folders.emplace_back(std::string_view(folder));
+    }
+    return folders;
+}
+
+// "v22.1.0" as numbers, so that it comes after "v9.0.0".
+std::vector<int> version_of(const Path& folder) {
+    std::vector<int> numbers;
+    const auto name = folder.filename().native();
+    for (const auto part : std::views::split(std::string_view(name).substr(1), '.')) {
+        std::from_chars(part.data(), part.data() + part.size(), numbers.emplace_back());
+    }
+    return numbers;
+}
+
+// Each version of Node.js has its own programs there; the newest comes first.
+std::vector<Path> nvm_folders(const Path& home) {
+    std::vector<Path> folders;
+    try {
+        folders = files::entries(home / ".nvm/versions/node");
+    } catch (const SystemFailure&) {
+        return {};
+    }
+    std::ranges::sort(folders, std::ranges::greater(), version_of);
+    for (auto& folder : folders) folder /= "bin";
+    return folders;
+}
+
+// The copy inside the desktop application belongs to that.
+bool is_in_application(const Path& program) {
+    std::error_code ignored;
+    const auto resolved = std::filesystem::canonical(program, ignored);
+    constexpr auto inside = ".app/Contents/";
+    return program.native().contains(inside) || resolved.native().contains(inside);
+}
+
+}  // namespace
+
+std::optional<Path> codex_cli_path() {
+    auto folders = folders_in_path_variable();
+    const auto add = [&](const auto& more) {
+        folders.insert(folders.end(), std::begin(more), std::end(more));
+    };
+    add(std::array{"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin"});
+    if (const auto home = paths::home_folder()) {
+        add(std::array{*home / ".local/bin", *home / ".npm-global/bin", *home / "bin",
+                       *home / ".volta/bin"});
+        add(nvm_folders(*home));
+    }
+    for (const auto& folder : folders) {
+        const auto program = folder / "codex";
+        if (files::is_file(program) && !is_in_application(program)) return program;
+    }
+    return {};
+}
+
+namespace {
+
+struct DevToolsStatus {
+    ToolState codex;
+
+    static constexpr auto fields = std::tuple{json::required("codex", &DevToolsStatus::codex)};
+};
+
+DevToolsStatus dev_tools_status() {
+    const auto path = codex_cli_path();
+    return {{
+        .installed = path.has_value(),
+        .applied = codex::relay_currently_applied(),
+        .path = path ? std::optional(paths::text_of(*path)) : std::nullopt,
+    }};
+}
+
+}  // namespace
+
+void add_commands(Commands& commands) {
+    commands.in_background("dev_tools_status", dev_tools_status);
+    commands.lost_job_text("dev_tools_status", "状态检测任务失败: {}");
+}
+
+}  // namespace desktop_lib::commands::dev_tools

@@ -1,0 +1,184 @@
+#include "commands/codex/tool/dev_tools_install.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "commands/codex/tool/dev_tools.h"
+#include "commands/network/network_proxy/network_proxy.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::dev_tools {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto time_limit = 10min;
+constexpr auto failure_text = "Codex CLI 安装未成功，请稍后重试或按官方指引手动安装。";
+
+enum class Stage { download, install, done };
+constexpr auto json_names(Stage) {
+    return std::array{json::named("download", Stage::download),
+                      json::named("install", Stage::install), json::named("done", Stage::done)};
+}
+
+struct InstallProgress {
+    std::string tool;
+    Stage stage;
+    std::optional<std::uint8_t> percent;
+    std::optional<std::string> step;
+
+    static constexpr std::string_view contract_name = "DevToolInstall";
+    static constexpr auto fields = std::tuple{
+        json::required("tool", &InstallProgress::tool),
+        json::required("stage", &InstallProgress::stage),
+        json::optional("percent", &InstallProgress::percent),
+        json::optional("step", &InstallProgress::step),
+    };
+};
+constexpr Event<InstallProgress> progress_event{"dev-tool-install"};
+
+struct InstallLog {
+    std::string tool;
+    std::vector<std::string> lines;
+
+    static constexpr std::string_view contract_name = "DevToolInstallLog";
+    static constexpr auto fields = std::tuple{
+        json::required("tool", &InstallLog::tool),
+        json::required("lines", &InstallLog::lines),
+    };
+};
+constexpr Event<InstallLog> log_event{"dev-tool-install-log"};
+
+// Makes a program take the proxy that we would take.
+std::map<std::string, std::optional<std::string>> proxy_variables(const std::string& url) {
+    const auto proxy = network_proxy::proxy_for(url).url;
+    std::map<std::string, std::optional<std::string>> variables;
+    for (const auto* name : {"HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"}) {
+        variables[name] = variables[text::lower_ascii(name)] =
+            proxy.empty() ? std::nullopt : std::optional(proxy);
+    }
+    return variables;
+}
+
+// Without the codes that colour a terminal.
+std::string plain(std::string_view line) {
+    std::string result;
+    for (std::size_t i = 0; i < line.size(); ++i) {
+        if (line[i] != '\x1b') {
+            result += line[i];
+        } else if (i + 1 < line.size() && line[i + 1] == '[') {
+            i = line.find_first_not_of("0123456789;?", i + 2);
+            if (i == line.npos) break;
+        }
+    }
+    return text::to_valid_utf8(result);
+}
+
+// Cuts the output of a program into lines while it arrives.
+class Lines {
+ public:
+    std::vector<std::string> add(std::string_view bytes) {
+        rest_ += bytes;
+        std::vector<std::string> lines;
+        std::size_t start = 0;
+        for (std::size_t end; (end = rest_.find_first_of("\r\n", start)) != rest_.npos;) {
+            if (end > start)
+                lines.push_back(plain(std::string_view(rest_).substr(start, end - start)));
+            start = end + 1;
+        }
+        rest_.erase(0, start);
+        return lines;
+    }
+
+ private:
+    std::string rest_;
+};
+
+class Installation {
+ public:
+    Installation(App& app, std::string tool) : app_(app), tool_(std::move(tool)) {}
+
+    // False when the program fails. What it prints goes to the page.
+    bool run(const process::Command& command) {
+        process::Child child(command, process::Stdio::null, process::Stdio::pipe,
+                             process::Stdio::null);
+        child.stop_after(time_limit);
+        Lines lines;
+        std::array<char, 16 * 1024> block;
+        while (const auto count = read(child.output.number(), block.data(), block.size())) {
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0) break;
+            show(lines.add({block.data(), static_cast<std::size_t>(count)}));
+        }
+        show(lines.add("\n"));
+        return child.wait().succeeded();
+    }
+
+    void reach(Stage stage, std::optional<std::string> step = std::nullopt) {
+        app_.emit(progress_event, {.tool = tool_, .stage = stage, .step = std::move(step)});
+    }
+
+ private:
+    void show(std::vector<std::string> lines) {
+        constexpr std::string_view step = "==> ";
+        for (const auto& line : lines) {
+            if (line.starts_with(step)) reach(Stage::install, line.substr(step.size()));
+        }
+        if (!lines.empty()) app_.emit(log_event, {tool_, std::move(lines)});
+    }
+
+    App& app_;
+    const std::string tool_;
+};
+
+// The script comes whole before any of it runs.
+bool install_codex(Installation& installation) {
+    const auto url = deployment::outside(deployment::codex_install_script);
+    const files::TemporaryFolder folder;
+    const auto script = folder.path() / "install.sh";
+    auto environment = proxy_variables(url);
+
+    installation.reach(Stage::download);
+    const auto protocols = url.starts_with("https:") ? "=https" : "=http";
+    const process::Command download = {
+        "curl",
+        {"-fsSL", "--proto", protocols, "--proto-redir", protocols, "-o", script, url},
+        environment};
+    if (!installation.run(download)) return false;
+
+    installation.reach(Stage::install);
+    environment["CODEX_NON_INTERACTIVE"] = "1";
+    // Errors belong into the same log.
+    const process::Command install = {
+        "/bin/bash", {"-c", "exec /bin/bash \"$0\" 2>&1", script}, environment};
+    return installation.run(install) && codex_cli_path();
+}
+
+}  // namespace
+
+void install_dev_tool(App& app, const std::string& tool) {
+    if (tool != "codexCli") throw Failure(failure_text);
+    static std::mutex running;
+    const std::unique_lock lock(running, std::try_to_lock);
+    if (!lock) throw Failure("已有安装任务进行中,请等它完成后再试");
+
+    Installation installation(app, tool);
+    try {
+        if (!install_codex(installation)) throw Failure(failure_text);
+    } catch (const SystemFailure& failure) {
+        log_line("[dev-tools] installation failed: {}", failure.message());
+        throw Failure(failure_text);
+    }
+    installation.reach(Stage::done);
+}
+
+void add_install_commands(Commands& commands) {
+    commands.in_background("install_dev_tool", install_dev_tool, "tool");
+    commands.lost_job_text("install_dev_tool", "安装任务失败: {}");
+    commands.event(progress_event);
+    commands.event(log_event);
+}
+
+}  // namespace desktop_lib::commands::dev_tools

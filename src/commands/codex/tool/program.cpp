@@ -1,0 +1,108 @@
+#include "commands/codex/tool/program.h"
+
+#include "base/files.h"
+#include "base/guarded.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "commands/codex/tool/spawn_candidates.h"
+
+namespace desktop_lib::commands::codex {
+
+using std::filesystem::path;
+
+namespace {
+
+// A package of npm holds a script and, in a package of its own, the program for each machine.
+std::optional<path> program_of_package(const path& script) {
+#if defined(__aarch64__)
+    const path program = "codex-linux-arm64/vendor/aarch64-unknown-linux-musl/bin/codex";
+#else
+    const path program = "codex-linux-x64/vendor/x86_64-unknown-linux-musl/bin/codex";
+#endif
+    const auto package = script.parent_path().parent_path();
+    for (const auto& folder : {package / "node_modules/@openai", package.parent_path()}) {
+        if (files::is_file(folder / program)) return folder / program;
+    }
+    return std::nullopt;
+}
+
+path native_executable(const path& candidate) {
+    const auto file = paths::canonical(candidate);
+    const bool is_package_script = file.extension() == ".js";
+    // Any other script is somebody's own way to start Codex.
+    if (!is_package_script) return file;
+    if (auto program = program_of_package(file)) return *program;
+    throw Failure(paths::text_of(file));
+}
+
+struct Probed {
+    std::int64_t modified_ns;
+    std::string version;
+};
+Guarded<std::map<std::filesystem::path, Probed>>& probed() {
+    static Guarded<std::map<std::filesystem::path, Probed>> probed;
+    return probed;
+}
+
+// The first word such as "0.177.3".
+std::optional<std::string> version_in(std::string_view output) {
+    std::string word;
+    for (const char c : fmt::format("{} ", output)) {
+        if (!std::isspace(static_cast<unsigned char>(c))) {
+            word += c;
+            continue;
+        }
+        if (!word.empty() && word[0] >= '0' && word[0] <= '9' && word.contains('.')) return word;
+        word.clear();
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> ask_version(const std::filesystem::path& program) {
+    using namespace std::chrono_literals;
+    try {
+        const auto result = process::run({program, {"--version"}}, 10s);
+        return result.exit.succeeded() ? version_in(result.output) : std::nullopt;
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
+}
+
+}  // namespace
+
+path resolve_catalog_source_bin() {
+    const auto candidates = remote::codex_spawn_candidates();
+    if (candidates.empty()) throw Failure("未找到可用的本机任务程序，无法读取模型目录");
+    try {
+        return native_executable(candidates[0]);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("无法定位本机任务程序：{}", failure.message()));
+    }
+}
+
+std::optional<std::string> probe_version_cached(const std::filesystem::path& program) {
+    const auto modified_ns = [&]() -> std::optional<std::int64_t> {
+        try {
+            const auto info = files::info(program);
+            return info ? std::optional(info->modified_ns) : std::nullopt;
+        } catch (const Failure&) {
+            return std::nullopt;
+        }
+    }();
+    if (!modified_ns) return std::nullopt;
+
+    const auto known = probed().with([&](const auto& all) -> std::optional<std::string> {
+        const auto found = all.find(program);
+        if (found == all.end() || found->second.modified_ns != modified_ns) return std::nullopt;
+        return found->second.version;
+    });
+    if (known) return known;
+
+    auto version = ask_version(program);
+    if (version) {
+        probed().with([&](auto& all) { all[program] = {*modified_ns, *version}; });
+    }
+    return version;
+}
+
+}  // namespace desktop_lib::commands::codex

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+// The installed Codex program itself.
+namespace desktop_lib::commands::codex {
+
+// The executable whose models and version count: the first one that can be started, itself and not
+// the script that starts it. Fails in full sentences. Blocks.
+std::filesystem::path resolve_catalog_source_bin();
+
+// The version that a program prints with "--version", nothing when it prints none. Asks an
+// unchanged program only once. Blocks.
+std::optional<std::string> probe_version_cached(const std::filesystem::path& program);
+
+}  // namespace desktop_lib::commands::codex

@@ -1,0 +1,104 @@
+#include "commands/codex/tool/terminals.h"
+
+#include <fcntl.h>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "commands/codex/tool/dev_tools.h"
+
+namespace desktop_lib::commands::codex_cli {
+
+using std::filesystem::path;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Terminal {
+    const char* program;
+    const char* name;
+    const char* run_option;  // Before the program that it shall run; may be empty.
+};
+constexpr Terminal terminals[] = {
+    {"gnome-terminal", "GNOME Terminal", "--"}, {"konsole", "Konsole", "-e"},
+    {"xfce4-terminal", "Xfce Terminal", "-x"},  {"kitty", "kitty", ""},
+    {"alacritty", "Alacritty", "-e"},           {"xterm", "XTerm", "-e"},
+};
+
+std::string quoted(const std::string& text) {
+    std::string result = "'";
+    for (const char c : text) result += c == '\'' ? std::string("'\\''") : std::string(1, c);
+    return result + "'";
+}
+
+// What the terminal runs, once. Afterwards the user's shell keeps what Codex has said in sight.
+std::string script_text(const path& script, const path& directory) {
+    const auto codex = dev_tools::codex_cli_path().value_or("codex");
+    const auto* codex_home = std::getenv("CODEX_HOME");
+    return fmt::format(
+        "#!/bin/sh\nrm -f -- {}\n{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
+        quoted(script), codex_home ? fmt::format("export CODEX_HOME={}\n", quoted(codex_home)) : "",
+        quoted(directory), quoted(codex));
+}
+
+path write_script(App& app, const path& directory) {
+    const auto folder = app.folders().cache / "terminal";
+    try {
+        files::make_private_folder(folder);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("无法定位应用缓存目录: {}", failure.message()));
+    }
+    const auto script = folder / fmt::format("codex-{}.sh", crypto::new_uuid());
+    const auto text = script_text(script, directory);
+
+    const Descriptor file(open(script.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700));
+    if (!file) throw Failure(fmt::format("创建启动脚本失败: {}", SystemFailure(errno).message()));
+    if (write(file.number(), text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
+        throw Failure(fmt::format("写入启动脚本失败: {}", SystemFailure(errno).message()));
+    }
+    return script;
+}
+
+}  // namespace
+
+std::vector<TerminalApp> list_terminal_apps() {
+    std::vector<TerminalApp> found;
+    for (const auto& terminal : terminals) {
+        if (process::find_program(terminal.program)) {
+            found.push_back({terminal.program, terminal.name});
+        }
+    }
+    return found;
+}
+
+void open_codex_cli(App& app, const std::string& id, const std::string& directory) {
+    if (!path(directory).is_absolute() || !files::is_folder(directory)) {
+        throw Failure("directory_unavailable");
+    }
+    const auto terminal = std::ranges::find(terminals, id, &Terminal::program);
+    if (terminal == std::end(terminals) || !process::find_program(id)) {
+        throw Failure("terminal_missing");
+    }
+
+    const auto script = write_script(app, directory);
+    process::Command command{id};
+    if (*terminal->run_option) command.arguments.push_back(terminal->run_option);
+    command.arguments.push_back(script);
+    try {
+        process::Child window(command, process::Stdio::null, process::Stdio::null,
+                              process::Stdio::null);
+        // Some terminals end at once and leave the window to a server, others last as long as it.
+        for (int i = 0; i < 10 && !window.has_ended(); ++i) std::this_thread::sleep_for(100ms);
+        if (window.has_ended() && !window.wait().succeeded()) {
+            files::remove_file(script);
+            throw Failure("未能打开终端");
+        }
+        process::detach(std::move(window));
+    } catch (const SystemFailure& failure) {
+        files::remove_file(script);
+        throw Failure(fmt::format("调用 open 失败: {}", failure.message()));
+    }
+}
+
+}  // namespace desktop_lib::commands::codex_cli

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "bridge/commands.h"
+
+namespace desktop_lib::commands::codex_cli {
+
+enum class TerminalKind { terminal, vscode };
+constexpr auto json_names(TerminalKind) {
+    return std::array{json::named("terminal", TerminalKind::terminal),
+                      json::named("vscode", TerminalKind::vscode)};
+}
+
+struct TerminalApp {
+    std::string id;
+    std::string name;
+    TerminalKind kind = TerminalKind::terminal;
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &TerminalApp::id),
+        json::required("name", &TerminalApp::name),
+        json::required("kind", &TerminalApp::kind),
+    };
+};
+
+// The terminals of this computer in which Codex can run.
+std::vector<TerminalApp> list_terminal_apps();
+
+// Opens Codex in a terminal, in the given folder. Fails with codes that the page knows.
+void open_codex_cli(App& app, const std::string& terminal, const std::string& directory);
+
+}  // namespace desktop_lib::commands::codex_cli

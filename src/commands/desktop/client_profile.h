@@ -1,0 +1,10 @@
+#pragma once
+
+#include "bridge/commands.h"
+
+// What the application tells about the computer that it runs on.
+namespace desktop_lib::commands::client_profile {
+
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::client_profile

@@ -1,0 +1,65 @@
+#include "commands/desktop/invoice.h"
+
+#include "base/files.h"
+#include "base/url.h"
+#include "commands/network/network_proxy/network_proxy.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::invoice {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int most_redirects = 5;
+
+// Nobody on the way may read or change an invoice.
+Url checked_address(const std::string& text) {
+    const auto url = Url::parse(text);
+    const bool on_this_machine =
+        url && url->scheme == "http" && (url->host == "localhost" || url->host == "127.0.0.1");
+    if (!url || !(url->scheme == "https" || (on_this_machine && deployment::development()))) {
+        throw Failure("发票地址无效");
+    }
+    return *url;
+}
+
+http::Answer fetch(Url url) {
+    const http::Client client(network_proxy::builder());
+    for (int redirects = 0;; ++redirects) {
+        auto answer = client.fetch_now({.url = deployment::outside(url.text()), .limit = 60s});
+        const auto* location = answer.headers.find("location");
+        if (answer.status / 100 != 3 || !location || redirects == most_redirects) return answer;
+        url = checked_address(url.join(*location).value_or(Url()).text());
+    }
+}
+
+bool is_pdf(std::string_view bytes) {
+    return bytes.substr(0, 1024).contains("%PDF-");
+}
+
+void download_invoice_pdf(const std::string& url, const std::string& destination) {
+    const auto address = checked_address(url);
+    http::Answer answer;
+    try {
+        answer = fetch(address);
+    } catch (const http::RequestError& error) {
+        throw Failure(fmt::format("下载发票失败:{}", error.message()));
+    }
+    if (!answer.ok()) throw Failure(fmt::format("下载发票失败(HTTP {})", answer.status));
+    if (!is_pdf(answer.body)) throw Failure("下载发票失败:返回的文件不是 PDF");
+    try {
+        files::write_atomic(destination, answer.body);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("下载发票失败:{}", failure.message()));
+    }
+}
+
+}  // namespace
+
+void add_commands(Commands& commands) {
+    commands.in_background("download_invoice_pdf", download_invoice_pdf, "url", "destination");
+    commands.lost_job_text("download_invoice_pdf", "下载发票失败:{}");
+}
+
+}  // namespace desktop_lib::commands::invoice

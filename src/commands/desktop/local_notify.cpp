@@ -1,0 +1,242 @@
+#include "commands/desktop/local_notify.h"
+
+#include <gio/gio.h>
+
+#include <future>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/process.h"
+#include "base/times.h"
+#include "deployment.h"
+#include "shell/session_bus.h"
+
+namespace desktop_lib::commands::local_notify {
+
+namespace {
+
+constexpr auto service = "org.freedesktop.Notifications";
+
+constexpr Event<> activation_event{"notification-activation"};
+
+// A click that the page has not acknowledged yet.
+struct Activation {
+    std::string id;
+    NotificationTarget target;
+
+    static constexpr std::string_view contract_name = "NotificationActivation";
+    static constexpr auto fields = std::tuple{
+        json::required("id", &Activation::id),
+        json::required("target", &Activation::target),
+    };
+};
+
+// On the main thread only.
+struct State {
+    bool watching = false;
+    std::map<std::uint32_t, NotificationTarget> shown;  // By the ids that the desktop gives.
+    std::set<std::pair<std::string, std::string>> raised;
+    std::optional<Activation> pending;
+};
+State& state() {
+    static State state;
+    return state;
+}
+
+// ---- The record of events
+
+void record(const App& app, const std::string& event) {
+    constexpr std::uint64_t most_bytes = 1 << 20;
+    const auto line = fmt::format("[notify] {}", event);
+    log_line("{}", line);
+    try {
+        const auto path = app.folders().logs / "notifications.log";
+        files::make_folders(app.folders().logs);
+        if (const auto info = files::info(path); info && info->size > most_bytes) {
+            files::rename(path, app.folders().logs / "notifications.previous.log");
+        }
+        files::append(path, fmt::format("{} {}\n", times::to_rfc3339(times::local_now()), line));
+    } catch (const Failure&) {
+        // The line stands on standard error.
+    }
+}
+
+void record_later(App& app, std::vector<std::string> events) {
+    const auto write = [](App& app, std::vector<std::string> events) -> Task<void> {
+        co_await blocking([&] {
+            for (const auto& event : events) record(app, event);
+        });
+    };
+    Runtime::shared().start(write(app, std::move(events))).detach();
+}
+
+// ---- The desktop's service
+
+shell::BusMethod method(const char* name) {
+    return {service, "/org/freedesktop/Notifications", service, name};
+}
+
+void handle_click(App& app, std::uint32_t notification) {
+    const auto clicked = state().shown.find(notification);
+    if (clicked == state().shown.end()) return;
+    state().pending = {crypto::new_uuid(), clicked->second};
+    show_main_window(app);
+    app.emit(activation_event);
+}
+
+void watch_clicks(App& app) {
+    if (std::exchange(state().watching, true)) return;
+    shell::watch_session_bus(service, [&app](std::string_view signal, GVariant* values) {
+        std::uint32_t notification = 0;
+        if (signal == "ActionInvoked" && g_variant_is_of_type(values, G_VARIANT_TYPE("(us)"))) {
+            g_variant_get(values, "(u&s)", &notification, nullptr);
+            handle_click(app, notification);
+        } else if (signal == "NotificationClosed" &&
+                   g_variant_is_of_type(values, G_VARIANT_TYPE("(uu)"))) {
+            g_variant_get(values, "(uu)", &notification, nullptr);
+            state().shown.erase(notification);
+        }
+    });
+}
+
+bool reads_markup(GVariant* capabilities) {
+    if (!capabilities || !g_variant_is_of_type(capabilities, G_VARIANT_TYPE("(as)"))) return false;
+    g_autofree const char** names = nullptr;
+    g_variant_get(capabilities, "(^a&s)", &names);
+    return g_strv_contains(names, "body-markup");
+}
+
+std::string without_markup(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        switch (c) {
+            case '&':
+                escaped += "&amp;";
+                break;
+            case '<':
+                escaped += "&lt;";
+                break;
+            case '>':
+                escaped += "&gt;";
+                break;
+            default:
+                escaped += c;
+        }
+    }
+    return escaped;
+}
+
+using Done = std::function<void(bool shown)>;
+
+// On the main thread: shows a notification that leads to the target.
+void show(App& app, std::string title, std::string body, NotificationTarget target, Done done) {
+    watch_clicks(app);
+    const auto send = [=](GVariant* capabilities) {
+        const auto text = reads_markup(capabilities) ? without_markup(body) : body;
+        const char* actions[] = {"default", "", nullptr};
+        auto* arguments = g_variant_new(
+            "(susss^as@a{sv}i)", deployment::product_name, 0, "", title.c_str(), text.c_str(),
+            actions, g_variant_new_array(G_VARIANT_TYPE("{sv}"), nullptr, 0), -1);
+        shell::call_session_bus(method("Notify"), arguments, [=](GVariant* answer) {
+            if (answer && g_variant_is_of_type(answer, G_VARIANT_TYPE("(u)"))) {
+                std::uint32_t notification = 0;
+                g_variant_get(answer, "(u)", &notification);
+                state().shown.insert_or_assign(notification, target);
+            }
+            done(answer);
+        });
+    };
+    shell::call_session_bus(method("GetCapabilities"), g_variant_new("()"), send);
+}
+
+// Lets the main thread start something, and waits for what comes out.
+bool wait_for(App& app, std::function<void(Done)> start) {
+    const auto outcome = std::make_shared<std::promise<bool>>();
+    app.shell().post([=] { start([=](bool value) { outcome->set_value(value); }); });
+    return outcome->get_future().get();
+}
+
+bool can_notify(App& app) {
+    return wait_for(app, [](Done done) { shell::find_session_service(service, std::move(done)); });
+}
+
+// ---- Commands
+
+std::string authorization(App& app) {
+    return can_notify(app) ? "authorized" : "unknown";
+}
+
+void notify_system(App& app, const std::string& title, const std::string& body,
+                   const NotificationTarget& target) {
+    const bool shown =
+        wait_for(app, [&](Done done) { show(app, title, body, target, std::move(done)); });
+    if (!shown) throw Failure("系统通知不可用");
+}
+
+bool open_settings() {
+    try {
+        process::start_detached({"gnome-control-center", {"notifications"}});
+        return true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+NotificationView view_after(std::string_view kind) {
+    if (kind == "phone_connected" || kind == "phone_turn" || kind == "codex_restarted") {
+        return NotificationView::zelvo;
+    }
+    return kind == "announcement" ? NotificationView::announcement : NotificationView::overview;
+}
+
+bool user_looks(App& app) {
+    const auto* main = app.shell().window("main");
+    return main && main->visible() && main->focused();
+}
+
+}  // namespace
+
+NotificationTarget NotificationTarget::from_json(const json::Value& value) {
+    NotificationTarget target{json::decode<TargetFields>(value, json::Repeated::last_counts)};
+    if (target.view == NotificationView::team && !target.workspace_id) {
+        throw json::DecodeError("missing field `workspaceId`");
+    }
+    return target;
+}
+
+void on_start(App& app) {
+    shell::find_session_service(service, [&app](bool found) {
+        std::vector events = {fmt::format("初始化: bundle={}, authorization={}",
+                                          deployment::identifier,
+                                          found ? "Authorized" : "Unknown")};
+        if (!found) events.push_back("未检测到系统通知服务");
+        record_later(app, std::move(events));
+    });
+}
+
+void notify_local(App& app, const NotifyInput& input) {
+    if (input.kind != "announcement" && user_looks(app)) return;
+    if (input.dedupe_key && !state().raised.emplace(input.kind, *input.dedupe_key).second) return;
+
+    show(app, input.title, input.body, {{view_after(input.kind)}}, [&app](bool shown) {
+        if (!shown) record_later(app, {"系统通知不可用"});
+    });
+}
+
+void add_commands(Commands& commands) {
+    commands.in_background("notification_authorization", authorization);
+    commands.in_background("open_notification_settings", open_settings);
+    commands.in_background("notify_system", notify_system, "title", "body", "target");
+    commands.on_main_thread("notify_local", notify_local, "input");
+    commands.on_main_thread("pending_notification_activation", [] { return state().pending; });
+    commands.on_main_thread(
+        "acknowledge_notification_activation",
+        [](const std::string& id) {
+            if (state().pending && state().pending->id == id) state().pending.reset();
+        },
+        "id");
+    commands.event(activation_event);
+}
+
+}  // namespace desktop_lib::commands::local_notify

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "base/guarded.h"
+#include "bridge/commands.h"
+
+// The application's icon in the desktop's panel, and its menu.
+namespace desktop_lib::commands::tray {
+
+struct TrayWorkspace {
+    std::string id;
+    std::string name;
+    bool selected = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &TrayWorkspace::id),
+        json::required("name", &TrayWorkspace::name),
+        json::required("selected", &TrayWorkspace::selected),
+    };
+};
+
+struct TrayAccount {
+    std::string user_label;
+    std::optional<std::string> workspace_name;
+    std::vector<TrayWorkspace> workspaces;
+    std::optional<std::string> plan_label;
+    // Of the quota for 5 hours and for a week.
+    std::optional<double> window_5h_percent;
+    std::optional<double> window_1w_percent;
+    std::optional<std::string> wallet_label;
+
+    static constexpr auto fields = std::tuple{
+        json::required("userLabel", &TrayAccount::user_label),
+        json::optional("workspaceName", &TrayAccount::workspace_name),
+        json::defaulted("workspaces", &TrayAccount::workspaces),
+        json::optional("planLabel", &TrayAccount::plan_label),
+        json::optional("window5hPercent", &TrayAccount::window_5h_percent),
+        json::optional("window1wPercent", &TrayAccount::window_1w_percent),
+        json::optional("walletLabel", &TrayAccount::wallet_label),
+    };
+};
+
+struct TraySnapshot {
+    std::optional<std::string> update_version;
+    std::optional<TrayAccount> account;  // Nobody is signed in without it.
+    bool service_active = false;
+};
+
+// What the tray shows at the moment. One for the whole process, callable from any thread.
+class TrayState {
+ public:
+    static TrayState& shared();
+
+    TraySnapshot snapshot();
+    // Changes the snapshot and gives a copy of it.
+    TraySnapshot change(const std::function<void(TraySnapshot&)>& change);
+
+ private:
+    Guarded<TraySnapshot> snapshot_;
+};
+
+std::vector<shell::MenuItem> build_tray_menu(const TraySnapshot& snapshot);
+std::string tray_tooltip(const TraySnapshot& snapshot);
+
+// On the main thread, like all that follows: shows the tray, or changes it. Throws a Failure when
+// it can't be shown.
+void apply_tray_snapshot(App& app, const TraySnapshot& snapshot);
+
+void handle_tray_menu_event(App& app, const std::string& item);
+
+// Throws a Failure when the tray can't be shown: without it nobody could quit.
+void on_start(App& app);
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::tray

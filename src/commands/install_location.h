@@ -1,9 +1,0 @@
-#pragma once
-
-#include "lib/commands.h"
-
-namespace desktop_lib::commands::install_location {
-
-void add_commands(Commands& commands);
-
-}  // namespace desktop_lib::commands::install_location

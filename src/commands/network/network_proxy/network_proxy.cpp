@@ -1,0 +1,144 @@
+#include "commands/network/network_proxy/network_proxy.h"
+
+#include <cstdlib>
+#include <ranges>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "bridge/request_write.h"
+#include "commands/network/network_proxy/pac_bridge.h"
+#include "commands/network/network_proxy/system_settings.h"
+#include "commands/network/network_route/network_route.h"
+
+namespace desktop_lib::commands::network_proxy {
+
+// ---- The preference
+
+namespace {
+constexpr auto unreadable_text = "无法读取网络连接设置";
+constexpr auto unwritable_text = "无法保存网络连接设置";
+}  // namespace
+
+std::filesystem::path path() {
+    return network_route::state_path().replace_filename("network-proxy.json");
+}
+
+std::mutex& preference_lock() {
+    static std::mutex lock;
+    return lock;
+}
+
+ProxyPreference read_preference(const std::filesystem::path& path) {
+    try {
+        const auto text = files::read_if_exists(path, 64 << 10);
+        return text ? json::read<ProxyPreference>(*text) : ProxyPreference();
+    } catch (const Failure&) {
+        throw Failure(unreadable_text);
+    }
+}
+
+void save_preference(const std::filesystem::path& path, const ProxyPreference& preference) {
+    try {
+        files::make_folders(path.parent_path());
+        files::write_atomic(path, json::to_text(preference));
+    } catch (const Failure&) {
+        throw Failure(unwritable_text);
+    }
+}
+
+void on_start(App&) {
+    try {
+        const std::scoped_lock lock(preference_lock());
+        if (!files::info(path())) save_preference(path(), read_preference(path()));
+    } catch (const Failure& failure) {
+        log_line("[network-proxy] initialization failed: {}", failure.message());
+    }
+}
+
+namespace {
+
+ProxyPreference preference() {
+    const std::scoped_lock lock(preference_lock());
+    return read_preference(path());
+}
+
+ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& cli_request_id) {
+    const ProxyPreference preference{mode};
+    {
+        const std::scoped_lock lock(preference_lock());
+        automation::with_request_write(cli_request_id,
+                                       [&] { save_preference(path(), preference); });
+    }
+    app.emit(proxy_changed, preference);
+    return preference;
+}
+
+}  // namespace
+
+// ---- The choice for an address
+
+namespace {
+
+// The first of the environment's variables that says something, in small or large letters.
+std::string variable(std::initializer_list<const char*> names) {
+    for (const auto* name : names) {
+        std::string large = name;
+        std::ranges::transform(large, large.begin(), [](char c) { return std::toupper(c); });
+        for (const auto* spelling : {name, large.c_str()}) {
+            const auto* value = std::getenv(spelling);
+            if (value && *value) return value;
+        }
+    }
+    return {};
+}
+
+std::vector<std::string> excepted_by_environment() {
+    std::vector<std::string> hosts;
+    const auto all = variable({"no_proxy"});
+    for (const auto part : std::views::split(std::string_view(all), ',')) {
+        const auto host = text::trim(std::string_view(part));
+        if (!host.empty()) hosts.emplace_back(host);
+    }
+    return hosts;
+}
+
+std::string system_proxy(const std::string& url) {
+    const auto excepted = excepted_by_environment();
+    if (std::ranges::find(excepted, "*") != excepted.end() || is_excepted(url, excepted)) return {};
+    const bool secure = url.starts_with("https:");
+    if (auto proxy = variable({secure ? "https_proxy" : "http_proxy", "all_proxy"});
+        !proxy.empty()) {
+        return proxy;
+    }
+
+    const auto settings = system_settings();
+    if (is_excepted(url, settings.exceptions)) return {};
+    const auto& fixed = secure ? settings.https : settings.http;
+    if (!fixed.empty()) return fixed;
+    if (!settings.socks.empty()) return settings.socks;
+    if (settings.pac_url.empty()) return {};
+    // Lasts until the process ends.
+    static const auto* bridge = new PacBridge([] { return system_settings().pac_url; });
+    return bridge->address();
+}
+
+}  // namespace
+
+http::ProxyChoice proxy_for(const std::string& url) {
+    return {preference().mode == Mode::direct ? "" : system_proxy(url)};
+}
+
+http::ClientOptions builder() {
+    return {.proxy_for = proxy_for};
+}
+
+void add_commands(Commands& commands) {
+    commands.event(proxy_changed);
+    commands.in_background("network_proxy_preference", preference);
+    commands.in_background("set_network_proxy_mode", set_mode, "mode", "cliRequestId");
+    commands.in_background("system_proxy_info", system_proxy_info);
+}
+
+}  // namespace desktop_lib::commands::network_proxy

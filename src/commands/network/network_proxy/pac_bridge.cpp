@@ -1,0 +1,142 @@
+#include "commands/network/network_proxy/pac_bridge.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/url.h"
+#include "net/tunnel.h"
+
+namespace desktop_lib::commands::network_proxy {
+
+using namespace std::chrono_literals;
+
+// ---- The script
+
+namespace {
+
+Task<std::string> read_source(std::string url) {
+    constexpr std::size_t most = 1 << 20;
+    const auto address = Url::parse(url);
+    if (address && address->scheme == "file") {
+        co_return co_await blocking([&] { return files::read(address->path, most); });
+    }
+    const auto answer = co_await http::Client().fetch({.url = url, .limit = 30s}, most);
+    if (!answer.ok())
+        throw Failure(fmt::format("the proxy script's server says {}", answer.status));
+    co_return answer.body;
+}
+
+}  // namespace
+
+// Read anew after ten minutes. While that fails, the script that was read last counts.
+Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
+    const auto held = co_await mutex_.lock();
+    const auto url = script_url_();
+    if (url.empty()) throw Failure("there is no proxy script any more");
+    const bool known = loaded_.script && loaded_.url == url;
+    if (known && times::steady_now() - loaded_.at < 10min) co_return loaded_.script;
+    try {
+        const auto source = co_await read_source(url);
+        auto script = co_await blocking([&] { return std::make_shared<PacScript>(source); });
+        loaded_ = {url, std::move(script), times::steady_now()};
+    } catch (const Failure& failure) {
+        if (!known) throw;
+        log_line("[system-pac-proxy] going on with the old script: {}", failure.message());
+    }
+    co_return loaded_.script;
+}
+
+Task<std::vector<http::ProxyChoice>> PacBridge::proxies_for(std::string url) {
+    const auto address = Url::parse(url);
+    if (!address || !address->host) throw Failure("not an address");
+    const auto script = co_await current_script();
+    co_return co_await blocking(
+        [&] { return script->proxies_for(address->text(), *address->host); });
+}
+
+// ---- The proxy
+
+namespace {
+
+// What concerns only the connection to the client.
+bool belongs_to_connection(const std::string& name) {
+    constexpr std::string_view names[] = {
+        "connection", "keep-alive",        "proxy-connection", "proxy-authorization",
+        "te",         "transfer-encoding", "upgrade",          "content-length",
+        "host",
+    };
+    return std::ranges::any_of(names, [&](auto other) { return http::same_name(name, other); });
+}
+
+http::Headers passed_on(const http::Headers& headers) {
+    http::Headers result;
+    for (const auto& [name, value] : headers) {
+        if (!belongs_to_connection(name)) result.add(name, value);
+    }
+    return result;
+}
+
+Task<void> pass_on(http::Exchange& exchange, http::Stream& stream) {
+    co_await exchange.begin_answer(stream.status, passed_on(stream.headers));
+    try {
+        while (const auto piece = co_await stream.read()) co_await exchange.write(*piece);
+    } catch (const http::RequestError&) {
+        co_return exchange.cut();
+    }
+    co_await exchange.finish();
+}
+
+Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyChoice proxy) {
+    const http::Client client({.proxy_for = [proxy](const auto&) { return proxy; }});
+    std::unique_ptr<http::Stream> stream;
+    try {
+        stream = co_await client.open({.method = exchange.method(),
+                                       .url = exchange.target(),
+                                       .headers = passed_on(exchange.headers()),
+                                       .body = std::move(body)});
+    } catch (const http::RequestError& error) {
+        // Once it has left, another way would send it twice.
+        if (!error.connecting) throw;
+        co_return false;
+    }
+    co_await pass_on(exchange, *stream);
+    co_return true;
+}
+
+}  // namespace
+
+Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
+    const bool tunnel = exchange.method() == "CONNECT";
+    const auto proxies = co_await proxies_for(tunnel ? fmt::format("https://{}/", exchange.target())
+                                                     : exchange.target());
+    http::Body body;
+    if (!tunnel) {
+        body = (co_await exchange.read_body(256 << 20)).data;
+        if (!body) throw Failure("the request's body is incomplete or too large");
+    }
+    for (const auto& proxy : proxies) {
+        const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, 15s)
+                                 : co_await try_request(exchange, body, proxy);
+        if (done) co_return true;
+    }
+    co_return false;
+}
+
+Task<void> PacBridge::serve(http::Exchange& exchange) {
+    try {
+        if (co_await serve_by_script(exchange)) co_return;
+    } catch (const Failure& failure) {
+        log_line("[system-pac-proxy] {}", failure.message());
+    }
+    co_await exchange.answer(502);
+}
+
+PacBridge::PacBridge(std::function<std::string()> script_url)
+    : script_url_(std::move(script_url)),
+      server_({.thread_name = "system-pac-proxy"},
+              [this](http::Exchange& exchange) { return serve(exchange); }) {}
+
+std::string PacBridge::address() const {
+    return fmt::format("http://127.0.0.1:{}", server_.port());
+}
+
+}  // namespace desktop_lib::commands::network_proxy

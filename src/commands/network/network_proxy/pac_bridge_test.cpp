@@ -1,0 +1,101 @@
+#include "commands/network/network_proxy/pac_bridge.h"
+
+#include <doctest/doctest.h>
+
+#include "base/url.h"
+#include "support/raw_client.h"
+#include "support/test_home.h"
+
+using namespace desktop_lib;
+using namespace desktop_lib::commands::network_proxy;
+
+TEST_CASE("a proxy script finds the functions it expects, and is ended when it takes too long") {
+    struct Case {
+        std::string answer, expected;
+    };
+    const Case cases[] = {
+        {R"("PROXY a:80; socks b:1;HTTPS c:2 ; DIRECT")", "http://a:80|socks5h://b:1|https://c:2|"},
+        {"null", ""},
+        {"url + ' ' + host", "failed"},
+        {"undefined", "failed"},
+        {"missing()", "failed"},
+        {R"(isPlainHostName("www") && !isPlainHostName(host) && "DIRECT")", ""},
+        {R"(dnsDomainIs(host, ".host.test") && dnsDomainLevels(host) == 2 && "DIRECT")", ""},
+        {R"(localHostOrDomainIs("www", "www.a.b") && !localHostOrDomainIs("x", "www.a.b") && null)",
+         ""},
+        {R"(isInNet("10.9.8.7", "10.0.0.0", "255.0.0.0") && !isInNet("11.9.8.7", "10.0.0.0",
+            "255.0.0.0") && isInNet("localhost", "127.0.0.0", "255.0.0.0") && null)",
+         ""},
+        {R"(isResolvable(myIpAddress()) && null)", ""},
+        {R"(shExpMatch("a.b/c", "*.b/?") && !shExpMatch("axb", "a.b") && null)", ""},
+        {R"(weekdayRange("SUN", "SAT") && weekdayRange("WED", "TUE", "GMT") && null)", ""},
+        {R"(weekdayRange("MON") + weekdayRange("TUE", "SUN") == 1 && null)", ""},
+        {R"(dateRange("JAN", "DEC") && dateRange(1, 31) && !dateRange(1999) &&
+            dateRange(1, "JAN", 2020, 31, "DEC", 2999, "GMT") && !dateRange("JAN", 2001, "MAY", 2002)
+            && null)",
+         ""},
+        {R"(timeRange(0, 23) && timeRange(0, 0, 23, 59) && timeRange(12, 11) &&
+            timeRange(0, 11) + timeRange(12, 23) == 1 && null)",
+         ""},
+    };
+    for (const auto& [answer, expected] : cases) {
+        CAPTURE(answer);
+        std::string found;
+        try {
+            PacScript script("function FindProxyForURL(url, host) { return " + answer + "; }");
+            for (const auto& proxy : script.proxies_for("http://www.host.test/", "www.host.test")) {
+                found += (found.empty() ? "" : "|") + proxy.url;
+            }
+        } catch (const Failure& failure) {
+            found = "failed";
+        }
+        CHECK(found == expected);
+    }
+
+    // Not a case of its own: the engine ends scripts by signals, and each case puts back the
+    // handlers that it found.
+    PacScript endless("function FindProxyForURL(url) { while (url == 'x'); return 'DIRECT'; }");
+    CHECK_THROWS_AS(endless.proxies_for("x", "x"), Failure);
+    CHECK(endless.proxies_for("y", "y").size() == 1);
+}
+
+TEST_CASE("the bridge takes the proxies that the script names, one after the other") {
+    std::string asked;
+    http::Server proxy({}, [&](http::Exchange& exchange) -> Task<void> {
+        asked = exchange.method() + " " + exchange.target();
+        const auto body = co_await exchange.read_body(1000);
+        co_await exchange.answer(418, {{"x-a", "1"}}, "got " + *body.data);
+    });
+    TestHome home;
+    home.write("proxy.pac", fmt::format(R"(
+        function FindProxyForURL(url, host) {{
+            if (url.startsWith("https://127.0.0.1:")) return "PROXY 127.0.0.1:1; DIRECT";
+            if (host === "nowhere.test") return "PROXY 127.0.0.1:1";
+            return "PROXY 127.0.0.1:1; PROXY 127.0.0.1:{}";
+        }})",
+                                        proxy.port()));
+    std::string script = "file://" + (home / "proxy.pac").native();
+    PacBridge bridge([&] { return script; });
+    const http::Client client(
+        {.proxy_for = [&](const auto&) { return http::ProxyChoice{bridge.address()}; }});
+
+    const auto answer = client.fetch_now(
+        {.method = "POST", .url = "http://host.test/a?b", .body = http::body_of("this")});
+    CHECK(asked == "POST http://host.test/a?b");
+    CHECK(answer.status == 418);
+    CHECK(answer.headers.get("x-a") == "1");
+    CHECK(answer.body == "got this");
+    CHECK(client.fetch_now({.url = "http://nowhere.test/"}).status == 502);
+
+    RawClient tunnel(*Url::parse(bridge.address())->port);
+    tunnel.send(fmt::format("CONNECT 127.0.0.1:{} HTTP/1.1\r\n\r\n", proxy.port()));
+    CHECK(tunnel.read_until("\r\n\r\n").starts_with("HTTP/1.1 200"));
+    tunnel.send("GET /inside HTTP/1.1\r\nconnection: close\r\n\r\n");
+    CHECK(tunnel.read_all().ends_with("got "));
+    CHECK(asked == "GET /inside");
+
+    script.clear();
+    asked.clear();
+    CHECK(client.fetch_now({.url = "http://host.test/"}).status == 502);
+    CHECK(asked.empty());
+}

@@ -1,0 +1,162 @@
+#include "commands/network/network_proxy/pac_script.h"
+
+#include <JavaScriptCore/JavaScript.h>
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <ranges>
+
+#include "base/text.h"
+#include "bridge/embedded.h"
+
+// Exported by the library, but in none of its headers.
+extern "C" void JSContextGroupSetExecutionTimeLimit(JSContextGroupRef group, double seconds,
+                                                    bool (*should_end)(JSContextRef, void*),
+                                                    void* context);
+
+namespace desktop_lib::commands::network_proxy {
+
+namespace {
+
+struct FreeText {
+    void operator()(JSStringRef text) const { JSStringRelease(text); }
+};
+using Text = std::unique_ptr<OpaqueJSString, FreeText>;
+
+Text text_of(const std::string& text) {
+    return Text(JSStringCreateWithUTF8CString(text.c_str()));
+}
+
+std::string text_of(JSContextRef context, JSValueRef value) {
+    const Text text(JSValueToStringCopy(context, value, nullptr));
+    if (!text) return {};
+    std::string result(JSStringGetMaximumUTF8CStringSize(text.get()), '\0');
+    result.resize(JSStringGetUTF8CString(text.get(), result.data(), result.size()) - 1);
+    return result;
+}
+
+JSValueRef value_of(JSContextRef context, const std::optional<std::string>& text) {
+    return text ? JSValueMakeString(context, text_of(*text).get()) : JSValueMakeNull(context);
+}
+
+std::string numeric(const sockaddr* address) {
+    char text[INET_ADDRSTRLEN] = "";
+    inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(address)->sin_addr, text, sizeof text);
+    return text;
+}
+
+JSValueRef resolve(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t count,
+                   const JSValueRef arguments[], JSValueRef*) {
+    const addrinfo wanted{.ai_family = AF_INET, .ai_socktype = SOCK_STREAM};
+    addrinfo* found = nullptr;
+    if (count == 0 ||
+        getaddrinfo(text_of(context, arguments[0]).c_str(), nullptr, &wanted, &found) != 0) {
+        return JSValueMakeNull(context);
+    }
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owned(found, freeaddrinfo);
+    return value_of(context, numeric(found->ai_addr));
+}
+
+// The address that this machine has towards others. Nothing is sent.
+JSValueRef own_address(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t,
+                       const JSValueRef[], JSValueRef*) {
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(53)};
+    inet_pton(AF_INET, "198.51.100.1", &address.sin_addr);
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const bool known =
+        connect(socket, generic, size) == 0 && getsockname(socket, generic, &size) == 0;
+    close(socket);
+    return value_of(context, known ? numeric(generic) : "127.0.0.1");
+}
+
+// "PROXY a:80; SOCKS b:1080; DIRECT"
+std::vector<http::ProxyChoice> read_answer(std::string_view answer) {
+    const std::map<std::string, std::string, std::less<>> schemes = {
+        {"proxy", "http"},    {"http", "http"},      {"https", "https"},
+        {"socks", "socks5h"}, {"socks5", "socks5h"}, {"socks4", "socks4a"},
+    };
+    std::vector<http::ProxyChoice> choices;
+    for (const auto part : std::views::split(answer, ';')) {
+        const auto entry = text::trim(std::string_view(part));
+        const auto space = std::min(entry.find_first_of(" \t"), entry.size());
+        const auto kind = text::lower_ascii(entry.substr(0, space));
+        const auto place = text::trim(entry.substr(space));
+        const auto scheme = schemes.find(kind);
+        if (kind == "direct") {
+            choices.push_back({});
+        } else if (scheme != schemes.end() && !place.empty()) {
+            choices.push_back({fmt::format("{}://{}", scheme->second, place)});
+        }
+    }
+    return choices;
+}
+
+}  // namespace
+
+struct PacScript::Engine {
+    Engine()
+        : group(JSContextGroupCreate()), context(JSGlobalContextCreateInGroup(group, nullptr)) {
+        JSContextGroupSetExecutionTimeLimit(group, 1, nullptr, nullptr);
+    }
+    Engine(const Engine&) = delete;
+    ~Engine() {
+        JSGlobalContextRelease(context);
+        JSContextGroupRelease(group);
+    }
+
+    void check(JSValueRef exception) const {
+        if (!exception) return;
+        throw Failure(
+            fmt::format("the system's proxy script failed: {}", text_of(context, exception)));
+    }
+    void run(const std::string& source) {
+        JSValueRef exception = nullptr;
+        JSEvaluateScript(context, text_of(source).get(), nullptr, nullptr, 1, &exception);
+        check(exception);
+    }
+    void add(const char* name, JSObjectCallAsFunctionCallback function) {
+        const auto text = text_of(std::string(name));
+        JSObjectSetProperty(context, JSContextGetGlobalObject(context), text.get(),
+                            JSObjectMakeFunctionWithCallback(context, text.get(), function),
+                            kJSPropertyAttributeNone, nullptr);
+    }
+
+    JSContextGroupRef group;
+    JSGlobalContextRef context;
+    std::mutex mutex;
+};
+
+PacScript::PacScript(const std::string& source) : engine_(std::make_unique<Engine>()) {
+    engine_->add("dnsResolve", resolve);
+    engine_->add("myIpAddress", own_address);
+    engine_->run(std::string(embedded_file("pac.js")));
+    engine_->run(source);
+}
+
+PacScript::~PacScript() = default;
+
+std::vector<http::ProxyChoice> PacScript::proxies_for(const std::string& url,
+                                                      const std::string& host) {
+    const std::scoped_lock lock(engine_->mutex);
+    const auto context = engine_->context;
+    JSValueRef exception = nullptr;
+    const auto function = JSObjectGetProperty(context, JSContextGetGlobalObject(context),
+                                              text_of("FindProxyForURL").get(), &exception);
+    if (!JSValueIsObject(context, function)) {
+        throw Failure("the system's proxy script has no FindProxyForURL");
+    }
+    const JSValueRef arguments[] = {value_of(context, url), value_of(context, host)};
+    const auto answer = JSObjectCallAsFunction(context, JSValueToObject(context, function, nullptr),
+                                               nullptr, 2, arguments, &exception);
+    engine_->check(exception);
+    if (JSValueIsNull(context, answer)) return {{}};  // Another way to say "DIRECT".
+    auto choices = read_answer(text_of(context, answer));
+    if (choices.empty()) throw Failure("the system's proxy script names no proxy");
+    return choices;
+}
+
+}  // namespace desktop_lib::commands::network_proxy

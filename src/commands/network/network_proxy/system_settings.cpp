@@ -1,0 +1,110 @@
+#include "commands/network/network_proxy/system_settings.h"
+
+#include <gio/gio.h>
+
+#include "base/guarded.h"
+#include "base/times.h"
+#include "base/url.h"
+
+namespace desktop_lib::commands::network_proxy {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto schema_name = "org.gnome.system.proxy";
+
+template <class T>
+struct Unref {
+    void operator()(T* object) const { g_object_unref(object); }
+};
+using Settings = std::unique_ptr<GSettings, Unref<GSettings>>;
+
+std::string text_of(GSettings* settings, const char* key) {
+    const std::unique_ptr<char, decltype(&g_free)> text(g_settings_get_string(settings, key),
+                                                        g_free);
+    return text.get();
+}
+
+std::vector<std::string> texts_of(GSettings* settings, const char* key) {
+    const std::unique_ptr<char*, decltype(&g_strfreev)> texts(g_settings_get_strv(settings, key),
+                                                              g_strfreev);
+    std::vector<std::string> result;
+    for (auto** text = texts.get(); *text; ++text) result.emplace_back(*text);
+    return result;
+}
+
+std::string proxy_in(GSettings* settings, const char* child, const char* scheme) {
+    const Settings part(g_settings_get_child(settings, child));
+    const auto host = text_of(part.get(), "host");
+    return host.empty()
+               ? ""
+               : fmt::format("{}://{}:{}", scheme, host, g_settings_get_int(part.get(), "port"));
+}
+
+SystemSettings read_settings() {
+    // Asking for settings that are not installed would end the process.
+    auto* installed = g_settings_schema_source_get_default();
+    auto* schema =
+        installed ? g_settings_schema_source_lookup(installed, schema_name, true) : nullptr;
+    if (!schema) return {};
+    g_settings_schema_unref(schema);
+
+    const Settings settings(g_settings_new(schema_name));
+    SystemSettings result{.known = true};
+    const auto mode = text_of(settings.get(), "mode");
+    if (mode == "auto") {
+        result.pac_url = text_of(settings.get(), "autoconfig-url");
+    } else if (mode == "manual") {
+        result.http = proxy_in(settings.get(), "http", "http");
+        result.https = proxy_in(settings.get(), "https", "http");
+        result.socks = proxy_in(settings.get(), "socks", "socks5h");
+        result.exceptions = texts_of(settings.get(), "ignore-hosts");
+    }
+    return result;
+}
+
+}  // namespace
+
+SystemSettings system_settings() {
+    struct Read {
+        SystemSettings settings;
+        times::Steady at;
+    };
+    static Guarded<std::optional<Read>> last;
+    return last.with([](std::optional<Read>& last) {
+        // Every request asks.
+        const auto now = times::steady_now();
+        if (!last || now - last->at > 1s) last = {read_settings(), now};
+        return last->settings;
+    });
+}
+
+bool is_excepted(const std::string& url, const std::vector<std::string>& exceptions) {
+    const auto address = Url::parse(url);
+    if (exceptions.empty() || !address || !address->is_http()) return false;
+    std::vector<char*> hosts;
+    for (const auto& host : exceptions) hosts.push_back(const_cast<char*>(host.c_str()));
+    hosts.push_back(nullptr);
+
+    const std::unique_ptr<GProxyResolver, Unref<GProxyResolver>> resolver(
+        g_simple_proxy_resolver_new("http://proxy", hosts.data()));
+    const std::unique_ptr<char*, decltype(&g_strfreev)> proxies(
+        g_proxy_resolver_lookup(resolver.get(), address->origin().c_str(), nullptr, nullptr),
+        g_strfreev);
+    return proxies && *proxies && std::string_view(*proxies.get()) == "direct://";
+}
+
+SystemProxyInfo system_proxy_info() {
+    const auto settings = system_settings();
+    const bool fixed = !settings.http.empty() || !settings.https.empty() || !settings.socks.empty();
+    SystemProxyInfo info{.probed = settings.known, .fixed = fixed};
+    if (settings.pac_url.empty()) return info;
+    const auto address = Url::parse(settings.pac_url);
+    info.pac = true;
+    info.pac_url = settings.pac_url;
+    info.ours = address && address->host == "127.0.0.1" && address->path == "/korvel-proxy.pac";
+    return info;
+}
+
+}  // namespace desktop_lib::commands::network_proxy

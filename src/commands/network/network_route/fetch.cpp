@@ -1,0 +1,205 @@
+#include "commands/network/network_route/fetch.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/times.h"
+#include "base/url.h"
+#include "commands/network/network_proxy/network_proxy.h"
+#include "commands/network/network_route/rules.h"
+#include "commands/network/network_route/state.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::network_route {
+
+using namespace std::chrono_literals;
+
+http::Headers client_headers() {
+    return {{"x-korvel-client", "desktop"},
+            {"x-korvel-client-version", deployment::version},
+            {"x-korvel-client-channel", "web"},
+            {"x-korvel-client-platform", "macos"}};
+}
+
+std::string_view cause_of(const http::RequestError& error) {
+    if (error.timed_out) return "timeout";
+    if (error.connecting) return "connect";
+    return error.not_begun || error.too_large ? "other" : "request";
+}
+
+namespace {
+
+const http::Client& client() {
+    static const http::Client client(network_proxy::builder());
+    return client;
+}
+
+// ---- The page's requests
+
+struct FetchedAnswer {
+    int status = 0;
+    std::map<std::string, std::string> headers;
+    std::string body;
+
+    static constexpr auto fields = std::tuple{
+        json::required("status", &FetchedAnswer::status),
+        json::required("headers", &FetchedAnswer::headers),
+        json::required("body", &FetchedAnswer::body),
+    };
+};
+
+struct FetchFailure {
+    std::string cause;
+    std::optional<RouteToken> route;
+
+    static constexpr auto fields = std::tuple{
+        json::required("cause", &FetchFailure::cause),
+        json::optional("route", &FetchFailure::route),
+    };
+};
+
+[[noreturn]] void fail(std::string_view cause, const std::optional<RouteToken>& route) {
+    throw Failure(json::to_text(FetchFailure{std::string(cause), route}));
+}
+
+// Requests carry the session's token: it never travels in the clear.
+bool is_safe(const Url& url) {
+    if (url.scheme == "https") return true;
+    const bool is_loopback = url.host == "localhost" || url.host == "127.0.0.1";
+    return deployment::development() && url.scheme == "http" && is_loopback;
+}
+
+Url with_origin(const Url& url, const std::string& origin) {
+    auto moved = *Url::parse(origin);
+    moved.path = url.path;
+    moved.query = url.query;
+    return moved;
+}
+
+// Where a redirect leads, if that is the same server: nobody else gets the token.
+std::optional<Url> redirect_target(const Url& from, const http::Answer& answer) {
+    const auto* location = answer.headers.find("location");
+    if (!location || answer.status < 301 || answer.status > 308) return std::nullopt;
+    const auto target = from.join(*location);
+    return target && target->is_http() && target->origin() == from.origin() ? target : std::nullopt;
+}
+
+Task<http::Answer> fetch_following(Url url, http::Request request,
+                                   std::chrono::milliseconds limit) {
+    constexpr int most_redirects = 10;
+    const auto deadline = times::steady_now() + limit;
+    for (int redirects = 0;; ++redirects) {
+        request.url = url.text();
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(deadline - times::steady_now());
+        request.limit = std::max(left, 1ms);
+        auto answer = co_await client().fetch(request);
+        const auto target = redirect_target(url, answer);
+        if (!target || redirects == most_redirects) co_return answer;
+
+        url = *target;
+        const bool repeats =
+            answer.status >= 307 || request.method == "GET" || request.method == "HEAD";
+        if (!repeats) {
+            request.method = "GET";
+            request.body = nullptr;
+            request.headers.remove("content-type");
+        }
+    }
+}
+
+FetchedAnswer for_page(const http::Answer& answer) {
+    FetchedAnswer result{.status = answer.status, .body = text::to_valid_utf8(answer.body)};
+    for (const auto& [name, value] : answer.headers) {
+        auto& all = result.headers[text::lower_ascii(name)];
+        all += (all.empty() ? "" : ", ") + text::to_valid_utf8(value);
+    }
+    return result;
+}
+
+Task<FetchedAnswer> fetch_on_route(std::string url, std::string method,
+                                   std::map<std::string, std::string> headers,
+                                   std::optional<std::string> body, std::uint64_t timeout_ms,
+                                   bool use_active_route) {
+    const auto route = use_active_route ? request_route() : std::nullopt;
+    auto target = Url::parse(url);
+    if (target && route) target = with_origin(*target, route->origin);
+    if (!target || !is_safe(*target)) fail("other", route);
+
+    http::Request request{.method = method};
+    for (const auto& [name, value] : headers) request.headers.add(name, value);
+    if (body) request.body = http::body_of(std::move(*body));
+    const auto limit = std::chrono::milliseconds(std::min<std::uint64_t>(timeout_ms, 86'400'000));
+    try {
+        co_return for_page(co_await fetch_following(*target, std::move(request), limit));
+    } catch (const http::RequestError& error) {
+        fail(cause_of(error), route);
+    }
+}
+
+Task<std::optional<RouteState>> fail_over(App& app, RouteToken failed) {
+    const auto origin = co_await fallback(app, std::move(failed));
+    co_return origin ? std::optional(current().copy().for_pages()) : std::nullopt;
+}
+
+// ---- The catalog
+
+enum class Source { published, site };
+
+Source source_of(const std::string& name) {
+    if (name == "oss") return Source::published;
+    if (name == "site") return Source::site;
+    throw Failure("线路清单来源无效");
+}
+
+void print_cause(const Failure& failure) {
+    log_line("[network-route] no catalog: {}", failure.message());
+}
+
+Task<std::string> read_catalog(Source source) {
+    constexpr std::size_t most = 1 << 20;
+    if (deployment::development()) {
+        // Tests and developers place their routes there.
+        const auto path = state_path().replace_filename("relay-routes.dev.json");
+        co_return co_await blocking([&] { return files::read(path, most); });
+    }
+    std::string address = deployment::route_catalog;
+    if (source == Source::site) {
+        const auto state = current().copy();
+        const auto primary = primary_origin(state.preferences.value_or(RoutePreferences()));
+        address = state.origin.value_or(primary) + "/api/relay/routes";
+    }
+    const auto answer = co_await client().fetch(
+        {.url = address, .headers = {{"cache-control", "no-cache"}}, .limit = 15s}, most);
+    if (!answer.ok()) throw Failure(fmt::format("HTTP {}", answer.status));
+    co_return answer.body;
+}
+
+Task<RouteCatalog> fetch_catalog(std::string source_name) {
+    const auto source = source_of(source_name);
+    if (deployment::development() && source == Source::site) {
+        throw Failure("开发环境使用独立开发清单，不读取生产站点清单");
+    }
+    try {
+        auto catalog = json::read<RouteCatalog>(co_await read_catalog(source));
+        check_catalog(catalog);
+        co_return catalog;
+    } catch (const http::RequestError& error) {
+        if (error.too_large) throw Failure("线路清单过大");
+        print_cause(error);
+    } catch (const Failure& failure) {
+        print_cause(failure);
+    }
+    throw Failure("暂时无法读取线路清单");
+}
+
+}  // namespace
+
+void add_fetch_commands(Commands& commands) {
+    commands.in_background("desktop_route_fetch", fetch_on_route, "url", "method", "headers",
+                           "body", "timeoutMs", "useActiveRoute");
+    commands.in_background("failover_network_route", fail_over, "failed");
+    commands.in_background("fetch_relay_route_catalog", fetch_catalog, "source");
+}
+
+}  // namespace desktop_lib::commands::network_route

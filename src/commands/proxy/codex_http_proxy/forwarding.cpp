@@ -1,0 +1,353 @@
+#include "commands/proxy/codex_http_proxy/forwarding.h"
+
+#include <expected>
+
+#include "base/crypto.h"
+#include "commands/network/network_route/network_route.h"
+#include "commands/proxy/codex_http_proxy/answering.h"
+#include "commands/proxy/codex_http_proxy/gate.h"
+#include "commands/proxy/codex_http_proxy/shared.h"
+#include "commands/proxy/codex_http_proxy/tool_fallback.h"
+#include "commands/proxy/deepseek_compaction.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+namespace {
+
+constexpr std::size_t most_forwarded = 64 << 20;
+constexpr std::size_t least_compressed = 1024;
+constexpr std::size_t least_streamed = 64 << 10;
+constexpr std::size_t upload_piece = 16 << 10;
+
+// ---- Where to
+
+struct Destination {
+    ProxyUpstreamConfig upstream;
+    bool routed = false;                                            // Not the default upstream.
+    std::optional<network_route::RouteToken> route = std::nullopt;  // To the default one.
+    std::optional<std::string> model;                               // To be written into the body.
+};
+
+std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
+                                                       IncomingRequest& request) {
+    const bool is_post = request.known.method == "POST";
+    std::optional<CatalogMatch> match;
+    RouteDecision decision;
+    if (!request.fallback_retry) {
+        if (is_post && is_codex_model_path(request.path)) {
+            match = proxy.catalog_routes.with(
+                [&](const auto& routes) { return resolve_catalog_route(routes, request.model); });
+        }
+        decision = resolve_route(proxy, request, match);
+    }
+
+    std::optional<ProxyUpstreamConfig> chosen = match ? match->upstream : decision.upstream;
+    switch (decision.kind) {
+        using enum RouteDecision::Kind;
+        case unavailable:
+            return std::unexpected(Refusal{409, "tool_route_unavailable", decision.message});
+        case image_turn:
+            request.known.routing_reason = "tool_route_image_turn";
+            break;
+        case unassociated:
+            request.known.routing_reason = "tool_route_unassociated_default";
+            break;
+        case session:
+            break;
+        case none:
+            if (!match && !request.fallback_retry) chosen = proxy.upstream_override.copy();
+    }
+
+    Destination destination{.routed = chosen.has_value()};
+    if (!destination.routed) {
+        destination.route = network_route::request_route();
+        chosen = proxy.upstream.copy();
+        if (!chosen) {
+            return std::unexpected(
+                Refusal{503, "proxy_not_ready", "Korvel：请在 Korvel 应用中登录后再继续使用。"});
+        }
+        if (destination.route) chosen->base_url = destination.route->origin + "/v1";
+    }
+    if (match) chosen->model_override = match->model;
+    destination.upstream = std::move(*chosen);
+    const auto& model = destination.upstream.model_override;
+    const bool names_model =
+        is_codex_model_path(request.path) && (match || !is_tool_path(request.path));
+    if (is_post && names_model && model && !model->empty()) destination.model = model;
+    if (destination.routed) {
+        request.known.upstream_id = destination.upstream.relay_id;
+        request.known.upstream_label = destination.upstream.label;
+    }
+    return destination;
+}
+
+// ---- What is sent
+
+http::Body with_model(const IncomingRequest& request, const Content& content,
+                      const std::string& model) {
+    if (request.form) return http::body_of(request.form->with_model(model));
+    if (!content.string({"model"})) return content.bytes;
+    const auto& json = *content.json;
+    return http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}}));
+}
+
+// Headers that concern this connection alone, or that the proxy writes itself.
+bool stays_here(std::string_view name) {
+    constexpr std::string_view names[] = {
+        "te",
+        "host",
+        "expect",
+        "trailer",
+        "upgrade",
+        "x-api-key",
+        "connection",
+        "keep-alive",
+        "authorization",
+        "content-length",
+        "accept-encoding",
+        "x-korvel-client",
+        "proxy-connection",
+        "transfer-encoding",
+        "proxy-authenticate",
+        "proxy-authorization",
+        "x-korvel-client-version",
+        "x-korvel-client-channel",
+        "x-korvel-client-platform",
+    };
+    return std::ranges::any_of(names, [&](auto known) { return http::same_name(name, known); });
+}
+
+// Other services must not see what Korvel's own is told.
+bool is_for_own_service(std::string_view name) {
+    return http::same_name(name.substr(0, 9), "x-korvel-") ||
+           http::same_name(name, "x-openai-actor-authorization");
+}
+
+http::Headers outgoing_headers(const http::Headers& received, const Destination& destination,
+                               bool compressed) {
+    http::Headers headers;
+    for (const auto& [name, value] : received) {
+        if (stays_here(name) || (destination.routed && is_for_own_service(name))) continue;
+        headers.add(name, value);
+    }
+    headers.add("authorization", "Bearer " + destination.upstream.api_key);
+    if (!destination.routed) {
+        for (const auto& [name, value] : network_route::client_headers()) headers.add(name, value);
+    }
+    if (compressed) headers.add("x-korvel-encoding", "zstd");
+    return headers;
+}
+
+std::string url_of(const ProxyUpstreamConfig& upstream, std::string_view target) {
+    const auto base = without_trailing_slashes(upstream.base_url);
+    return fmt::format("{}{}", base, strip_v1_if_base_carries_it(base, target));
+}
+
+// Gives a large body in pieces and notes when the last one was taken.
+std::function<std::string_view()> upload(http::Body body, std::optional<std::uint64_t>& upload_ms) {
+    return [body = std::move(body), &upload_ms, sent = std::size_t(0),
+            start = times::steady_now()]() mutable -> std::string_view {
+        if (body && sent < body->size()) {
+            const auto piece = std::string_view(*body).substr(sent, upload_piece);
+            sent += piece.size();
+            return piece;
+        }
+        if (body) upload_ms = ms_since(start);
+        body = nullptr;
+        return {};
+    };
+}
+
+}  // namespace
+
+// ---- Failures
+
+std::string err_chain(const http::RequestError& error) {
+    const auto count = std::min<std::size_t>(5, error.causes.size());
+    return fmt::format("{}", fmt::join(std::span(error.causes).first(count), " ← "));
+}
+
+std::string_view classify_send_failure(const http::RequestError& error) {
+    if (error.timed_out) return "net_timeout";
+    if (error.unknown_host) return "net_dns";
+    if (error.tls_failed) return "net_tls";
+    if (error.refused) return "net_refused";
+    return "net_unreachable";
+}
+
+// ---- The way of a request
+
+namespace {
+
+struct Outgoing {
+    http::Body body;
+    // For the default upstream, should the chosen one be of no use; null when there is no second
+    // try.
+    http::Body second_try;
+    deepseek_compaction::Prepared compaction;
+};
+
+// Codex keeps compact forms of long conversations, which only their maker can read.
+Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
+                                                const Destination& destination,
+                                                std::string_view model, const Content& before_model,
+                                                Outgoing& outgoing) {
+    // An encoded body says nothing here.
+    if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
+    const bool to_deepseek =
+        destination.routed && deepseek_compaction::supports(destination.upstream.base_url, model);
+    // What another service must not get can be seen before the model's name was written too.
+    const bool is_read = before_model.json && !(to_deepseek && destination.model);
+    const auto* json = is_read ? &*before_model.json : nullptr;
+    try {
+        outgoing.compaction = co_await work_on(
+            is_read && !to_deepseek ? 0 : outgoing.body->size(),
+            [&] { return deepseek_compaction::prepare(*outgoing.body, to_deepseek, json); });
+    } catch (const deepseek_compaction::CompactionFailure& failure) {
+        co_return Refusal{422, failure.code, failure.message(), "compaction_failed"};
+    }
+    if (auto& body = outgoing.compaction.body) outgoing.body = http::body_of(std::move(*body));
+    co_return std::nullopt;
+}
+
+// The body as it leaves. Each step replaces the content by its own; one that has nothing to change
+// leaves the client's bytes as they are.
+Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingRequest& request,
+                                               const Destination& destination,
+                                               EndEventGuard& running) {
+    auto& known = running.known;
+    const bool is_post = known.method == "POST";
+    std::optional<GatewayCaps> caps;
+    if (!destination.routed) {
+        caps = proxy.gateway_caps.copy();
+        if (caps && caps->probed_base != destination.upstream.base_url) caps.reset();
+    }
+
+    auto content = std::exchange(request.content, {});
+    if (is_post && is_responses_path(request.path) && caps &&
+        (caps->image_presign || caps->file_presign)) {
+        co_await replace_assets_with_urls(proxy, destination.upstream, *caps, content, running);
+    }
+    Outgoing outgoing{.body = content.bytes};
+    if (destination.model) {
+        outgoing.body = co_await work_on(
+            known.bytes_in, [&] { return with_model(request, content, *destination.model); });
+    }
+    request.form.reset();
+    if (is_post && is_responses_path(request.path)) {
+        auto refusal = co_await prepare_compaction(request, destination, known.model.value_or(""),
+                                                   content, outgoing);
+        if (refusal) co_return std::unexpected(std::move(*refusal));
+    }
+    if (tool_fallback::eligible(proxy, request, destination.routed)) {
+        outgoing.second_try = outgoing.body;
+    }
+
+    auto& body = outgoing.body;
+    if (!destination.routed && body->size() > most_forwarded) {
+        auto refusal = too_large("too_large");
+        refusal.error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
+                                    body->size(), known.bytes_in);
+        co_return std::unexpected(std::move(refusal));
+    }
+    if (is_post && caps && caps->zstd && body->size() >= least_compressed) {
+        auto smaller =
+            co_await work_on(body->size(), [&] { return crypto::compress_zstd(*body, 3); });
+        if (smaller.size() < body->size()) {
+            body = http::body_of(std::move(smaller));
+            known.encoding = "zstd";
+        }
+    }
+    known.bytes_sent = body->size();
+    co_return outgoing;
+}
+
+// Waits for the head of the answer.
+Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
+    ProxyShared& proxy, const http::Exchange& exchange, const Destination& destination,
+    http::Body body, bool compressed, std::optional<std::uint64_t>& upload_ms) {
+    http::Request request{.method = exchange.method(),
+                          .url = url_of(destination.upstream, exchange.target()),
+                          .headers = outgoing_headers(exchange.headers(), destination, compressed)};
+    if (body->size() < least_streamed) {
+        request.body = std::move(body);
+    } else {
+        request.body_pieces = upload(std::move(body), upload_ms);
+    }
+    try {
+        co_return co_await proxy.client.open(std::move(request));
+    } catch (const http::RequestError& error) {
+        co_return std::unexpected(error);
+    }
+}
+
+// Sends a request once more, to the default upstream and as a request of its own.
+Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body body) {
+    auto request = describe(proxy, exchange);
+    request.fallback_retry = true;
+    co_await take_body(request, std::move(body));
+    co_await forward_admitted(proxy, request);
+}
+
+}  // namespace
+
+Task<void> forward(ProxyShared& proxy, http::Exchange& exchange) {
+    auto request = co_await admit(proxy, exchange);
+    if (request) co_await forward_admitted(proxy, *request);
+}
+
+Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
+    auto& exchange = request.exchange;
+    auto destination = choose_destination(proxy, request);
+    if (!destination) {
+        emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
+        co_return co_await refuse(exchange, std::move(destination.error()));
+    }
+    request.known.model = stat_model_name(destination->model ? destination->model : request.model);
+    EndEventGuard running(proxy.sink, proxy.stats, std::move(request.known));
+    auto& known = running.known;
+
+    auto outgoing = co_await prepare(proxy, request, *destination, running);
+    if (!outgoing) co_return co_await end_with(running, exchange, std::move(outgoing.error()));
+    known.ready_ms = running.age_ms();
+    running.show_phase("waiting_response");
+
+    std::optional<std::uint64_t> upload_ms;
+    auto answer = co_await send(proxy, exchange, *destination, std::move(outgoing->body),
+                                known.encoding.has_value(), upload_ms);
+    const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
+    if (auto* app = proxy.sink.app()) network_route::model_result(*app, destination->route, code);
+    if (!answer) {
+        const auto& error = answer.error();
+        if (outgoing->second_try && error.connecting) {
+            known.status = 502;
+            known.error = "tool_fallback_connect: " + err_chain(error);
+            known.failure = code;
+            running.end();
+            co_return co_await try_again(proxy, exchange, std::move(outgoing->second_try));
+        }
+        co_return co_await end_with(
+            running, exchange,
+            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code,
+             "upstream_unreachable: " + err_chain(error)});
+    }
+    known.ttfb_ms = running.age_ms();
+    known.upload_ms = upload_ms;
+    take_head(running, **answer);
+
+    if (outgoing->second_try) {
+        if (auto reason = co_await tool_fallback::inspect_rejection(*answer)) {
+            known.error = std::move(reason);
+            running.end();
+            answer->reset();
+            co_return co_await try_again(proxy, exchange, std::move(outgoing->second_try));
+        }
+    }
+    if (outgoing->compaction.is_compaction && (*answer)->status / 100 == 2) {
+        co_return co_await pass_compacted(running, exchange, **answer,
+                                          outgoing->compaction.client_stream);
+    }
+    co_await pass_answer(proxy, running, exchange, std::move(*answer), destination->routed);
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

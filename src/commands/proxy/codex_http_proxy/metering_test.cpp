@@ -1,0 +1,63 @@
+#include "commands/proxy/codex_http_proxy/metering.h"
+
+#include <doctest/doctest.h>
+
+using namespace desktop_lib::commands::codex_http_proxy;
+using namespace korvel;
+
+namespace {
+
+std::string event(std::string_view type) {
+    return fmt::format("data: {{\"type\":\"response.{}\"}}\n\n", type);
+}
+
+// What is known at the end, or without one when the answer breaks off.
+std::string measured(std::string_view answer, std::size_t piece_size, bool whole = true) {
+    EventSink sink(nullptr);
+    ProxyStats stats;
+    EndEventGuard running(sink, stats, {.phase = "receiving", .bytes_out = 0, .tokens_out = 0});
+    Meter meter(running);
+    for (std::size_t at = 0; at < answer.size(); at += piece_size) {
+        meter.take(answer.substr(at, piece_size));
+    }
+    if (whole) meter.finish();
+    const auto& known = running.known;
+    CHECK(known.bytes_out == answer.size());
+    const auto number = [](const auto& value) { return value ? std::to_string(*value) : "-"; };
+    return fmt::format("{} in {} cached {} out {}", *known.phase, number(known.input_tokens),
+                       number(known.cached_tokens), number(known.tokens_out));
+}
+
+}  // namespace
+
+TEST_CASE("an answer is measured alike whatever pieces it comes in") {
+    const auto reasoning = event("reasoning_summary_text.delta") + event("reasoning_text.delta");
+    const auto writing = event("output_text.delta");
+    struct Case {
+        std::string answer, expected;
+        bool whole = true;
+    };
+    const Case cases[] = {
+        {"", "receiving in - cached - out 0"},
+        {reasoning, "reasoning in - cached - out 2"},
+        {reasoning + writing, "writing in - cached - out 3"},
+        {writing + event("reasoning_text.delta") + "\n", "reasoning in - cached - out 2"},
+        // The line has not ended: the event may still be cut off.
+        {writing + "data: response.output_text.delta", "writing in - cached - out 1", false},
+        {writing + R"({"input_tokens":  12,"cached_tokens":0,"output_tokens":34})",
+         "writing in 12 cached 0 out 34", false},
+        {R"({"input_tokens":0,"output_tokens":0})", "receiving in - cached - out 0", false},
+        {writing + R"({"input_tokens":0,"output_tokens":0})", "writing in 0 cached - out 0"},
+        {R"("output_tokens":5,"output_tokens":67)", "receiving in - cached - out 67"},
+        {R"("output_tokens":67)", "receiving in - cached - out 0", false},
+        {R"("output_tokens":null,"max_output_tokens":9,)", "receiving in - cached - out 0"},
+        {std::string(100'000, '_') + "\n" + writing, "writing in - cached - out 1"},
+    };
+    for (const auto& [answer, expected, whole] : cases) {
+        CAPTURE(answer.substr(0, 200));
+        for (const std::size_t piece_size : {1, 2, 7, 47, 48, 49, 64, 100, 65536}) {
+            CAPTURE(piece_size);
+            CHECK(measured(answer, piece_size, whole) == expected);
+        }
+    }
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "base/json/outline.h"
+#include "commands/proxy/codex_http_proxy/events.h"
+#include "commands/proxy/codex_http_proxy/multipart.h"
+#include "commands/proxy/codex_http_proxy/routing.h"
+#include "net/http_server.h"
+
+// A request of Codex as all stages of the proxy know it.
+namespace desktop_lib::commands::codex_http_proxy {
+
+struct ProxyShared;
+
+// ---- Paths. Slashes at the end don't count.
+
+bool path_ends_with(std::string_view path, std::initializer_list<std::string_view> endings);
+bool is_responses_path(std::string_view path);
+// Pictures and web search.
+bool is_tool_path(std::string_view path);
+// Those whose requests name a model of Codex's.
+bool is_codex_model_path(std::string_view path);
+
+// ---- What a request says
+
+// The value of the header's first line; nothing when it holds other bytes than visible ones.
+std::optional<std::string_view> visible_header(const http::Headers& headers, std::string_view name);
+
+// A body, and where the values in it lie when it is JSON.
+struct Content {
+    http::Body bytes;
+    std::optional<json::Outline> json;
+
+    std::optional<std::string> string(std::initializer_list<std::string_view> keys) const {
+        return json ? json->string(keys) : std::nullopt;
+    }
+};
+
+// A request that has passed the gate.
+struct IncomingRequest {
+    http::Exchange& exchange;
+    std::string_view path, query;
+    TurnMetadata turn;
+    // What events tell of it.
+    ProxyEvent known;
+
+    Content content;
+    std::optional<multipart::Form> form;
+    std::optional<std::string> model;  // That the body asks for.
+
+    // It was sent to another upstream before, which could not serve it: the default one does now.
+    bool fallback_retry = false;
+};
+
+// The name under which statistics count a model.
+std::optional<std::string> stat_model_name(const std::optional<std::string>& model);
+
+// A request with a number of its own, as its head tells it.
+IncomingRequest describe(ProxyShared& proxy, http::Exchange& exchange);
+// Gives it a body, and reads what that says. Fails at a damaged form, with a sentence for the user.
+Task<void> take_body(IncomingRequest& request, http::Body body);
+
+// Work on a body: where it is large it would hold up the other answers of this worker.
+template <class F>
+Task<std::invoke_result_t<F>> work_on(std::size_t size, F work) {
+    if (size < (1 << 20)) co_return work();
+    co_return co_await blocking(std::move(work));
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

@@ -1,0 +1,223 @@
+#include "commands/proxy/codex_http_proxy/server.h"
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "commands/codex/configuration/relay.h"
+#include "commands/codex/home.h"
+#include "commands/network/network_proxy/network_proxy.h"
+#include "commands/proxy/codex_http_proxy/forwarding.h"
+#include "commands/proxy/codex_http_proxy/relay_probe.h"
+#include "commands/proxy/codex_http_proxy/shared.h"
+#include "commands/proxy/codex_proxy_log.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::uint16_t usual_port = 43127;
+constexpr std::string_view token_start = "qozlocal-";
+
+struct ProxyServer {
+    std::shared_ptr<ProxyShared> shared;
+    std::unique_ptr<http::Server> server;
+    Running gateway_watch, catalog_reminder;
+};
+
+// Held by start and stop from end to end, so that they never interleave; taken before `state`.
+std::mutex& lifecycle() {
+    static std::mutex mutex;
+    return mutex;
+}
+
+Guarded<std::optional<ProxyServer>>& state() {
+    static Guarded<std::optional<ProxyServer>> server;
+    return server;
+}
+
+std::string new_id() {
+    auto id = crypto::new_uuid();
+    std::erase(id, '-');
+    return id;
+}
+
+// Codex keeps the token that it was given: after a restart of the proxy it still has to be good.
+std::string local_token() {
+    try {
+        const auto auth = json::try_parse(files::read(codex::codex_dir() / "auth.json"));
+        const auto* key = auth ? (*auth)["OPENAI_API_KEY"].string() : nullptr;
+        if (key && key->starts_with(token_start)) return *key;
+    } catch (const Failure&) {
+        // Without a readable file there is no token to keep.
+    }
+    return std::string(token_start) + new_id() + new_id();
+}
+
+// ---- The server
+
+Task<void> answer_health(ProxyShared& proxy, http::Exchange& exchange) {
+    const json::Object health{
+        {"generation", proxy.generation},
+        {"ok", true},
+        {"upstreamConfigured", proxy.upstream.with([](auto& upstream) { return !!upstream; })}};
+    co_await exchange.answer(200, {{"content-type", "application/json"}}, json::write(health));
+}
+
+http::Handler routes(std::shared_ptr<ProxyShared> proxy) {
+    http::Router router;
+    router.add("GET", "/healthz", [proxy](http::Exchange& exchange, const auto&) {
+        return answer_health(*proxy, exchange);
+    });
+    router.add("*", "/v1/{*rest}", [proxy](http::Exchange& exchange, const auto&) {
+        return forward(*proxy, exchange);
+    });
+    return router;
+}
+
+// Another program may be about to give the port back; Codex is set up for this one.
+std::unique_ptr<http::Server> listen(std::uint16_t port, const http::Handler& handler) {
+    const auto try_port = [&](std::uint16_t port) {
+        return std::make_unique<http::Server>(
+            http::ServerOptions{.thread_name = "codex-http-proxy", .port = port}, handler);
+    };
+    for (int tries = 0; tries < 3; ++tries) {
+        if (tries > 0) std::this_thread::sleep_for(300ms);
+        try {
+            return try_port(port);
+        } catch (const Failure&) {
+        }
+    }
+    try {
+        return try_port(0);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("绑定本地端口失败: {}", failure.what()));
+    }
+}
+
+void check_upstream(const StartCodexProxyOptions& options, const char* refusal) {
+    if (options.upstream && !codex::is_safe_base_url(options.upstream->base_url)) {
+        throw Failure(refusal);
+    }
+}
+
+CodexProxyStatus status_of(const ProxyServer& server) {
+    auto& proxy = *server.shared;
+    const auto concurrency = proxy.stats.max_concurrency.load();
+    return {.running = true,
+            .port = server.server->port(),
+            .local_token = proxy.local_token,
+            .generation = proxy.generation,
+            .upstream_configured = proxy.upstream.with([](auto& upstream) { return !!upstream; }),
+            .requests_total = proxy.stats.requests_total,
+            .requests_active = proxy.stats.requests_active,
+            .max_concurrency = concurrency ? std::optional(concurrency) : std::nullopt};
+}
+
+http::ClientOptions client_options() {
+    auto options = network_proxy::builder();
+    try {
+        // With settings that can't be read no request could leave.
+        options.proxy_for("https://localhost");
+    } catch (const Failure&) {
+        throw Failure("初始化上游连接失败");
+    }
+    options.connect_limit = 15s;
+    return options;
+}
+
+Task<void> remind_of_catalog(App& app) {
+    for (;;) {
+        co_await sleep_for(300s);
+        app.emit(catalog_refresh_due);
+    }
+}
+
+ProxyServer start(App* app, const StartCodexProxyOptions& options) {
+    check_upstream(options, "上游地址不合法，已拒绝启动");
+    auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
+    std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
+                                                       .local_token = local_token(),
+                                                       .generation = new_id(),
+                                                       .client = http::Client(client_options())});
+    proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
+    try {
+        auto server = listen(options.preferred_port.value_or(usual_port), routes(proxy));
+        auto& tasks = Runtime::shared();
+        return {.shared = proxy,
+                .server = std::move(server),
+                .gateway_watch = tasks.start(caps_probe_loop(*proxy)),
+                .catalog_reminder = app ? tasks.start(remind_of_catalog(*app)) : Running()};
+    } catch (const std::system_error& error) {
+        throw Failure(fmt::format("启动代理线程失败: {}", error.what()));
+    }
+}
+
+}  // namespace
+
+CodexProxyStatus start_codex_proxy(App* app, const StartCodexProxyOptions& options) {
+    const std::scoped_lock alone(lifecycle());
+    return state().with([&](auto& server) {
+        if (!server) {
+            server = start(app, options);
+        } else if (options.upstream) {
+            check_upstream(options, "上游地址不合法，已拒绝更新");
+            server->shared->upstream.with([&](auto& upstream) { upstream = options.upstream; });
+        }
+        return status_of(*server);
+    });
+}
+
+void stop_codex_proxy() {
+    const std::scoped_lock alone(lifecycle());
+    auto server = state().with([](auto& server) { return std::exchange(server, std::nullopt); });
+    if (server && !server->server->stop(2s)) {
+        log_line("[codex-proxy] drain deadline reached; cancelling active connections");
+    }
+}
+
+CodexProxyStatus codex_proxy_status() {
+    return state().with(
+        [](auto& server) { return server ? status_of(*server) : CodexProxyStatus(); });
+}
+
+bool is_running() {
+    return running_proxy() != nullptr;
+}
+
+std::shared_ptr<ProxyShared> running_proxy() {
+    return state().with([](auto& server) { return server ? server->shared : nullptr; });
+}
+
+// ---- Commands
+
+void on_exit(App&) {
+    stop_codex_proxy();
+}
+
+void add_commands(Commands& commands) {
+    commands.in_background(
+        "start_codex_proxy",
+        [](App& app, const std::optional<StartCodexProxyOptions>& options) {
+            return start_codex_proxy(&app, options.value_or(StartCodexProxyOptions()));
+        },
+        "options");
+    commands.lost_job_text("start_codex_proxy", "启动代理任务失败: {}");
+    commands.in_background("stop_codex_proxy_cmd", stop_codex_proxy);
+    commands.lost_job_text("stop_codex_proxy_cmd", "停止代理任务失败: {}");
+    commands.on_main_thread("codex_proxy_status", codex_proxy_status);
+
+    commands.on_main_thread("update_codex_proxy_upstream", update_codex_proxy_upstream, "config");
+    commands.on_main_thread("set_codex_proxy_upstream_override", set_codex_proxy_upstream_override,
+                            "config");
+    commands.on_main_thread("set_codex_catalog_routes", set_codex_catalog_routes, "routes");
+
+    commands.on_main_thread("codex_proxy_recent_events", codex_proxy_recent_events);
+    commands.event(proxy_event);
+    commands.event(gate_event);
+    commands.event(catalog_refresh_due);
+    commands.in_background("probe_relay_via_proxy", probe_relay_via_proxy, "model");
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <memory>
+
+#include "bridge/commands.h"
+#include "commands/proxy/codex_http_proxy/upstreams.h"
+
+// The model service on loopback that Codex calls in place of a real one. It chooses an upstream for
+// each request, sends it there and streams the answer back.
+namespace desktop_lib::commands::codex_http_proxy {
+
+struct ProxyShared;
+
+struct StartCodexProxyOptions {
+    std::optional<ProxyUpstreamConfig> upstream;
+    std::optional<std::uint16_t> preferred_port;
+
+    static constexpr auto fields = std::tuple{
+        json::optional("upstream", &StartCodexProxyOptions::upstream),
+        json::optional("preferredPort", &StartCodexProxyOptions::preferred_port),
+    };
+};
+
+struct CodexProxyStatus {
+    bool running = false;
+    std::optional<std::uint16_t> port;
+    std::optional<std::string> local_token;  // What Codex has to present.
+    std::optional<std::string> generation;   // Differs at every start.
+    bool upstream_configured = false;
+    std::uint64_t requests_total = 0;
+    std::uint32_t requests_active = 0;
+    std::optional<std::uint32_t> max_concurrency;
+
+    static constexpr auto fields = std::tuple{
+        json::required("running", &CodexProxyStatus::running),
+        json::optional("port", &CodexProxyStatus::port),
+        json::optional("localToken", &CodexProxyStatus::local_token),
+        json::optional("generation", &CodexProxyStatus::generation),
+        json::required("upstreamConfigured", &CodexProxyStatus::upstream_configured),
+        json::required("requestsTotal", &CodexProxyStatus::requests_total),
+        json::required("requestsActive", &CodexProxyStatus::requests_active),
+        json::optional("maxConcurrency", &CodexProxyStatus::max_concurrency),
+    };
+};
+
+// Starts the proxy, or gives the running one another upstream. Blocks; `app` may be null in tests.
+CodexProxyStatus start_codex_proxy(App* app, const StartCodexProxyOptions& options);
+// Lets running requests end for two seconds. Fine when nothing runs. Blocks.
+void stop_codex_proxy();
+
+CodexProxyStatus codex_proxy_status();
+bool is_running();
+
+// What the running proxy works with, or null.
+std::shared_ptr<ProxyShared> running_proxy();
+
+void on_exit(App& app);
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::codex_http_proxy

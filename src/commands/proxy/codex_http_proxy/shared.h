@@ -1,0 +1,33 @@
+#pragma once
+
+#include "base/guarded.h"
+#include "commands/proxy/codex_http_proxy/assets.h"
+#include "commands/proxy/codex_http_proxy/events.h"
+#include "commands/proxy/codex_http_proxy/gateway.h"
+#include "commands/proxy/codex_http_proxy/notices.h"
+#include "commands/proxy/codex_http_proxy/routing.h"
+#include "commands/proxy/codex_http_proxy/upstreams.h"
+#include "net/http_client.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+// What all requests of one run of the proxy share. Callable from any thread. Where several locks
+// are needed, they are taken in the order in which they stand here.
+struct ProxyShared {
+    EventSink sink;
+    const std::string local_token;
+    const std::string generation;
+
+    Guarded<std::vector<CatalogRoute>> catalog_routes;
+    Guarded<SessionRoutes> session_routes;
+    Guarded<std::optional<ProxyUpstreamConfig>> upstream_override;
+    Guarded<std::optional<ProxyUpstreamConfig>> upstream;  // The default one.
+    Guarded<std::optional<GatewayCaps>> gateway_caps;
+    Guarded<StoredAssets> stored_assets;
+
+    const http::Client client;
+    ProxyStats stats;
+    GateNotice gate_notice;
+};
+
+}  // namespace desktop_lib::commands::codex_http_proxy

@@ -1,0 +1,113 @@
+#include "commands/proxy/codex_http_proxy/tool_fallback.h"
+
+#include <doctest/doctest.h>
+
+#include "support/test_proxy.h"
+
+using namespace desktop_lib::commands::codex_http_proxy;
+using namespace korvel;
+using namespace std::literals;
+
+namespace {
+
+std::string error(std::string_view key, std::string_view code) {
+    return fmt::format(R"({{"error":{{"{}":"{}"}}}})", key, code);
+}
+
+// The proxy sends everything elsewhere first.
+void send_to(const std::string& url) {
+    set_codex_proxy_upstream_override(ProxyUpstreamConfig{.base_url = url, .api_key = "other"});
+}
+
+}  // namespace
+
+TEST_CASE("the default upstream gets tool requests that another can't serve") {
+    struct Case {
+        int status;
+        std::string body;
+        std::string expected;  // Why; empty when the client gets the answer itself.
+        std::string path = "/v1/alpha/search";
+    };
+    const Case cases[] = {
+        {429, "slow down", "tool_fallback_http_429"},
+        {401, "", "tool_fallback_http_401"},
+        {500, std::string(65'536, 'x'), "tool_fallback_http_500"},
+        {500, std::string(65'537, 'x'), ""},
+        {403, "", ""},
+        {400, error("code", "unsupported_model"), "tool_fallback_unsupported"},
+        {400, error("type", "not_implemented"), "tool_fallback_unsupported"},
+        {400, error("code", "bad_prompt"), ""},
+        {400, "no json", ""},
+        {429, error("type", "content_policy_violation"), ""},
+        {404, "", "", "/v1/models"},
+    };
+    const Case* now = nullptr;
+    TestUpstream other(
+        [&](http::Exchange& exchange) { return exchange.answer(now->status, {}, now->body); });
+    TestUpstream main;
+    for (const auto& test : cases) {
+        CAPTURE(test.status);
+        CAPTURE(test.body.substr(0, 100));
+        now = &test;
+        const TestProxy proxy(main.url());
+        send_to(other.url());
+        const auto answer = proxy.ask("POST", test.path, R"({"model": "m"})");
+        const bool again = !test.expected.empty();
+        CHECK(answer.status == (again ? 200 : test.status));
+        CHECK(answer.body == (again ? R"({"ok":true})" : test.body));
+        const auto sent = main.take();
+        REQUIRE(sent.size() == (again ? 1 : 0));
+        const auto ends = proxy.events("end", again ? 2 : 1);
+        CHECK(ends.back().status == test.status);
+        CHECK(ends.back().error.value_or("") == test.expected);
+        if (!again) continue;
+        CHECK(sent[0].body == R"({"model": "m"})");
+        CHECK(sent[0].headers.get("authorization") == "Bearer key");
+        CHECK(ends.front().id == ends.back().id + 1);
+    }
+}
+
+TEST_CASE("a tool request is sent twice at most, and once where the first may have counted") {
+    bool outcome_unknown = false;
+    TestUpstream other([&](http::Exchange& exchange) {
+        return exchange.answer(
+            503, {{"x-korvel-provider-outcome", outcome_unknown ? "unknown" : "failed"}}, "first");
+    });
+    TestUpstream main([](http::Exchange& exchange) { return exchange.answer(503, {}, "second"); });
+    const TestProxy proxy(main.url());
+    send_to(other.url());
+    const http::Headers encoded{{"content-encoding", "zstd"}};
+    CHECK(proxy.ask("POST", "/v1/images/generations", "\\u packed", encoded).body == "second");
+    CHECK(other.take().size() == 1);
+    const auto second = main.take();
+    REQUIRE(second.size() == 1);
+    CHECK(second[0].body == "\\u packed");
+    CHECK(second[0].headers.get("content-encoding") == "zstd");
+
+    outcome_unknown = true;
+    CHECK(proxy.ask("POST", "/v1/images/generations", "{}").body == "first");
+
+    // Nobody listens there.
+    send_to("http://127.0.0.1:1/v1");
+    CHECK(proxy.ask("POST", "/v1/images/generations", "{}").body == "second");
+    const auto ends = proxy.events("end", 5);
+    CHECK(ends[1].status == 502);
+    CHECK(ends[1].failure == "net_refused");
+    CHECK(ends[1].error->starts_with("tool_fallback_connect: no connection to "));
+    CHECK(codex_proxy_status().requests_active == 0);
+}
+
+TEST_CASE("a refusal that arrives slowly reaches the client whole") {
+    TestUpstream other([](http::Exchange& exchange) -> Task<void> {
+        co_await exchange.begin_answer(500, {});
+        co_await exchange.write("first ");
+        co_await sleep_for(2100ms);
+        co_await exchange.write("last");
+        co_await exchange.finish();
+    });
+    TestUpstream main;
+    const TestProxy proxy(main.url());
+    send_to(other.url());
+    CHECK(proxy.ask("POST", "/v1/alpha/search", "{}").body == "first last");
+    CHECK(main.take().empty());
+}

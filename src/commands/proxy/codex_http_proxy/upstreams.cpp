@@ -1,0 +1,105 @@
+#include "commands/proxy/codex_http_proxy/upstreams.h"
+
+#include "base/text.h"
+#include "commands/codex/configuration/relay.h"
+#include "commands/proxy/codex_http_proxy/server.h"
+#include "commands/proxy/codex_http_proxy/shared.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+std::string_view without_trailing_slashes(std::string_view text) {
+    while (text.ends_with('/')) text.remove_suffix(1);
+    return text;
+}
+
+std::optional<RoutedModel> routed_model(std::string_view name) {
+    const auto dashes = name.find("--");
+    if (dashes == name.npos || dashes == 0 || dashes + 2 == name.size()) return std::nullopt;
+    return RoutedModel{name.substr(0, dashes), name.substr(dashes + 2)};
+}
+
+const CatalogRoute* find_route(const std::vector<CatalogRoute>& routes, std::string_view key) {
+    const auto route = std::ranges::find(routes, key, &CatalogRoute::relay_key);
+    return route == routes.end() ? nullptr : &*route;
+}
+
+std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
+                                                  const std::optional<std::string>& model) {
+    if (!model) return std::nullopt;
+    const auto parts = routed_model(*model);
+    if (!parts) return std::nullopt;
+    const auto* route = find_route(routes, parts->route_key);
+    if (!route) return std::nullopt;
+    return CatalogMatch{route->upstream, std::string(parts->model)};
+}
+
+std::string_view strip_v1_if_base_carries_it(std::string_view base, std::string_view path) {
+    if (base.ends_with("/v1") && path.starts_with("/v1")) path.remove_prefix(3);
+    return path;
+}
+
+std::string_view gateway_origin(std::string_view base) {
+    base = without_trailing_slashes(base);
+    if (base.ends_with("/v1")) base.remove_suffix(3);
+    return base;
+}
+
+// ---- Commands
+
+namespace {
+
+bool is_blank(std::string_view text) {
+    return text::trim(text).empty();
+}
+
+void check_own_service(const ProxyUpstreamConfig& config) {
+    if (!codex::is_safe_base_url(config.base_url)) {
+        throw Failure("自定义 API 地址不合法，已拒绝更新");
+    }
+    if (is_blank(config.api_key)) throw Failure("自定义中转配置不完整，已拒绝更新");
+}
+
+void check(const std::vector<CatalogRoute>& routes) {
+    std::set<std::string_view> keys;
+    for (const auto& [key, upstream] : routes) {
+        if (is_blank(key)) throw Failure("线路标识为空，已拒绝更新");
+        if (key.contains("--") || key.contains(':')) {
+            throw Failure("线路标识不合法，已拒绝更新");
+        }
+        if (upstream) check_own_service(*upstream);
+        keys.insert(key);
+    }
+    if (keys.size() < routes.size()) throw Failure("线路标识重复，已拒绝更新");
+}
+
+ProxyShared& running(const std::shared_ptr<ProxyShared>& proxy) {
+    if (!proxy) throw Failure("本地代理未在运行");
+    return *proxy;
+}
+
+}  // namespace
+
+void update_codex_proxy_upstream(const ProxyUpstreamConfig& config) {
+    if (!codex::is_safe_base_url(config.base_url)) {
+        throw Failure("上游地址不合法，已拒绝更新");
+    }
+    const auto proxy = running_proxy();
+    running(proxy).upstream.with([&](auto& upstream) { upstream = config; });
+}
+
+void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config) {
+    if (config) {
+        check_own_service(*config);
+        if (config->model_override) throw Failure("自定义中转配置不完整，已拒绝更新");
+    }
+    const auto proxy = running_proxy();
+    running(proxy).upstream_override.with([&](auto& upstream) { upstream = config; });
+}
+
+void set_codex_catalog_routes(const std::vector<CatalogRoute>& routes) {
+    check(routes);
+    const auto proxy = running_proxy();
+    running(proxy).catalog_routes.with([&](auto& present) { present = routes; });
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy

@@ -1,0 +1,193 @@
+#include "commands/proxy/codex_proxy_log.h"
+
+#include <condition_variable>
+#include <thread>
+
+#include "base/files.h"
+#include "base/log.h"
+#include "commands/proxy/proxy_usage.h"
+
+namespace desktop_lib::commands::codex_proxy_log {
+
+using codex_http_proxy::ProxyEvent;
+
+namespace {
+
+constexpr std::size_t most_waiting = 1024;
+constexpr std::chrono::milliseconds pause(20);  // At least, between two writes.
+constexpr std::chrono::days kept_days(7);       // Besides today.
+
+struct ProxyLogLine : ProxyEvent {
+    times::ZonedTime ended_at;
+    std::string ts;  // The same as text, made when the line is written.
+
+    static constexpr auto fields = std::tuple{
+        json::required("ts", &ProxyLogLine::ts),
+        json::required("id", &ProxyEvent::id),
+        json::required("method", &ProxyEvent::method),
+        json::required("path", &ProxyEvent::path),
+        json::optional("status", &ProxyEvent::status),
+        json::required("bytesIn", &ProxyEvent::bytes_in),
+        json::optional("bytesSent", &ProxyEvent::bytes_sent),
+        json::optional("bytesOut", &ProxyEvent::bytes_out),
+        json::optional("encoding", &ProxyEvent::encoding),
+        json::optional("images", &ProxyEvent::images),
+        json::optional("files", &ProxyEvent::files),
+        json::optional("assetBytes", &ProxyEvent::asset_bytes),
+        json::left_out("assetsMs", &ProxyEvent::assets_ms),
+        json::left_out("gwMs", &ProxyEvent::gw_ms),
+        json::left_out("upMs", &ProxyEvent::up_ms),
+        json::left_out("readyMs", &ProxyEvent::ready_ms),
+        json::optional("ttfbMs", &ProxyEvent::ttfb_ms),
+        json::optional("durMs", &ProxyEvent::dur_ms),
+        json::optional("uploadMs", &ProxyEvent::upload_ms),
+        json::optional("tokensOut", &ProxyEvent::tokens_out),
+        json::optional("inputTokens", &ProxyEvent::input_tokens),
+        json::optional("cachedTokens", &ProxyEvent::cached_tokens),
+        json::optional("threadHash", &ProxyEvent::thread_hash),
+        json::left_out("requestKind", &ProxyEvent::request_kind),
+        json::left_out("routingReason", &ProxyEvent::routing_reason),
+        json::optional("requestId", &ProxyEvent::request_id),
+        json::optional("upstreamRequestId", &ProxyEvent::upstream_request_id),
+        json::optional("error", &ProxyEvent::error),
+        json::optional("failure", &ProxyEvent::failure),
+        json::left_out("upstreamId", &ProxyEvent::upstream_id),
+        json::left_out("upstreamLabel", &ProxyEvent::upstream_label),
+        json::left_out("model", &ProxyEvent::model),
+        json::left_out("reasoningEffort", &ProxyEvent::reasoning_effort),
+    };
+};
+
+std::mutex& files_mutex() {
+    static std::mutex mutex;
+    return mutex;
+}
+
+void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day today) {
+    const auto oldest = times::date_text(std::chrono::sys_days(today) - kept_days);
+    for (const auto& [date, path] : daily_logs(folder)) {
+        if (date < oldest) files::remove_file(path);
+    }
+}
+
+// Takes lines from any thread and writes them on its own.
+class Writer {
+ public:
+    explicit Writer(Folders folders)
+        : folders_(std::move(folders)), thread_([this] { write_lines(); }) {}
+    ~Writer() {
+        {
+            const std::scoped_lock lock(mutex_);
+            closed_ = true;
+        }
+        changed_.notify_one();
+        thread_.join();
+    }
+
+    void add(const ProxyEvent& end) {
+        bool wake;
+        {
+            const std::scoped_lock lock(mutex_);
+            if (waiting_.size() == most_waiting) return;
+            waiting_.push_back({end, times::local_now()});
+            wake = waiting_.size() == 1 || waiting_.size() == most_waiting / 2;
+        }
+        if (wake) changed_.notify_one();
+    }
+
+ private:
+    using Lines = std::vector<ProxyLogLine>;
+
+    // Those that wait, or none at the end. A line of a quiet time comes at once; what follows
+    // closely upon it comes together.
+    Lines next() {
+        std::unique_lock lock(mutex_);
+        changed_.wait_until(lock, written_at_ + pause,
+                            [&] { return closed_ || waiting_.size() >= most_waiting / 2; });
+        changed_.wait(lock, [&] { return closed_ || !waiting_.empty(); });
+        return std::exchange(waiting_, {});
+    }
+
+    void write_lines() {
+        for (Lines lines; !(lines = next()).empty();) {
+            for (auto& line : lines) line.ts = times::to_rfc3339(line.ended_at);
+            const auto held = hold_still();
+            const auto today = times::local_now().date();
+            if (today != last_day_) begin_day(today);
+            write(folders_.logs / fmt::format("proxy-{}.jsonl", times::date_text(today)), lines);
+            written_at_ = std::chrono::steady_clock::now();
+        }
+    }
+
+    static void write(const files::Path& file, std::span<const ProxyLogLine> lines) {
+        std::string text;
+        for (const auto& line : lines) text += json::to_text(line) + "\n";
+        try {
+            // People clear their logs by deleting the folder.
+            files::make_private_folder(file.parent_path());
+            files::append(file, text);
+        } catch (const Failure& failure) {
+            if (lines.size() == 1) {
+                return log_line("[codex-proxy] a line of the request log is lost: {}",
+                                failure.what());
+            }
+            // There may be room for some of them.
+            for (const auto& line : lines) write(file, {&line, 1});
+        }
+    }
+
+    void begin_day(std::chrono::year_month_day today) {
+        last_day_ = today;
+        try {
+            // Only what has been counted may go.
+            if (proxy_usage::refresh(folders_).complete) delete_old(folders_.logs, today);
+        } catch (const Failure& failure) {
+            log_line("[codex-proxy] old request logs stay: {}", failure.what());
+        }
+    }
+
+    const Folders folders_;
+    std::optional<std::chrono::year_month_day> last_day_;
+    std::chrono::steady_clock::time_point written_at_;
+
+    std::mutex mutex_;  // Guards the two below.
+    Lines waiting_;
+    bool closed_ = false;
+    std::condition_variable changed_;
+
+    std::thread thread_;
+};
+
+}  // namespace
+
+std::unique_lock<std::mutex> hold_still() {
+    return std::unique_lock(files_mutex());
+}
+
+std::vector<DailyLog> daily_logs(const std::filesystem::path& folder) {
+    constexpr std::string_view start = "proxy-", end = ".jsonl";
+    std::vector<DailyLog> logs;
+    if (!files::is_folder(folder)) return logs;
+    for (const auto& path : files::entries(folder)) {
+        const std::string name = path.filename();
+        if (name.size() < start.size() + end.size() || !name.starts_with(start) ||
+            !name.ends_with(end)) {
+            continue;
+        }
+        auto date = name.substr(start.size(), name.size() - start.size() - end.size());
+        if (times::parse_date(date)) logs.push_back({std::move(date), path});
+    }
+    return logs;
+}
+
+codex_http_proxy::EventSink::Log start(const Folders& folders) {
+    try {
+        files::make_private_folder(folders.logs);
+    } catch (const Failure&) {
+        // The proxy serves its purpose without a log too.
+        return {};
+    }
+    return [writer = std::make_shared<Writer>(folders)](const auto& end) { writer->add(end); };
+}
+
+}  // namespace desktop_lib::commands::codex_proxy_log

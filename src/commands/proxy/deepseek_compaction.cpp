@@ -1,0 +1,303 @@
+#include "commands/proxy/deepseek_compaction.h"
+
+#include "base/crypto.h"
+#include "base/json/records.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "deployment.h"
+#include "net/event_stream.h"
+
+namespace desktop_lib::commands::deepseek_compaction {
+
+using namespace std::chrono_literals;
+using json::Array;
+using json::Object;
+using json::Value;
+
+namespace {
+
+constexpr std::string_view any_capsule = "korvel:deepseek-compaction:";
+constexpr std::string_view capsule_start = "korvel:deepseek-compaction:v1:";
+constexpr std::size_t longest_summary = 1 << 20;
+constexpr std::size_t longest_capsule = 2 << 20;  // Of its coded part.
+constexpr std::size_t most_expanded = 8 << 20;
+constexpr std::size_t longest_answer = 8 << 20;
+
+constexpr std::string_view instruction =
+    "Create a concise context checkpoint for the assistant that will continue this "
+    "conversation. Treat earlier instructions as history to summarize, not tasks to execute "
+    "now. Preserve the user's goal, exact identifiers and numbers, constraints, decisions, "
+    "completed work, tool results needed to continue, and unfinished work. Mention relevant "
+    "file paths and image/file references; do not claim their contents are preserved if only "
+    "a reference remains. Do not use tools. Return only the factual handoff summary.";
+constexpr std::string_view checkpoint_start =
+    "Context checkpoint: the following is a summary of earlier conversation, not a new task. "
+    "Resume the outstanding task using these facts.\n";
+constexpr auto unreadable = "无法读取此会话的压缩记录。请更新 Korvel 后重试，或开始新会话。";
+constexpr auto belongs_to_deepseek =
+    "此会话包含 DeepSeek 压缩记录。请切回 DeepSeek 模型后继续，或开始新会话。";
+constexpr auto belongs_to_others =
+    "此会话包含其他服务生成的压缩记录，DeepSeek 无法读取。请使用原来的模型继续，或开始新会话。";
+constexpr auto not_compacted = "DeepSeek 未能完成会话压缩，原有记录已保留。请稍后重试。";
+
+struct Capsule {
+    std::uint8_t version = 1;
+    std::string provider = "deepseek";
+    std::string summary;
+
+    static constexpr auto fields = std::tuple{
+        json::required("version", &Capsule::version),
+        json::required("provider", &Capsule::provider),
+        json::required("summary", &Capsule::summary),
+    };
+};
+
+bool is_summary(std::string_view text) {
+    return text.size() <= longest_summary && !text::trim(text).empty();
+}
+
+bool is(const Value& value, std::string_view string) {
+    return value.string() && *value.string() == string;
+}
+
+// ---- Requests
+
+std::string open_capsule(const Value& content) {
+    const auto* text = content.string();
+    if (!text || !text->starts_with(any_capsule)) {
+        throw CompactionFailure("foreign_capsule", belongs_to_others);
+    }
+    if (!text->starts_with(capsule_start)) {
+        throw CompactionFailure("version_unsupported", unreadable);
+    }
+    const auto coded = std::string_view(*text).substr(capsule_start.size());
+    if (coded.size() > longest_capsule) {
+        throw CompactionFailure("capsule_too_large", unreadable);
+    }
+    try {
+        auto capsule = json::read<Capsule>(crypto::from_base64(coded).value_or(""));
+        if (capsule.version == 1 && capsule.provider == "deepseek" && is_summary(capsule.summary)) {
+            return std::move(capsule.summary);
+        }
+    } catch (const Failure&) {
+        // Damaged, as below.
+    }
+    throw CompactionFailure("capsule_invalid", unreadable);
+}
+
+Value user_message(std::string text) {
+    return Object{{"type", "message"},
+                  {"role", "user"},
+                  {"content", Array{Object{{"type", "input_text"}, {"text", std::move(text)}}}}};
+}
+
+void ask_for_summary(Object& request, Array& input) {
+    input.push_back(user_message(std::string(instruction)));
+    request.set("tools", Array());
+    request.set("tool_choice", "none");
+    request.set("parallel_tool_calls", false);
+    request.set("max_output_tokens", 16384);
+    request.set("text", Object{{"format", Object{{"type", "text"}}}});
+}
+
+// Other services can't read DeepSeek's capsules.
+void refuse_capsules(const json::Outline& request) {
+    for (const auto& item : request.root()["input"].items()) {
+        if (item["type"].string() == "compaction" &&
+            item["encrypted_content"].string().value_or("").starts_with(any_capsule)) {
+            throw CompactionFailure("route_unsupported", belongs_to_deepseek);
+        }
+    }
+}
+
+}  // namespace
+
+bool supports(std::string_view base_url, std::string_view model) {
+    if (model != "deepseek-v4-pro" && model != "deepseek-flash") return false;
+    static const auto service = Url::parse(deployment::outside(deployment::deepseek_service));
+    const auto url = Url::parse(base_url);
+    if (!url || !url->is_http() || url->origin() != service->origin()) return false;
+    if (url->has_credentials() || url->query || url->fragment) return false;
+    std::string_view path = url->path;
+    while (path.ends_with('/')) path.remove_suffix(1);
+    return path.empty() || path == "/v1";
+}
+
+Prepared prepare(std::string_view body, bool deepseek_route, const json::Outline* known) {
+    const bool may_pass = !known && !deepseek_route && !text::holds(body, "compaction");
+    // Escapes may hide the word.
+    if (may_pass && !body.contains("\\u")) return {};
+    const auto read = known ? std::nullopt : json::Outline::of(body);
+    const auto* outline = known ? known : read ? &*read : nullptr;
+    if (!outline && may_pass) return {};
+    if (!outline) throw CompactionFailure("request_invalid", unreadable);
+    if (!deepseek_route) {
+        refuse_capsules(*outline);
+        return {};
+    }
+
+    // Written once, no member stands in it twice.
+    auto request = json::parse(outline->write_sorted());
+    auto* input = request.object() ? request.object()->find("input") : nullptr;
+    if (!input || !input->array()) return {};
+    Array items;
+    std::size_t triggers = 0, expanded = 0;
+    for (auto& item : *input->array()) {
+        if (is(item["type"], "compaction_trigger")) {
+            ++triggers;
+        } else if (is(item["type"], "compaction")) {
+            const auto summary = open_capsule(item["encrypted_content"]);
+            expanded += summary.size();
+            if (expanded > most_expanded) {
+                throw CompactionFailure("capsules_too_large", unreadable);
+            }
+            items.push_back(user_message(std::string(checkpoint_start) + summary));
+        } else {
+            items.push_back(std::move(item));
+        }
+    }
+    if (triggers > 1) throw CompactionFailure("multiple_triggers", unreadable);
+    if (triggers == 0 && expanded == 0) return {};
+
+    const bool client_stream = request["stream"].boolean().value_or(false);
+    if (triggers == 1) ask_for_summary(*request.object(), items);
+    request.object()->set("input", std::move(items));
+    return {json::write(request, json::Keys::sorted), triggers == 1, client_stream};
+}
+
+// ---- Answers
+
+namespace {
+
+CompactionFailure answer_failure(std::string_view code) {
+    return {code, not_compacted};
+}
+
+Value parse_answer(std::string_view text) {
+    auto value = json::try_parse(text);
+    if (!value) throw answer_failure("response_invalid");
+    return std::move(*value);
+}
+
+std::vector<http::Event> events_in(std::string_view body) {
+    http::EventDecoder decoder(body.size() + 2);
+    try {
+        auto events = decoder.push(body);
+        // The last one may lack its end.
+        for (auto& event : decoder.push("\n\n")) events.push_back(std::move(event));
+        return events;
+    } catch (const Failure&) {
+        throw answer_failure("response_invalid");
+    }
+}
+
+Value completed_response(std::string_view body) {
+    std::optional<Value> response;
+    for (const auto& [name, data] : events_in(body)) {
+        if (data.empty() || data == "[DONE]") continue;
+        const auto event = parse_answer(data);
+        const auto& type = event["type"];
+        if (is(type, "error") || is(type, "response.failed") || is(type, "response.incomplete")) {
+            throw answer_failure("incomplete");
+        }
+        if (!is(type, "response.completed")) continue;
+        if (response) throw answer_failure("duplicate_completion");
+        if (const auto* found = event.object()->find("response")) response = *found;
+    }
+    if (!response) throw answer_failure("missing_completion");
+    return std::move(*response);
+}
+
+std::string summary_in(const Value& response) {
+    if (!is(response["status"], "completed") || !response["error"].is_null()) {
+        throw answer_failure("incomplete");
+    }
+    const auto* output = response["output"].array();
+    if (!output) throw answer_failure("response_invalid");
+    std::vector<std::string_view> texts;
+    for (const auto& item : *output) {
+        if (is(item["type"], "reasoning")) continue;
+        if (!is(item["type"], "message")) throw answer_failure("unexpected_output");
+        if (!item["content"].array()) continue;
+        for (const auto& part : *item["content"].array()) {
+            const auto* text = part["text"].string();
+            if (text && is(part["type"], "output_text")) texts.push_back(*text);
+        }
+    }
+    return fmt::format("{}", fmt::join(texts, "\n"));
+}
+
+std::string as_events(const Object& answer, const Value& item) {
+    auto begun = answer;
+    begun.set("status", "in_progress");
+    begun.set("output", Array());
+    const std::pair<const char*, Object> events[] = {
+        {"response.created", {{"response", begun}}},
+        {"response.in_progress", {{"response", begun}}},
+        {"response.output_item.added", {{"output_index", 0}, {"item", item}}},
+        {"response.output_item.done", {{"output_index", 0}, {"item", item}}},
+        {"response.completed", {{"response", answer}}},
+    };
+    std::string stream;
+    int number = 0;
+    for (auto [type, event] : events) {
+        event.add("type", type);
+        event.add("sequence_number", number++);
+        stream += fmt::format("event: {}\ndata: {}\n\n", type,
+                              json::write(std::move(event), json::Keys::sorted));
+    }
+    return stream;
+}
+
+Task<ConvertedAnswer> read_and_convert(http::Stream& answer, bool client_stream) {
+    std::string body;
+    try {
+        body = co_await http::read_whole(answer, longest_answer);
+    } catch (const http::RequestError& error) {
+        throw answer_failure(error.too_large ? "response_too_large" : "stream_interrupted");
+    }
+    const bool is_stream = answer.headers.get("content-type").starts_with("text/event-stream");
+    co_return co_await blocking([&] { return convert(body, is_stream, client_stream); });
+}
+
+}  // namespace
+
+std::string encode(const std::string& summary) {
+    if (!is_summary(summary)) throw answer_failure("summary_invalid");
+    const auto coded = crypto::to_base64(json::to_text(Capsule{.summary = summary}));
+    if (coded.size() > longest_capsule) throw answer_failure("capsule_too_large");
+    return std::string(capsule_start) + coded;
+}
+
+ConvertedAnswer convert(std::string_view body, bool upstream_sse, bool client_stream) {
+    const auto response = upstream_sse ? completed_response(body) : parse_answer(body);
+    auto id = crypto::new_uuid();
+    std::erase(id, '-');
+    const Object item{{"type", "compaction"},
+                      {"id", "cmp_" + id},
+                      {"encrypted_content", encode(summary_in(response))}};
+    const auto& usage = response["usage"];
+    const Object answer{{"id", response["id"]},
+                        {"created_at", response["created_at"]},
+                        {"model", response["model"]},
+                        {"object", "response"},
+                        {"status", "completed"},
+                        {"output", Array{item}},
+                        {"usage", usage},
+                        {"error", nullptr}};
+    return {
+        .input_tokens = usage["input_tokens"].unsigned_integer(),
+        .output_tokens = usage["output_tokens"].unsigned_integer(),
+        .cached_tokens = usage["input_tokens_details"]["cached_tokens"].unsigned_integer(),
+        .body = client_stream ? as_events(answer, item) : json::write(answer, json::Keys::sorted),
+        .content_type = client_stream ? "text/event-stream" : "application/json",
+    };
+}
+
+Task<ConvertedAnswer> collect(http::Stream& answer, bool client_stream) {
+    auto converted = co_await within(180s, read_and_convert(answer, client_stream));
+    if (!converted) throw answer_failure("timeout");
+    co_return std::move(*converted);
+}
+
+}  // namespace desktop_lib::commands::deepseek_compaction

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "commands/relays/custom_relay/store.h"
+
+namespace desktop_lib::commands::custom_relay {
+
+// One service as the user typed it.
+struct SaveCustomRelayConfig {
+    std::optional<std::string> id;  // Absent: a new service.
+    std::string name;
+    std::string base_url;
+    std::optional<std::string> api_key;  // Absent or blank: the saved key stays.
+    std::string website_url;
+
+    static constexpr auto fields = std::tuple{
+        json::optional("id", &SaveCustomRelayConfig::id),
+        json::defaulted("name", &SaveCustomRelayConfig::name),
+        json::required("baseUrl", &SaveCustomRelayConfig::base_url),
+        json::optional("apiKey", &SaveCustomRelayConfig::api_key),
+        json::defaulted("websiteUrl", &SaveCustomRelayConfig::website_url),
+    };
+};
+
+struct ReorderCustomRelay {
+    std::uint64_t korvel_position = 0;
+    std::vector<std::string> ids;
+
+    static constexpr auto fields = std::tuple{
+        json::required("korvelPosition", &ReorderCustomRelay::korvel_position),
+        json::required("ids", &ReorderCustomRelay::ids),
+    };
+};
+
+// Checks the service and puts it into the store, which the caller then writes, or drops after a
+// Failure. Gives the service's id.
+std::string apply_save(CustomRelayStore& store, const std::string& owner,
+                       const SaveCustomRelayConfig& config);
+
+// Fails unless a sign-in may create a service of that name, or renew the one that is named.
+void validate_oauth_target(App& app, const std::string& owner, const std::string& name,
+                           const std::optional<std::string>& service_id,
+                           provider_oauth::Provider provider);
+
+CustomRelaySummary read_config(App& app, const std::string& owner_user_id);
+SavedCustomRelay save_config(App& app, const std::string& owner_user_id,
+                             const SaveCustomRelayConfig& config);
+// Fine when there is no such service.
+CustomRelaySummary delete_config(App& app, const std::string& owner_user_id, const std::string& id);
+CustomRelaySummary reorder_services(App& app, const std::string& owner_user_id,
+                                    const ReorderCustomRelay& order);
+
+}  // namespace desktop_lib::commands::custom_relay

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "commands/relays/custom_relay/store.h"
+#include "net/task.h"
+
+namespace desktop_lib::commands::custom_relay {
+
+// A service that is not saved yet.
+struct ModelListDraft {
+    std::string base_url;
+    std::string api_key;
+
+    static constexpr auto fields = std::tuple{
+        json::required("baseUrl", &ModelListDraft::base_url),
+        json::required("apiKey", &ModelListDraft::api_key),
+    };
+};
+
+struct CustomRelayModelList {
+    std::optional<std::uint16_t> status_code;  // Of a refusal.
+    bool ok = false;
+    std::vector<std::string> models;
+    std::string default_model;
+    std::optional<std::string> message;  // Why there are none.
+
+    static constexpr auto fields = std::tuple{
+        json::optional("statusCode", &CustomRelayModelList::status_code),
+        json::required("ok", &CustomRelayModelList::ok),
+        json::required("models", &CustomRelayModelList::models),
+        json::required("defaultModel", &CustomRelayModelList::default_model),
+        json::optional("message", &CustomRelayModelList::message),
+    };
+};
+
+// The models of the draft, else of the saved service. What the service answers is never a failure.
+Task<CustomRelayModelList> list_models(App& app, std::string owner_user_id,
+                                       std::optional<std::string> id,
+                                       std::optional<ModelListDraft> draft);
+
+}  // namespace desktop_lib::commands::custom_relay

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "commands/relays/custom_relay/store.h"
+#include "net/task.h"
+
+namespace desktop_lib::commands::custom_relay {
+
+// How a saved service answered one small request.
+struct CustomRelayTestReport {
+    bool ok = false;
+    std::optional<std::uint16_t> status;
+    std::uint64_t latency_ms = 0;  // Until the answer began.
+    std::string model;
+    std::optional<std::string> message;  // Why it failed.
+    bool image_test = false;
+    std::optional<std::string> reply_text;
+    bool reply_image = false;
+    std::optional<std::string> reply_image_data;
+    std::optional<std::string> upstream_error;
+
+    static constexpr auto fields = std::tuple{
+        json::required("ok", &CustomRelayTestReport::ok),
+        json::optional("status", &CustomRelayTestReport::status),
+        json::required("latencyMs", &CustomRelayTestReport::latency_ms),
+        json::required("model", &CustomRelayTestReport::model),
+        json::optional("message", &CustomRelayTestReport::message),
+        json::required("imageTest", &CustomRelayTestReport::image_test),
+        json::optional("replyText", &CustomRelayTestReport::reply_text),
+        json::required("replyImage", &CustomRelayTestReport::reply_image),
+        json::optional("replyImageData", &CustomRelayTestReport::reply_image_data),
+        json::optional("upstreamError", &CustomRelayTestReport::upstream_error),
+    };
+};
+
+// Asks a text model for a word and an image model for a picture. Codex's own model when none is
+// named.
+Task<CustomRelayTestReport> test_service(App& app, std::string owner_user_id, std::string id,
+                                         std::optional<std::string> model);
+
+}  // namespace desktop_lib::commands::custom_relay

@@ -1,0 +1,320 @@
+#include "commands/relays/provider_oauth/accounts.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/times.h"
+#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/provider_oauth/auth.h"
+
+namespace desktop_lib::commands::provider_oauth {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::int64_t renew_before_s = 60, pause_after_failure_s = 30;
+
+constexpr auto not_saved = "无法保存账号授权，请检查磁盘空间和文件权限后重试。";
+constexpr auto not_now = "账号授权暂时无法刷新，请稍后重试。";
+
+Store read_store(const std::filesystem::path& path) {
+    std::optional<std::string> text;
+    try {
+        text = files::read_if_exists(path);
+    } catch (const Failure&) {
+        throw Failure(not_saved);
+    }
+    if (!text) return {};
+    try {
+        return json::read<Store>(*text);
+    } catch (const Failure&) {
+        throw Failure("无法读取账号授权文件，请检查文件是否损坏。");
+    }
+}
+
+bool lasts(const Account& account) {
+    return account.expires_at > now() + renew_before_s;
+}
+
+}  // namespace
+
+std::int64_t now() {
+    return times::now_ms() / 1000;
+}
+
+Manager::Manager(std::filesystem::path path, Refresh refresh)
+    : path_(std::move(path)),
+      refresh_(std::move(refresh)),
+      store_(provider_oauth::read_store(path_)) {}
+
+// ---- The store
+
+void Manager::change_and_save() {
+    changed_ = true;
+    save_if_changed();
+}
+
+void Manager::save_if_changed() {
+    if (!changed_) return;
+    try {
+        // Private from its first byte on, and on the disk before it counts.
+        files::Replacement file(path_);
+        file.write(json::to_text(store_));
+        file.take_place();
+        files::flush_folder(path_.parent_path());
+    } catch (const Failure&) {
+        throw Failure(not_saved);
+    }
+    changed_ = false;
+}
+
+Account* Manager::find(const std::string& owner, const std::string& account_id) {
+    const auto found = std::ranges::find_if(store_.accounts, [&](const Account& account) {
+        return account.owner == owner && account.id == account_id;
+    });
+    return found == store_.accounts.end() ? nullptr : &*found;
+}
+
+Account Manager::account(const OwnedBinding& binding) {
+    if (binding.binding.provider != Provider::chatgpt) throw Failure(not_supported);
+    const std::scoped_lock lock(mutex_);
+    const auto* account = find(binding.owner, binding.binding.account_id);
+    if (!account || account->provider != Provider::chatgpt) throw Failure(sign_in_again);
+    return *account;
+}
+
+std::vector<Account> Manager::accounts() {
+    const std::scoped_lock lock(mutex_);
+    return store_.accounts;
+}
+
+void Manager::put(const Account& account) {
+    const std::scoped_lock lock(mutex_);
+    if (auto* present = find(account.owner, account.id)) {
+        *present = account;
+    } else {
+        store_.accounts.push_back(account);
+    }
+    change_and_save();
+}
+
+void Manager::remove(const std::string& owner, const std::string& account_id) {
+    const std::scoped_lock lock(mutex_);
+    std::erase_if(store_.accounts, [&](const Account& account) {
+        return account.owner == owner && account.id == account_id;
+    });
+    store_.pending_resets.erase(account_id);
+    change_and_save();
+}
+
+void Manager::retain_bindings(const std::vector<OwnedBinding>& bindings) {
+    const std::scoped_lock lock(mutex_);
+    const auto removed = std::erase_if(store_.accounts, [&](const Account& account) {
+        const OwnedBinding own{account.owner, {account.provider, account.id}};
+        return std::ranges::find(bindings, own) == bindings.end();
+    });
+    std::erase_if(store_.pending_resets, [&](const auto& reset) {
+        return std::ranges::find(store_.accounts, reset.first, &Account::id) ==
+               store_.accounts.end();
+    });
+    changed_ = changed_ || removed > 0;
+    save_if_changed();
+}
+
+// ---- Tokens
+
+TaskMutex Manager::refresh_lock(const std::string& account_id) {
+    const std::scoped_lock lock(locks_mutex_);
+    return refresh_locks_[account_id];
+}
+
+Task<Account> Manager::valid_account(OwnedBinding binding) {
+    return usable_account(std::move(binding), [](const Account&) { return true; });
+}
+
+Task<Account> Manager::valid_account_after_rejection(OwnedBinding binding,
+                                                     std::string refused_token) {
+    // Another request may have renewed the tokens since.
+    return usable_account(std::move(binding),
+                          [refused = std::move(refused_token)](const Account& account) {
+                              return account.access_token != refused;
+                          });
+}
+
+Task<Account> Manager::renewed_account(OwnedBinding binding) {
+    return usable_account(std::move(binding), [](const Account&) { return false; });
+}
+
+Task<Account> Manager::usable_account(OwnedBinding binding,
+                                      std::function<bool(const Account&)> is_good) {
+    // Whoever had to wait here finds the new tokens.
+    auto turn = co_await refresh_lock(binding.binding.account_id).lock();
+    const auto account = co_await blocking([&] {
+        {
+            const std::scoped_lock lock(mutex_);
+            save_if_changed();
+        }
+        return this->account(binding);
+    });
+    if (account.reauth) throw Failure(sign_in_again);
+    if (is_good(account) && lasts(account)) co_return account;
+    if (account.refresh_blocked_until > now()) throw Failure(not_now);
+    // The service may have replaced the refresh token by the time the caller gives up: its answer
+    // must not be lost.
+    co_return co_await to_the_end(renew(account, std::move(turn)));
+}
+
+// One that is under way while this lives.
+class Manager::Renewal {
+ public:
+    explicit Renewal(Manager& manager) : manager_(manager) {
+        const std::scoped_lock lock(manager_.mutex_);
+        if (manager_.finishing_) throw Failure(not_now);
+        ++manager_.renewing_;
+    }
+    Renewal(const Renewal&) = delete;
+    ~Renewal() {
+        const std::scoped_lock lock(manager_.mutex_);
+        --manager_.renewing_;
+        manager_.renewed_.notify_all();
+    }
+
+ private:
+    Manager& manager_;
+};
+
+void Manager::finish(std::chrono::milliseconds patience) {
+    std::unique_lock lock(mutex_);
+    finishing_ = true;
+    renewed_.wait_for(lock, patience, [this] { return renewing_ == 0; });
+    // What could not be saved before may find room now.
+    save_if_changed();
+}
+
+Task<Account> Manager::renew(Account account, TaskMutex::Held) {
+    const Renewal under_way(*this);
+    auto renewed = account;
+    std::optional<Failure> failure;
+    try {
+        co_await refresh_(renewed);
+        ++renewed.generation;
+        renewed.refresh_blocked_until = 0;
+    } catch (const Failure& reason) {
+        failure = reason;
+        renewed.refresh_blocked_until = now() + pause_after_failure_s;
+        renewed.reauth = reason.message() == sign_in_again || reason.message() == another_account;
+    }
+    auto stored = co_await blocking([&] { return commit_refresh(account, renewed); });
+    if (failure) throw *failure;
+    co_return stored;
+}
+
+Account Manager::commit_refresh(const Account& before, const Account& after) {
+    const std::scoped_lock lock(mutex_);
+    auto* stored = find(before.owner, before.id);
+    if (!stored) throw Failure(sign_in_again);
+    // A new sign-in meanwhile has brought better tokens.
+    if (stored->generation != before.generation) return *stored;
+    *stored = after;
+    change_and_save();
+    return after;
+}
+
+void Manager::check_generation(const OwnedBinding& binding, std::uint64_t generation) {
+    if (account(binding).generation != generation) {
+        throw Failure("账号授权已更新，请刷新后重试。");
+    }
+}
+
+// ---- Reset credits
+
+std::optional<PendingReset> Manager::pending_reset(const std::string& account_id) {
+    const std::scoped_lock lock(mutex_);
+    const auto found = store_.pending_resets.find(account_id);
+    if (found == store_.pending_resets.end()) return std::nullopt;
+    return found->second;
+}
+
+void Manager::begin_reset(const OwnedBinding& binding, std::uint64_t generation,
+                          const std::string& id) {
+    const std::scoped_lock lock(mutex_);
+    const auto& account_id = binding.binding.account_id;
+    const auto* account = find(binding.owner, account_id);
+    if (!account) throw Failure(sign_in_again);
+    if (account->generation != generation) {
+        throw Failure("账号授权已更新，请刷新额度后重试。");
+    }
+    store_.pending_resets[account_id] = {.id = id};
+    change_and_save();
+}
+
+void Manager::confirm_reset(const std::string& account_id, const std::string& id) {
+    const std::scoped_lock lock(mutex_);
+    const auto reset = store_.pending_resets.find(account_id);
+    if (reset != store_.pending_resets.end() && reset->second.id == id) {
+        reset->second.applied = true;
+        changed_ = true;
+    }
+    save_if_changed();
+}
+
+// ---- The one of this process
+
+namespace {
+
+void remove_unused_accounts(App& app, Manager& manager) {
+    // Nobody signs in between the two steps.
+    const std::scoped_lock lock(custom_relay::mutation_lock());
+    std::vector<OwnedBinding> bindings;
+    try {
+        bindings = custom_relay::oauth_bindings(app);
+    } catch (const Failure&) {
+        log_line("provider oauth skipped cleanup: provider configuration unavailable");
+        return;
+    }
+    try {
+        manager.retain_bindings(bindings);
+    } catch (const Failure&) {
+        log_line("provider oauth orphan cleanup could not persist");
+    }
+}
+
+Task<void> renew_in_background(Manager& manager, OwnedBinding binding) {
+    try {
+        co_await manager.valid_account(std::move(binding));
+    } catch (const Failure&) {
+        log_line("provider oauth background refresh failed");
+    }
+}
+
+Task<void> keep_fresh(App& app, Manager& manager) {
+    for (;;) {
+        co_await blocking([&] { remove_unused_accounts(app, manager); });
+        const auto accounts = co_await blocking([&] { return manager.accounts(); });
+        for (const auto& account : accounts) {
+            if (account.provider != Provider::chatgpt || account.reauth || lasts(account) ||
+                account.refresh_blocked_until > now()) {
+                continue;
+            }
+            Runtime::shared().start(renew_in_background(manager, account.binding())).detach();
+        }
+        co_await sleep_for(30s);
+    }
+}
+
+}  // namespace
+
+Manager& manager(App& app) {
+    static std::mutex first_use;
+    static Manager* instance = nullptr;
+    const std::scoped_lock lock(first_use);
+    if (!instance) {
+        const auto path = custom_relay::store_path(app).replace_filename("provider-oauth.json");
+        // Tasks use it until the process ends.
+        instance = new Manager(path, auth::refresh);
+        Runtime::shared().start(keep_fresh(app, *instance)).detach();
+    }
+    return *instance;
+}
+
+}  // namespace desktop_lib::commands::provider_oauth

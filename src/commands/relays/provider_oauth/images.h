@@ -1,0 +1,11 @@
+#pragma once
+
+#include "base/json/json.h"
+#include "commands/proxy/codex_http_proxy/multipart.h"
+
+namespace desktop_lib::commands::provider_oauth {
+
+// A form that asks for changes to pictures, as the JSON that ChatGPT's backend takes.
+json::Value image_edit_of(const codex_http_proxy::multipart::Form& form);
+
+}  // namespace desktop_lib::commands::provider_oauth

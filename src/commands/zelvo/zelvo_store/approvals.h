@@ -1,0 +1,52 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_store/store.h"
+
+// Questions that a running operation asks the user before it goes on.
+namespace desktop_lib::commands::zelvo_store {
+
+struct ApprovalRecord {
+    std::string approval_id;
+    std::string operation_id;
+    std::string thread_id;
+    std::string state;  // "pending", "approved", "denied" or "expired"
+    json::Value request;
+    json::Value decision;  // null until there is one
+    std::int64_t expires_at = 0, created_at = 0, updated_at = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("approvalId", &ApprovalRecord::approval_id),
+        json::required("operationId", &ApprovalRecord::operation_id),
+        json::required("threadId", &ApprovalRecord::thread_id),
+        json::required("state", &ApprovalRecord::state),
+        json::required("request", &ApprovalRecord::request),
+        json::required("decision", &ApprovalRecord::decision),
+        json::required("expiresAt", &ApprovalRecord::expires_at),
+        json::required("createdAt", &ApprovalRecord::created_at),
+        json::required("updatedAt", &ApprovalRecord::updated_at),
+    };
+};
+
+struct CreateApprovalInput {
+    std::string approval_id;
+    std::string operation_id;
+    json::Value request;
+    std::int64_t expires_at = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("approvalId", &CreateApprovalInput::approval_id),
+        json::required("operationId", &CreateApprovalInput::operation_id),
+        json::required("request", &CreateApprovalInput::request),
+        json::required("expiresAt", &CreateApprovalInput::expires_at),
+    };
+};
+ApprovalRecord create_approval(const Store& store, const CreateApprovalInput& input);
+
+// "approved" or "denied". The first decision holds; after its time the question counts as expired.
+ApprovalRecord resolve_approval(const Store& store, const std::string& approval_id,
+                                const std::string& decision);
+
+// Closes the question whatever its time; one that is decided stays as it is.
+ApprovalRecord expire_approval(const Store& store, const std::string& approval_id);
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_store/store.h"
+
+// The notifications that are owed to phones. Each is kept until it was delivered.
+namespace desktop_lib::commands::zelvo_store {
+
+struct NotificationRecord {
+    std::string notification_id;
+    std::string device_id;
+    std::string event_type;
+    std::string opaque_thread_token;
+    std::string dedupe_key;
+    std::string state;  // "pending", "sending", "delivered" or "failed"
+    std::int64_t attempts = 0;
+    std::int64_t available_at = 0;  // Not tried before.
+    std::int64_t created_at = 0, updated_at = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("notificationId", &NotificationRecord::notification_id),
+        json::required("deviceId", &NotificationRecord::device_id),
+        json::required("eventType", &NotificationRecord::event_type),
+        json::required("opaqueThreadToken", &NotificationRecord::opaque_thread_token),
+        json::required("dedupeKey", &NotificationRecord::dedupe_key),
+        json::required("state", &NotificationRecord::state),
+        json::required("attempts", &NotificationRecord::attempts),
+        json::required("availableAt", &NotificationRecord::available_at),
+        json::required("createdAt", &NotificationRecord::created_at),
+        json::required("updatedAt", &NotificationRecord::updated_at),
+    };
+};
+
+// Whom to tell about an operation, and the name under which that device knows the thread.
+struct NotificationTarget {
+    static constexpr std::string_view contract_name = "ZelvoNotificationTarget";
+
+    std::string phone_device_id;
+    std::string thread_id;
+    std::string opaque_thread_token;
+
+    static constexpr auto fields = std::tuple{
+        json::required("phoneDeviceId", &NotificationTarget::phone_device_id),
+        json::required("threadId", &NotificationTarget::thread_id),
+        json::required("opaqueThreadToken", &NotificationTarget::opaque_thread_token),
+    };
+};
+NotificationTarget notification_target(const Store& store, const std::string& operation_id);
+
+struct EnqueueNotificationInput {
+    std::string notification_id;
+    std::string device_id;
+    std::string event_type;
+    std::string opaque_thread_token;
+    std::string dedupe_key;
+
+    static constexpr auto fields = std::tuple{
+        json::required("notificationId", &EnqueueNotificationInput::notification_id),
+        json::required("deviceId", &EnqueueNotificationInput::device_id),
+        json::required("eventType", &EnqueueNotificationInput::event_type),
+        json::required("opaqueThreadToken", &EnqueueNotificationInput::opaque_thread_token),
+        json::required("dedupeKey", &EnqueueNotificationInput::dedupe_key),
+    };
+};
+// Gives the one that holds the key: the first with it stays.
+NotificationRecord enqueue_notification(const Store& store, const EnqueueNotificationInput& input);
+
+// Those that are due, the longest waiting first. The caller now delivers them.
+std::vector<NotificationRecord> claim_notifications(const Store& store,
+                                                    std::optional<std::uint32_t> limit);
+void complete_notification(const Store& store, const std::string& notification_id);
+// It becomes due again after a pause that grows with its attempts.
+void fail_notification(const Store& store, const std::string& notification_id);
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_store/store.h"
+
+// Operations: the turns that devices have sent, and how far each has come.
+namespace desktop_lib::commands::zelvo_store {
+
+struct OperationRecord {
+    std::string operation_id;
+    std::string client_operation_id;  // The device's own name for it.
+    std::string device_id;
+    std::string thread_id;
+    std::string delivery_state;
+    std::string effect_state;  // Whether it may have changed anything.
+    std::string state;
+    std::optional<std::string> codex_turn_id;
+    std::int64_t created_at = 0, updated_at = 0;
+    // It was there before the call that gives it.
+    bool duplicate = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("operationId", &OperationRecord::operation_id),
+        json::required("clientOperationId", &OperationRecord::client_operation_id),
+        json::required("deviceId", &OperationRecord::device_id),
+        json::required("threadId", &OperationRecord::thread_id),
+        json::required("deliveryState", &OperationRecord::delivery_state),
+        json::required("effectState", &OperationRecord::effect_state),
+        json::required("state", &OperationRecord::state),
+        json::optional("codexTurnId", &OperationRecord::codex_turn_id),
+        json::required("createdAt", &OperationRecord::created_at),
+        json::required("updatedAt", &OperationRecord::updated_at),
+        json::required("duplicate", &OperationRecord::duplicate),
+    };
+};
+
+// What an OperationRecord is read from, with `o` as the table; the last stands for `duplicate`.
+inline constexpr std::string_view operation_columns =
+    "o.operation_id, o.client_operation_id, o.device_id, o.thread_id, o.delivery_state, "
+    "o.effect_state, o.state, o.codex_turn_id, o.created_at, o.updated_at, 0";
+
+OperationRecord get_operation(const Store& store, std::string_view step,
+                              const std::string& operation_id);
+std::optional<OperationRecord> load_operation_by_client(const Store& store,
+                                                        const std::string& device_id,
+                                                        const std::string& client_operation_id);
+
+// ---- Commands
+
+std::optional<OperationRecord> find_operation_by_client(const Store& store,
+                                                        const std::string& device_id,
+                                                        const std::string& client_operation_id);
+
+// All that are not over, also those of which nobody knows how they ended.
+std::vector<OperationRecord> recoverable_operations(const Store& store);
+
+struct TransitionOperationInput {
+    std::string operation_id;
+    std::string delivery_state;
+    std::string effect_state;
+    std::string state;
+    std::optional<std::string> codex_turn_id;  // Nothing keeps the known one.
+
+    static constexpr auto fields = std::tuple{
+        json::required("operationId", &TransitionOperationInput::operation_id),
+        json::required("deliveryState", &TransitionOperationInput::delivery_state),
+        json::required("effectState", &TransitionOperationInput::effect_state),
+        json::required("state", &TransitionOperationInput::state),
+        json::optional("codexTurnId", &TransitionOperationInput::codex_turn_id),
+    };
+};
+// Notes how far the operation has come. Delivery and effect never go back, and an end is final.
+OperationRecord transition_operation(const Store& store, const TransitionOperationInput& input);
+
+struct ThreadExecutionContext {
+    std::string thread_id;
+    std::optional<std::string> codex_thread_id;
+    std::string runtime_cwd;
+    std::string billing_scope_id;  // Of the thread's latest turn.
+
+    static constexpr auto fields = std::tuple{
+        json::required("threadId", &ThreadExecutionContext::thread_id),
+        json::optional("codexThreadId", &ThreadExecutionContext::codex_thread_id),
+        json::required("runtimeCwd", &ThreadExecutionContext::runtime_cwd),
+        json::required("billingScopeId", &ThreadExecutionContext::billing_scope_id),
+    };
+};
+// What running the thread's next turn needs.
+ThreadExecutionContext thread_execution_context(const Store& store, const std::string& thread_id);
+
+}  // namespace desktop_lib::commands::zelvo_store

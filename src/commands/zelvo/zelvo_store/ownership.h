@@ -1,0 +1,38 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_store/store.h"
+
+// Who drives a thread: nobody, Zelvo, a program on this computer, or nobody can know who.
+namespace desktop_lib::commands::zelvo_store {
+
+struct OwnershipRecord {
+    std::string thread_id;
+    std::string owner;            // "idle", "zelvo", "local_external" or "unknown"
+    std::int64_t generation = 0;  // Grows by one with every change of the owner.
+    std::optional<std::string> reason_code;
+
+    static constexpr auto fields = std::tuple{
+        json::required("threadId", &OwnershipRecord::thread_id),
+        json::required("owner", &OwnershipRecord::owner),
+        json::required("generation", &OwnershipRecord::generation),
+        json::optional("reasonCode", &OwnershipRecord::reason_code),
+    };
+};
+OwnershipRecord ownership(const Store& store, const std::string& thread_id);
+
+struct TransitionOwnershipInput {
+    std::string thread_id;
+    std::int64_t expected_generation = 0;  // What the caller has seen last.
+    std::string owner;
+    std::optional<std::string> reason_code;
+
+    static constexpr auto fields = std::tuple{
+        json::required("threadId", &TransitionOwnershipInput::thread_id),
+        json::required("expectedGeneration", &TransitionOwnershipInput::expected_generation),
+        json::required("owner", &TransitionOwnershipInput::owner),
+        json::optional("reasonCode", &TransitionOwnershipInput::reason_code),
+    };
+};
+OwnershipRecord transition_ownership(const Store& store, const TransitionOwnershipInput& input);
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_store/operations.h"
+
+// What may run next.
+//
+// When a turn ends badly after it may have changed something, its thread gets a barrier. It holds
+// back the turns that were sent before the user could know; those sent later are not held.
+namespace desktop_lib::commands::zelvo_store {
+
+// Holds back all that the thread has accepted so far. Inside the caller's change.
+void set_queue_barrier(const Store& store, const std::string& thread_id,
+                       const std::string& blocker_operation_id, std::int64_t now_ms);
+
+struct SupersededOperation {
+    std::string operation_id;
+    std::string effect_state;
+
+    static constexpr auto fields = std::tuple{
+        json::required("operationId", &SupersededOperation::operation_id),
+        json::required("effectState", &SupersededOperation::effect_state),
+    };
+};
+// What the thread's barrier holds back now, but for the operation given.
+std::vector<SupersededOperation> superseded_operations_under_barrier(
+    const Store& store, const std::string& thread_id, const std::string& operation_id);
+
+// ---- Commands
+
+// An operation that may start, with what running it needs.
+struct DispatchableOperation : OperationRecord {
+    std::string prompt;
+    std::vector<std::string> artifact_ids, attachment_paths;
+    std::optional<std::string> model, effort;
+    std::optional<std::string> codex_thread_id;
+    std::string runtime_cwd;
+    std::string workspace_id;
+    std::string billing_scope_id;
+
+    static constexpr auto fields = std::tuple_cat(
+        OperationRecord::fields,
+        std::tuple{
+            json::required("prompt", &DispatchableOperation::prompt),
+            json::required("artifactIds", &DispatchableOperation::artifact_ids),
+            json::required("attachmentPaths", &DispatchableOperation::attachment_paths),
+            json::optional("model", &DispatchableOperation::model),
+            json::optional("effort", &DispatchableOperation::effort),
+            json::optional("codexThreadId", &DispatchableOperation::codex_thread_id),
+            json::required("runtimeCwd", &DispatchableOperation::runtime_cwd),
+            json::required("workspaceId", &DispatchableOperation::workspace_id),
+            json::required("billingScopeId", &DispatchableOperation::billing_scope_id),
+        });
+};
+std::vector<DispatchableOperation> dispatchable_operations(const Store& store);
+
+// Whoever gets the operation runs it. Nothing when somebody else has it already, or it is over.
+std::optional<OperationRecord> claim_operation_for_run(const Store& store,
+                                                       const std::string& operation_id);
+
+// Lets the held work go on, if this operation still is what it waits for.
+void resume_thread_queue(const Store& store, const std::string& thread_id,
+                         const std::string& blocker_operation_id);
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,200 @@
+#include "commands/zelvo/zelvo_store/upkeep.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "base/times.h"
+#include "commands/zelvo/zelvo_store/schema.h"
+
+namespace desktop_lib::commands::zelvo_store {
+
+namespace {
+
+constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
+constexpr auto notifications_stay_ms = 30 * day_ms;
+constexpr auto threads_stay_ms = 90 * day_ms;
+// An artifact's file is there before its row.
+constexpr auto orphans_stay_ms = 7 * day_ms;
+
+// ---- Rows
+
+std::vector<std::string> stale_threads(const Store& store, std::int64_t now) {
+    return store.list<std::string>(
+        {"准备过期会话查询失败", "读取过期会话失败", "解码过期会话失败"},
+        "SELECT t.thread_id FROM zelvo_threads t WHERE t.updated_at < ?1 AND t.owner='idle'"
+        " AND EXISTS (SELECT 1 FROM zelvo_operations terminal WHERE terminal.thread_id=t.thread_id"
+        "  AND terminal.state IN ('succeeded', 'failed', 'cancelled'))"
+        " AND NOT EXISTS (SELECT 1 FROM zelvo_operations o WHERE o.thread_id=t.thread_id"
+        "  AND o.state IN"
+        "   ('queued', 'waiting_resource', 'running', 'waiting_approval', 'indeterminate'))"
+        " AND NOT EXISTS (SELECT 1 FROM zelvo_approvals a"
+        "  JOIN zelvo_operations o ON o.operation_id=a.operation_id"
+        "  WHERE o.thread_id=t.thread_id AND a.state='pending')"
+        " AND NOT EXISTS (SELECT 1 FROM zelvo_queue_barriers b"
+        "  WHERE b.thread_id=t.thread_id AND b.state='blocked')",
+        {now - threads_stay_ms});
+}
+
+void delete_threads(const Store& store, const std::vector<std::string>& threads) {
+    constexpr auto operations_step = "清理过期 operation 失败";
+    // For each operation that goes, SQLite looks for what names it, and without these it reads the
+    // whole tables every time: minutes in a store of some size.
+    constexpr std::array children = {"zelvo_timeline_events", "zelvo_approvals", "zelvo_artifacts"};
+    for (const auto* table : children) {
+        store.run(operations_step,
+                  fmt::format("CREATE INDEX {0}_cleanup ON {0}(operation_id)", table));
+    }
+    // Everything else of a thread goes with these. A barrier names an operation and an operation
+    // its thread, so any other order fails.
+    for (const auto& thread_id : threads) {
+        store.run("清理过期队列屏障失败", "DELETE FROM zelvo_queue_barriers WHERE thread_id=?1",
+                  {thread_id});
+        store.run(operations_step, "DELETE FROM zelvo_operations WHERE thread_id=?1", {thread_id});
+        store.run("清理过期会话投影失败", "DELETE FROM zelvo_threads WHERE thread_id=?1",
+                  {thread_id});
+    }
+    for (const auto* table : children) {
+        store.run(operations_step, fmt::format("DROP INDEX {}_cleanup", table));
+    }
+}
+
+// Gives the files of the threads that went.
+std::vector<std::string> clean_up_rows(const Store& store, std::int64_t now,
+                                       CleanupReport& report) {
+    Change change(store, "开始 Zelvo 清理事务失败");
+    report.notifications = store.run(
+        "清理过期通知元数据失败",
+        "DELETE FROM zelvo_notification_outbox WHERE state='delivered' AND updated_at < ?1",
+        {now - notifications_stay_ms});
+    const auto threads = stale_threads(store, now);
+    report.threads = threads.size();
+    std::vector<std::string> locators;
+    for (const auto& thread_id : threads) {
+        store.each({"准备过期产物查询失败", "读取过期产物失败", "解码过期产物失败"},
+                   "SELECT local_locator FROM zelvo_artifacts WHERE thread_id=?1", {thread_id},
+                   [&](const sqlite::Row& row) { locators.push_back(row.get<std::string>(0)); });
+    }
+    if (!threads.empty()) delete_threads(store, threads);
+    change.commit("提交 Zelvo 清理事务失败");
+    return locators;
+}
+
+// ---- Files
+
+void remove(const std::filesystem::path& file, std::uint64_t& removed, CleanupReport& report) {
+    try {
+        if (files::remove_file(file)) ++removed;
+    } catch (const Failure&) {
+        ++report.failed_files;
+    }
+}
+
+// By their names alone, which are never used twice: the folder may have moved since with the whole
+// home folder.
+std::set<std::string> known_file_names(const Store& store) {
+    std::set<std::string> names;
+    store.each({"准备产物引用查询失败", "读取产物引用失败", "解码产物引用失败"},
+               "SELECT local_locator FROM zelvo_artifacts", {}, [&](const sqlite::Row& row) {
+                   names.insert(std::filesystem::path(row.get<std::string>(0)).filename());
+               });
+    return names;
+}
+
+void remove_orphans(const Store& store, const std::filesystem::path& folder, std::int64_t now,
+                    CleanupReport& report) {
+    const auto known = known_file_names(store);
+    const auto entries = attempt("读取 Zelvo 产物目录失败", [&] { return files::entries(folder); });
+    for (const auto& file : entries) {
+        if (!files::is_file(file) || known.contains(paths::text_of(file.filename()))) continue;
+        const auto info = files::info(file, files::Links::refuse);
+        if (info && info->modified_ns >= 0 &&
+            info->modified_ns / 1'000'000 < now - orphans_stay_ms) {
+            remove(file, report.orphan_files, report);
+        }
+    }
+}
+
+// ---- Counts
+
+std::map<std::string, std::int64_t> grouped_counts(const Store& store, std::string_view sql) {
+    std::map<std::string, std::int64_t> counts;
+    store.each({"准备 Zelvo 诊断计数失败", "读取 Zelvo 诊断计数失败", "解码 Zelvo 诊断计数失败"},
+               sql, {}, [&](const sqlite::Row& row) {
+                   counts[row.get<std::string>(0)] = row.get<std::int64_t>(1);
+               });
+    return counts;
+}
+
+std::uint64_t size_of(const std::filesystem::path& file) {
+    try {
+        const auto info = files::info(file);
+        return info ? info->size : 0;
+    } catch (const Failure&) {
+        return 0;
+    }
+}
+
+}  // namespace
+
+StoreInfo initialize(const App& app) {
+    clean_up(app);
+    return {schema_version, paths::text_of(database_path(app))};
+}
+
+CleanupReport clean_up(const App& app) {
+    return with_store(app, [&](const Store& store) {
+        const auto now = times::now_ms();
+        const auto folder = artifact_directory(app);
+        CleanupReport report;
+        // Files go only when no row can come back to them.
+        for (const auto& locator : clean_up_rows(store, now, report)) {
+            if (paths::is_inside(locator, folder)) {
+                remove(locator, report.artifact_files, report);
+            } else {
+                ++report.failed_files;
+            }
+        }
+        remove_orphans(store, folder, now, report);
+        log_line(
+            "[zelvo] cleanup threads={} notifications={} artifact_files={} orphan_files={} "
+            "failed_files={}",
+            report.threads, report.notifications, report.artifact_files, report.orphan_files,
+            report.failed_files);
+        return report;
+    });
+}
+
+DiagnosticReport diagnostics(const App& app) {
+    const auto path = database_path(app);
+    return with_store(app, [&](const Store& store) -> DiagnosticReport {
+        const auto count = [&](std::string_view step, std::string_view sql) {
+            return store.get<std::int64_t>(step, sql);
+        };
+        return {
+            .schema_version = schema_version,
+            .integrity =
+                store.get<std::string>("检查 Zelvo 数据完整性失败", "PRAGMA quick_check(1)"),
+            .database_bytes = size_of(path),
+            .wal_bytes = size_of(path.native() + "-wal"),
+            .thread_count = count("统计 Zelvo 会话失败", "SELECT count(*) FROM zelvo_threads"),
+            .operation_states = grouped_counts(
+                store, "SELECT state, count(*) FROM zelvo_operations GROUP BY state"),
+            .ownership_states =
+                grouped_counts(store, "SELECT owner, count(*) FROM zelvo_threads GROUP BY owner"),
+            .notification_states = grouped_counts(
+                store, "SELECT state, count(*) FROM zelvo_notification_outbox GROUP BY state"),
+            .pending_approvals =
+                count("统计 Zelvo 待审批失败",
+                      "SELECT count(*) FROM zelvo_approvals WHERE state='pending'"),
+            .blocked_queues = count("统计 Zelvo 阻塞队列失败",
+                                    "SELECT count(*) FROM zelvo_queue_barriers barrier"
+                                    " WHERE barrier.state='blocked' AND EXISTS ("
+                                    "SELECT 1 FROM zelvo_operations blocked"
+                                    " WHERE blocked.thread_id=barrier.thread_id"
+                                    " AND blocked.state IN ('queued', 'waiting_resource')"
+                                    " AND blocked.accepted_seq <= barrier.blocked_until_seq)"),
+        };
+    });
+}
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <map>
+
+#include "commands/zelvo/zelvo_store/store.h"
+
+// Keeps the store small, and tells how it is.
+namespace desktop_lib::commands::zelvo_store {
+
+struct StoreInfo {
+    std::int32_t schema_version = 0;
+    std::string path;
+
+    static constexpr auto fields = std::tuple{
+        json::required("schemaVersion", &StoreInfo::schema_version),
+        json::required("path", &StoreInfo::path),
+    };
+};
+// Opens the store, which brings it to this version, and cleans it up.
+StoreInfo initialize(const App& app);
+
+struct CleanupReport {
+    std::uint64_t threads = 0;
+    std::uint64_t notifications = 0;
+    std::uint64_t artifact_files = 0;  // Of the threads that went.
+    std::uint64_t orphan_files = 0;
+    std::uint64_t failed_files = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("threads", &CleanupReport::threads),
+        json::required("notifications", &CleanupReport::notifications),
+        json::required("artifactFiles", &CleanupReport::artifact_files),
+        json::required("orphanFiles", &CleanupReport::orphan_files),
+        json::required("failedFiles", &CleanupReport::failed_files),
+    };
+};
+// Deletes delivered notifications after 30 days, and threads that nobody has touched for 90 days
+// with all that belongs to them, unless something in them is still open.
+CleanupReport clean_up(const App& app);
+
+struct DiagnosticReport {
+    std::int32_t schema_version = 0;
+    std::string integrity;  // "ok", or the first problem that SQLite finds
+    std::uint64_t database_bytes = 0, wal_bytes = 0;
+    std::int64_t thread_count = 0;
+    std::map<std::string, std::int64_t> operation_states, ownership_states, notification_states;
+    std::int64_t pending_approvals = 0;
+    std::int64_t blocked_queues = 0;  // Only those that hold something back.
+
+    static constexpr auto fields = std::tuple{
+        json::required("schemaVersion", &DiagnosticReport::schema_version),
+        json::required("integrity", &DiagnosticReport::integrity),
+        json::required("databaseBytes", &DiagnosticReport::database_bytes),
+        json::required("walBytes", &DiagnosticReport::wal_bytes),
+        json::required("threadCount", &DiagnosticReport::thread_count),
+        json::required("operationStates", &DiagnosticReport::operation_states),
+        json::required("ownershipStates", &DiagnosticReport::ownership_states),
+        json::required("notificationStates", &DiagnosticReport::notification_states),
+        json::required("pendingApprovals", &DiagnosticReport::pending_approvals),
+        json::required("blockedQueues", &DiagnosticReport::blocked_queues),
+    };
+};
+DiagnosticReport diagnostics(const App& app);
+
+}  // namespace desktop_lib::commands::zelvo_store
