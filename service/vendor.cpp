@@ -453,12 +453,12 @@ class Vendor {
     // The relay is this program too: its models answer below "/v1".
     void add_relay() {
         account("GET", "/api/relay/config", [](const Request& request, const std::string& phone) {
-            return relay_config(request, "qoz-" + phone);
+            return relay_config(request, "qoz-account-" + phone);
         });
         account("POST", "/api/relay/refresh-key",
                 [](const Request& request, const std::string& phone) {
-                    return relay_config(request,
-                                        "qoz-" + phone + "-" + crypto::new_uuid().substr(0, 8));
+                    return relay_config(
+                        request, "qoz-account-" + phone + "-" + crypto::new_uuid().substr(0, 8));
                 });
         account("POST", "/api/relay/revoke",
                 [](const Request&, const std::string&) { return Object(); });

@@ -32,6 +32,12 @@ inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
 
+// The hub, where a team's members ask each other's material, the one that stands in for it, and how
+// its keys begin.
+inline constexpr auto hub = "https://hub." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto backup_hub = "https://hub-backup." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto hub_key_start = "qoz-";
+
 // Codex's maker installs it with this script.
 inline constexpr auto codex_install_script = "https://chatgpt.com/codex/install.sh";
 
@@ -46,6 +52,9 @@ inline constexpr auto codex_install_script = "https://chatgpt.com/codex/install.
 inline constexpr auto account_service = KORVEL_ACCOUNT_SERVICE;
 inline constexpr auto codex_client_id = "app_EMoamEEZ73f0CkXaXp7hrann";
 inline constexpr auto chatgpt = KORVEL_CHATGPT;
+
+// How the tokens begin by which the service bills an agent's run.
+inline constexpr auto run_token_prefix = "kvr_";
 
 // DeepSeek's own model service, which users may connect with a key of theirs.
 inline constexpr auto deepseek_service = "https://api.deepseek.com";

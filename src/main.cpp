@@ -1,24 +1,49 @@
-#include <cstdio>
+#include <unistd.h>
+
 #include <string_view>
 
+#include "automation_cli/automation_cli.h"
+#include "base/log.h"
+#include "hub_mcp/server.h"
 #include "lib/application.h"
+
+namespace {
+
+// Background tasks end with the process; nothing is destroyed under them.
+[[noreturn]] void leave(int status) {
+    std::fflush(nullptr);
+    _exit(status);
+}
+
+[[noreturn]] void run_desktop_cli(int count, char** arguments) {
+    try {
+        if (count < 3) throw desktop_lib::Failure("缺少本机访问凭据路径");
+        leave(desktop_lib::automation_cli::run(arguments[2], {arguments + 3, arguments + count}));
+    } catch (const std::exception& error) {
+        fmt::print(stderr, "{}\n", error.what());
+        leave(1);
+    }
+}
+
+[[noreturn]] void run_hub_mcp() {
+    try {
+        desktop_lib::hub_mcp::run_stdio();
+    } catch (const std::exception&) {
+        // The client has gone, and with it whoever could want to know.
+    }
+    leave(0);
+}
+
+}  // namespace
 
 // Picks what this start of the program is for. Only the window knows about a running one: the other
 // two work beside it.
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]) == "--desktop-cli") {
-        if (count < 3) {
-            std::fputs("缺少本机访问凭据路径\n", stderr);
-            return 1;
-        }
-        std::fputs("此版本还没有命令行客户端\n", stderr);
-        return 1;
+        run_desktop_cli(count, arguments);
     }
     for (int i = 0; i < count; ++i) {
-        if (std::string_view(arguments[i]) == "--hub-mcp") {
-            std::fputs("此版本还没有队友工具服务\n", stderr);
-            return 0;
-        }
+        if (std::string_view(arguments[i]) == "--hub-mcp") run_hub_mcp();
     }
     return desktop_lib::run({arguments, arguments + count});
 }

@@ -39,7 +39,7 @@ class MainRoad(WindowTest):
         self.sign_in()
         self.assertIn("You said: hello", self.ask_codex())
         request = self.service.requests("/v1/responses")[-1]
-        self.assertEqual(request.headers["authorization"], "Bearer qoz-13800138000")
+        self.assertEqual(request.headers["authorization"], "Bearer qoz-account-13800138000")
         self.window.run("window.dispatchEvent(new Event('focus'))")
         self.assertGreater(int(self.window.text("dd").replace(",", "")), 0)
         self.window.press("用量")
@@ -100,7 +100,7 @@ class MainRoad(WindowTest):
         self.assertIn("You said: hello", self.ask_codex())
         self.assertIn("You said: hello", self.ask_codex("-m", "实验室--own-model"))
         korvel, own = self.service.requests("/v1/responses")
-        self.assertEqual(korvel.headers["authorization"], "Bearer qoz-13800138000")
+        self.assertEqual(korvel.headers["authorization"], "Bearer qoz-account-13800138000")
         self.assertEqual((own.headers["authorization"], json.loads(own.body)["model"]), ("Bearer sk-own", "own-model"))
 
 

@@ -78,7 +78,11 @@ export class FakeCodex {
         return null;
       })
       .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
-      .answer("clear_relay_config", () => (this.owner = this.baseUrl = null));
+      .answer("clear_relay_config", () => (this.owner = this.baseUrl = null))
+      .answer("sync_hub_codex_tools", () => ({
+        ...{ installed: true, directorySynced: true, sourceCount: 0, promptNames: [] },
+      }))
+      .answer("clear_hub_codex_tools", () => null);
   }
 
   /** Codex's requests reach the proxy; null when Codex is on its own. Anything else is half a switch. */

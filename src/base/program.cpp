@@ -20,13 +20,17 @@ std::vector<std::string> read_program_arguments() {
 }
 
 // Read before `main` begins.
-const std::filesystem::path path_at_start = read_program_path();
+std::filesystem::path path_at_start = read_program_path();
 const std::vector<std::string> arguments_at_start = read_program_arguments();
 
 }  // namespace
 
 const std::filesystem::path& program_path() {
     return path_at_start;
+}
+
+void act_as_program(std::filesystem::path path) {
+    path_at_start = std::move(path);
 }
 
 const std::vector<std::string>& program_arguments() {

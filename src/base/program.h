@@ -10,6 +10,10 @@ namespace korvel {
 // itself would only know the deleted one.
 const std::filesystem::path& program_path();
 
+// For a program that runs the application in another's place: what others are to start is that one.
+// Before any thread is started.
+void act_as_program(std::filesystem::path path);
+
 // What stood behind the program's name when it was started.
 const std::vector<std::string>& program_arguments();
 

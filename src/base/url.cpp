@@ -38,6 +38,8 @@ std::string percent_encoded(std::string_view text, std::string_view also) {
     return result;
 }
 
+}  // namespace
+
 std::string percent_decoded(std::string_view text) {
     std::string result;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -51,6 +53,8 @@ std::string percent_decoded(std::string_view text) {
     }
     return result;
 }
+
+namespace {
 
 constexpr std::string_view encoded_in_fragments = " \"<>`";
 constexpr std::string_view encoded_in_queries = " \"#<>";

@@ -38,6 +38,9 @@ struct Url {
 // no address.
 std::string without_secrets(const std::string& address);
 
+// The bytes that "%41" and the like stand for; a "%" without two digits behind it stays.
+std::string percent_decoded(std::string_view text);
+
 using FormFields = std::vector<std::pair<std::string, std::string>>;
 // "a=1&b=x+y", for forms and for queries.
 std::string form_encoded(const FormFields& fields);

@@ -40,6 +40,10 @@ shell::Handlers application_handlers(App& app, std::vector<std::string> argument
     return {
         .set_up = [&app, arguments = std::move(arguments)] { set_up(app, arguments); },
         .command = [&app](shell::Call call) { return all_commands().call(app, std::move(call)); },
+        .page_event =
+            [&app](const std::string& event, const json::Value&) {
+                if (event == "korvel://show-main-window") show_main_window(app);
+            },
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
         .tray_item_chosen =
             [&app](const std::string& item) { commands::tray::handle_tray_menu_event(app, item); },

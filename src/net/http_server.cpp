@@ -1,20 +1,13 @@
 #include "net/http_server.h"
 
-#include <arpa/inet.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/socket.h>
-
 #include <latch>
 
-#include "base/failure.h"
-#include "net/asio_wait.h"
 #include "net/http_connection.h"
+#include "net/listen.h"
 
 namespace korvel::http {
 
 using namespace std::chrono_literals;
-using boost::asio::ip::tcp;
 
 std::string_view Exchange::path() const {
     const std::string_view target = this->target();
@@ -28,47 +21,6 @@ std::string_view Exchange::query() const {
 }
 
 // ---- The server
-
-namespace {
-
-[[noreturn]] void fail_with_reason() {
-    throw Failure(std::error_code(errno, std::system_category()).message());
-}
-
-// All sockets here are closed in child processes: a child would keep the port or the connection.
-int listening_socket(const std::string& address, std::uint16_t port) {
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    if (socket < 0) fail_with_reason();
-    const auto set = [&](int level, int option) {
-        const int on = 1;
-        ::setsockopt(socket, level, option, &on, sizeof on);
-    };
-    // Without it the port can't be had again for a minute after a stop.
-    set(SOL_SOCKET, SO_REUSEADDR);
-    // Accepted sockets inherit these.
-    set(IPPROTO_TCP, TCP_NODELAY);
-    set(SOL_SOCKET, SO_KEEPALIVE);
-
-    sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port)};
-    if (::inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1)
-        errno = EINVAL;
-    else if (::bind(socket, reinterpret_cast<sockaddr*>(&place), sizeof place) == 0 &&
-             ::listen(socket, 1024) == 0)
-        return socket;
-    const auto reason = errno;
-    ::close(socket);
-    errno = reason;
-    fail_with_reason();
-}
-
-std::uint16_t port_of(int socket) {
-    sockaddr_in place{};
-    socklen_t size = sizeof place;
-    ::getsockname(socket, reinterpret_cast<sockaddr*>(&place), &size);
-    return ntohs(place.sin_port);
-}
-
-}  // namespace
 
 struct Server::Impl {
     // One worker with its connections.
@@ -84,7 +36,7 @@ struct Server::Impl {
 
     Impl(const ServerOptions& options, Handler handler);
     Task<void> attend(Desk& desk, std::latch& ready);
-    Task<void> accept();
+    void take(int socket);
     bool stop(std::chrono::milliseconds limit);
 
     const Handler handler;
@@ -92,6 +44,7 @@ struct Server::Impl {
     const std::uint16_t port;
     Runtime runtime;
     std::vector<std::unique_ptr<Desk>> desks;
+    std::size_t next_desk = 0;
     Running accepting;
 };
 
@@ -107,7 +60,7 @@ Server::Impl::Impl(const ServerOptions& options, Handler handler)
         desk.running = runtime.start(attend(desk, ready));
     }
     ready.wait();
-    accepting = runtime.start(accept());
+    accepting = runtime.start(accept_connections(listener, [this](int socket) { take(socket); }));
 }
 
 // Holds the tasks of a worker's connections until the last has ended.
@@ -125,24 +78,11 @@ Task<void> Server::Impl::attend(Desk& desk, std::latch& ready) {
     co_await tasks.finished();
 }
 
-Task<void> Server::Impl::accept() {
-    tcp::acceptor owner((co_await this_task()).worker.io(), tcp::v4(), listener);
-    for (std::size_t next = 0;;) {
-        const int socket = ::accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (socket >= 0) {
-            auto& desk = *desks[next++ % desks.size()];
-            desk.worker->post([&desk, socket] {
-                desk.tasks->start(
-                    serve(std::make_shared<Connection>(*desk.worker, socket, desk.group)));
-            });
-        } else if (errno == EAGAIN) {
-            co_await asio_wait(
-                [&](auto done) { owner.async_wait(tcp::acceptor::wait_read, std::move(done)); });
-        } else if (errno != ECONNABORTED && errno != EINTR) {
-            // No descriptor or no memory is left: others may give some back.
-            co_await sleep_for(20ms);
-        }
-    }
+void Server::Impl::take(int socket) {
+    auto& desk = *desks[next_desk++ % desks.size()];
+    desk.worker->post([&desk, socket] {
+        desk.tasks->start(serve(std::make_shared<Connection>(*desk.worker, socket, desk.group)));
+    });
 }
 
 bool Server::Impl::stop(std::chrono::milliseconds limit) {

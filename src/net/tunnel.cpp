@@ -5,6 +5,7 @@
 #include <boost/asio/write.hpp>
 
 #include "net/asio_wait.h"
+#include "net/carry.h"
 #include "net/curl_loop.h"
 #include "net/http_connection.h"
 
@@ -76,23 +77,6 @@ class Connecting final : public Wait, CurlTransfer {
     bool ended_ = false, waits_ = false;
 };
 
-// Until the source ends; then the target learns of it.
-Task<void> copy(tcp::socket& from, tcp::socket& to) {
-    std::vector<char> buffer(64 << 10);
-    while (true) {
-        const auto [error, size] = co_await asio_wait<std::size_t>(
-            [&](auto done) { from.async_read_some(asio::buffer(buffer), std::move(done)); });
-        if (error == asio::error::eof) break;
-        if (error) throw PeerGone(error.message());
-        const auto [failed, written] = co_await asio_wait<std::size_t>([&](auto done) {
-            asio::async_write(to, asio::buffer(buffer.data(), size), std::move(done));
-        });
-        if (failed) throw PeerGone(failed.message());
-    }
-    boost::system::error_code ignored;
-    to.shutdown(tcp::socket::shutdown_send, ignored);
-}
-
 }  // namespace
 
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
@@ -109,14 +93,7 @@ Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
     co_await asio_wait<std::size_t>([&](auto done) {
         asio::async_write(client, asio::buffer(made.data(), made.size()), std::move(done));
     });
-    std::vector<Task<void>> ways;
-    ways.push_back(copy(client, *server));
-    ways.push_back(copy(*server, client));
-    try {
-        co_await all_of(std::move(ways));
-    } catch (const PeerGone&) {
-        // Both connections close with this.
-    }
+    co_await carry_both_ways(client, *server);
     co_return true;
 }
 

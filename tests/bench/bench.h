@@ -15,5 +15,6 @@ void codex_config();
 void json_values();
 void model_proxy();
 void zelvo_store();
+void zelvo_threads();
 
 }  // namespace korvel::bench

@@ -28,4 +28,5 @@ int main() {
     korvel::bench::json_values();
     korvel::bench::model_proxy();
     korvel::bench::zelvo_store();
+    korvel::bench::zelvo_threads();
 }

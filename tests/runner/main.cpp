@@ -14,6 +14,7 @@
 #include <condition_variable>
 #include <iostream>
 
+#include "base/program.h"
 #include "lib/application.h"
 #include "shell/headless/headless_shell.h"
 
@@ -145,6 +146,7 @@ void read_calls(shell::HeadlessShell& shell) {
 }  // namespace
 
 int main(int count, char** arguments) {
+    act_as_program(program_path().parent_path() / "korvel");
     const auto folders = application_folders();
     shell::HeadlessShell shell(application_context(folders), print_event);
     App app(shell, folders);

@@ -5,8 +5,10 @@
 """
 
 import functools
+import json
 import pathlib
 import subprocess
+import threading
 
 
 @functools.cache
@@ -23,3 +25,68 @@ def run_codex(environment, *arguments, timeout=30):
     arguments = ["-c", 'sandbox_mode="danger-full-access"', *arguments]
     return subprocess.run([program(), *arguments], env=environment, cwd=environment["HOME"],
                           stdin=subprocess.DEVNULL, capture_output=True, text=True, timeout=timeout)
+
+
+class AppServer:
+    """Codex's app-server over its standard input and output. It writes threads that apps list.
+
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(folder, "run: ls")
+            codex.say(thread, "look", {"type": "localImage", "path": …})
+    """
+
+    def __init__(self, environment):
+        # As above.
+        environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
+        self.process = subprocess.Popen([program(), "app-server"], env=environment, cwd=environment["HOME"], text=True,
+                                        stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.last_id = 0
+        self.ask("initialize", clientInfo={"name": "test", "version": "1"}, capabilities={"experimentalApi": True})
+        self._send({"method": "initialized"})
+
+    def ask(self, method, /, **parameters):
+        """The result of a request."""
+        self.last_id += 1
+        self._send({"id": self.last_id, "method": method, "params": parameters})
+        answer = self.wait_for(lambda message: message.get("id") == self.last_id and "method" not in message)
+        assert "result" in answer, answer
+        return answer["result"]
+
+    def talk(self, folder, *input):
+        """A new thread with one turn. Gives its id."""
+        thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access")
+        self.say(thread["thread"]["id"], *input)
+        return thread["thread"]["id"]
+
+    def say(self, thread, *input):
+        """One turn, to its end: texts, and items such as pictures."""
+        input = [{"type": "text", "text": item} if isinstance(item, str) else item for item in input]
+        self.ask("turn/start", threadId=thread, input=input)
+        turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
+        assert turn["status"] == "completed", turn
+
+    def wait_for(self, wanted, timeout=30):
+        too_late = threading.Timer(timeout, self.process.kill)
+        too_late.start()
+        try:
+            for line in self.process.stdout:
+                if wanted(message := json.loads(line)):
+                    return message
+            raise AssertionError("Codex has ended or took too long")
+        finally:
+            too_late.cancel()
+
+    def stop(self):
+        self.process.stdin.close()
+        self.process.wait(10)
+        self.process.stdout.close()
+
+    def _send(self, message):
+        self.process.stdin.write(json.dumps(message) + "\n")
+        self.process.stdin.flush()
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.stop()

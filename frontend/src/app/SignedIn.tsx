@@ -14,6 +14,7 @@ import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
 import { AboutDialog } from "./AboutDialog";
 import { reportClientProfile } from "./clientProfile";
+import { serveCommandLine } from "./commandLine/controller";
 import { followNotifications, followTeamMessages } from "./notifications";
 import { keepPresence } from "./presence";
 import { RedeemDialog } from "./RedeemDialog";
@@ -32,6 +33,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(followTeamMessages, []);
   useEffect(reportRouteChanges, []);
   useEffect(runService, []);
+  useEffect(serveCommandLine, []);
   useTrayAccount();
   useCodexHost();
   const { mayManageBilling, gone } = useWorkspace();

@@ -23,20 +23,33 @@ export async function switchOn(): Promise<Outcome> {
   return outcome;
 }
 
+let askingToStop = false;
+export const isAskingToStop = () => askingToStop;
+
+/** Asks whether Codex is to go back to its own account. */
+export async function askToStop({ byCommandLine = false } = {}): Promise<boolean> {
+  const { status } = korvelService.state.get();
+  askingToStop = true;
+  try {
+    return await ask({
+      title: t("service.stop.title"),
+      text: <StopText byCommandLine={byCommandLine} switcher={status?.thirdPartySwitcher ?? false} />,
+      yes: t("service.stop.confirm"),
+    });
+  } finally {
+    askingToStop = false;
+  }
+}
+
 /** The user turns the service off, after a question where Codex depends on it. */
 export async function switchOff(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
-  const { phase, status } = korvelService.state.get();
+  const { phase } = korvelService.state.get();
   if (phase === "active") {
-    const sure = await ask({
-      title: t("service.stop.title"),
-      text: <StopText switcher={status?.thirdPartySwitcher ?? false} />,
-      yes: t("service.stop.confirm"),
-    });
     // Another program may have taken Codex over while the question was open.
-    if (!sure || korvelService.state.get().phase !== phase) return "cancelled";
+    if (!(await askToStop()) || korvelService.state.get().phase !== phase) return "cancelled";
+    return giveCodexBack();
   }
-  if (phase === "active") return giveCodexBack();
   storeEnabled(false);
   korvelService.update({ phase: "stopped", enabled: false, failure: null });
   return "done";
@@ -79,9 +92,10 @@ async function tellAfterSwitch(to: "on" | "off") {
   toast(t(to === "on" ? "service.toast.enabled" : "service.toast.disabled"), "accent", "service");
 }
 
-function StopText({ switcher }: { switcher: boolean }) {
+function StopText({ byCommandLine, switcher }: { byCommandLine: boolean; switcher: boolean }) {
   return (
     <div className="flex flex-col gap-2">
+      {byCommandLine && <p>{t("service.stop.byCommandLine")}</p>}
       <p>{t("service.stop.desc")}</p>
       <p>{t("service.stop.sessionsNotice")}</p>
       {switcher && <p>{t("service.stop.thirdPartyNotice")}</p>}

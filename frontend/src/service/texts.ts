@@ -47,6 +47,7 @@ const texts = {
   "service.leftover": "{reason}。还原之前，Codex 无法工作。",
 
   "service.stop.title": "关闭 Korvel 服务",
+  "service.stop.byCommandLine": "这台电脑上的一个程序通过命令行请求关闭服务。",
   "service.stop.desc": "关闭后，Codex 会恢复使用你自己的 OpenAI 账号。",
   "service.stop.sessionsNotice": "正在进行的 Codex 会话会中断，重启 Codex 后可以继续。",
   "service.stop.thirdPartyNotice": "这台电脑上装有 CC Switch，关闭后请在其中确认当前的供应商。",

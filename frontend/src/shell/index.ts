@@ -6,6 +6,8 @@ const run = <Result>(key: string, args?: object) => shell().invoke(`plugin:${key
 export const invoke = (name: string, args?: object) => shell().invoke(name, args);
 export const listen = (event: string, handler: (payload: unknown) => void) => shell().listen(event, handler);
 export const emit = (event: string, payload: unknown = null) => run<null>("event|emit", { event, payload });
+/** Brings the main window to the user, however it was put away. */
+export const showMainWindow = () => emit("korvel://show-main-window");
 export const windowLabel = () => shell().label;
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };

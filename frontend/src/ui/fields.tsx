@@ -1,5 +1,11 @@
 import { ChevronDown } from "lucide-react";
-import { type InputHTMLAttributes, type ReactNode, type Ref, useId } from "react";
+import {
+  type InputHTMLAttributes,
+  type ReactNode,
+  type Ref,
+  type TextareaHTMLAttributes,
+  useId,
+} from "react";
 import { classes } from "./classes";
 
 const box =
@@ -53,6 +59,34 @@ export function TextField({
         />
         {trailing}
       </div>
+      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
+    </div>
+  );
+}
+
+interface TextAreaProps
+  extends FieldProps, Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "onChange" | "value"> {
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** For more than one line. */
+export function TextArea({ label, problem, hint, value, onChange, className, ...rest }: TextAreaProps) {
+  const id = useId();
+  return (
+    <div className={className}>
+      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
+        {label}
+      </label>
+      <textarea
+        {...rest}
+        id={id}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        aria-invalid={problem ? true : undefined}
+        aria-describedby={problem || hint ? `${id}-note` : undefined}
+        className={classes(box, "h-auto resize-none py-2", problem ? "border-danger" : "border-line-strong")}
+      />
       <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
     </div>
   );

@@ -5,6 +5,12 @@
 
 namespace korvel::json {
 
+Value::Value(const Value&) = default;
+Value& Value::operator=(const Value&) = default;
+bool Value::operator==(const Value&) const = default;
+Object::Object(const Object&) = default;
+Object& Object::operator=(const Object&) = default;
+
 Object::Object(std::initializer_list<Member> members) : members_(members) {}
 
 const Value* Object::find(std::string_view key) const {

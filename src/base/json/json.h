@@ -62,6 +62,12 @@ class Object {
 class Value {
  public:
     Value() = default;
+    // Copying stands in json.cpp: compiled everywhere it would cost a fifth of each file's time.
+    Value(const Value&);
+    Value(Value&&) noexcept = default;
+    Value& operator=(const Value&);
+    Value& operator=(Value&&) noexcept = default;
+    ~Value() = default;
     Value(std::nullptr_t) {}
     Value(std::same_as<bool> auto boolean) : data_(boolean) {}
     template <std::integral T>
@@ -102,7 +108,7 @@ class Value {
 
     const auto& data() const { return data_; }
 
-    bool operator==(const Value&) const = default;
+    bool operator==(const Value&) const;
 
  private:
     std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array,
@@ -117,9 +123,7 @@ struct Member {
 
 // Here, where a member is complete.
 inline Object::Object() = default;
-inline Object::Object(const Object&) = default;
 inline Object::Object(Object&&) noexcept = default;
-inline Object& Object::operator=(const Object&) = default;
 inline Object& Object::operator=(Object&&) noexcept = default;
 inline Object::~Object() = default;
 inline std::vector<Member>::const_iterator Object::begin() const {

@@ -164,8 +164,8 @@ std::unique_lock<std::mutex> hold_still() {
     return std::unique_lock(files_mutex());
 }
 
-std::vector<DailyLog> daily_logs(const std::filesystem::path& folder) {
-    constexpr std::string_view start = "proxy-", end = ".jsonl";
+std::vector<DailyLog> daily_logs(const std::filesystem::path& folder, std::string_view start) {
+    constexpr std::string_view end = ".jsonl";
     std::vector<DailyLog> logs;
     if (!files::is_folder(folder)) return logs;
     for (const auto& path : files::entries(folder)) {

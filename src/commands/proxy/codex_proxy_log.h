@@ -22,6 +22,8 @@ struct DailyLog {
     std::string date;  // "2026-03-07", in local time
     std::filesystem::path path;
 };
-std::vector<DailyLog> daily_logs(const std::filesystem::path& folder);
+// The files of this log, or of another one whose names begin so.
+std::vector<DailyLog> daily_logs(const std::filesystem::path& folder,
+                                 std::string_view name_start = "proxy-");
 
 }  // namespace desktop_lib::commands::codex_proxy_log

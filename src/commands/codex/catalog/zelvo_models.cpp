@@ -123,7 +123,7 @@ std::vector<CodexModelOption> model_options(const std::filesystem::path& executa
                                             const std::filesystem::path& codex_home) {
     const std::array key = {stamp_of(executable), stamp_of(codex_home / "config.toml"),
                             stamp_of(codex_home / ".korvel-model-catalog.json")};
-    const auto known = cache().with([&](const auto& cached) {
+    const auto known = cache().with_even_broken([&](const auto& cached) {
         return cached && cached->key == key ? std::optional(cached->options) : std::nullopt;
     });
     if (known) return *known;
@@ -133,7 +133,8 @@ std::vector<CodexModelOption> model_options(const std::filesystem::path& executa
         if (auto option = option_of(entry)) options.push_back(std::move(*option));
     }
     if (options.empty()) throw Failure("当前工具没有返回任何可选模型");
-    cache().with([&](auto& cached) { cached = {key, options}; });
+    std::optional fresh = Cached{key, options};
+    cache().with_even_broken([&](auto& cached) { cached.swap(fresh); });
     return options;
 }
 

@@ -6,6 +6,7 @@
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/home.h"
+#include "commands/hub/codex_tools.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -56,6 +57,7 @@ void clear_relay_config(const std::optional<std::string>& provider_id) {
         clear_auth_fields();
     }
     remove_model_catalog();
+    hub_mcp::cleanup_codex_tools();
     forget_applied_config();
 }
 

@@ -282,7 +282,12 @@ TEST_CASE("the list of models goes only when nothing names it any more") {
         Korvel korvel;
         korvel.write_config(config);
         korvel.home.write(".codex/.korvel-model-catalog.json", "{}");
-        clear_relay_config(std::nullopt);
+        // In a file that is no TOML nothing can be put in order, and the user gets to know.
+        if (config.ends_with("broken")) {
+            CHECK_THROWS_AS(clear_relay_config(std::nullopt), Failure);
+        } else {
+            clear_relay_config(std::nullopt);
+        }
         CHECK(korvel.has(".korvel-model-catalog.json") == stays);
         CHECK(korvel.config().contains("model_catalog_json") == stays);
     }

@@ -30,7 +30,8 @@ std::vector<int> version_of(const Path& folder) {
     return numbers;
 }
 
-// Each version of Node.js has its own programs there; the newest comes first.
+}  // namespace
+
 std::vector<Path> nvm_folders(const Path& home) {
     std::vector<Path> folders;
     try {
@@ -42,6 +43,8 @@ std::vector<Path> nvm_folders(const Path& home) {
     for (auto& folder : folders) folder /= "bin";
     return folders;
 }
+
+namespace {
 
 // The copy inside the desktop application belongs to that.
 bool is_in_application(const Path& program) {

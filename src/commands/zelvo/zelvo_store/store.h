@@ -153,12 +153,11 @@ auto in_store(Result (*work)(const Store&, Arguments...)) {
 template <class... Columns>
 auto Store::find(std::string_view step, std::string_view sql, sqlite::Values values) const {
     using Found = std::optional<store_detail::Read<Columns...>>;
-    return attempt(step, [&] {
+    return attempt(step, [&] -> Found {
         for (const auto& row : database_.query(sql, values)) {
-            // In place: the column itself may be an optional.
             return Found(std::in_place, read_row<Columns...>(row));
         }
-        return Found();
+        return std::nullopt;
     });
 }
 

@@ -5,6 +5,7 @@
 #include "base/times.h"
 #include "commands/zelvo/zelvo_store/queue.h"
 #include "commands/zelvo/zelvo_store/timeline.h"
+#include "commands/zelvo/zelvo_store/workspaces.h"
 
 namespace desktop_lib::commands::zelvo_store {
 
@@ -21,31 +22,10 @@ void check(const AcceptTurnInput& input) {
     check_id("rootRef", input.root_ref);
     check_id("runtimeCwd", input.runtime_cwd);
     check_id("billingScopeId", input.billing_scope_id);
-    const auto& kind = input.workspace_kind;
-    if (kind != "managed_worktree" && kind != "shared_non_git" && kind != "shared_local") {
-        throw Failure("workspaceKind 非法");
-    }
+    check_workspace_kind(input.workspace_kind);
     if (text::trim(input.prompt).empty() || input.prompt.size() > most_prompt_bytes) {
         throw Failure("prompt 为空或超过本机安全上限");
     }
-}
-
-// A workspace that is known keeps all but its time.
-void put_workspace(const Store& store, const AcceptTurnInput& input, std::int64_t now) {
-    const auto manifest = json::write(json::Object{
-        {"kind", input.workspace_kind},
-        {"projectId", input.project_id},
-        {"rootRef", input.root_ref},
-        {"version", 1},
-        {"workspaceId", input.workspace_id},
-    });
-    store.run("登记 Zelvo workspace 失败",
-              "INSERT INTO zelvo_workspaces (workspace_id, project_id, kind, root_ref,"
-              " repo_fingerprint, state, manifest_json, created_at, updated_at)"
-              " VALUES (?1, ?2, ?3, ?4, ?5, 'ready', ?6, ?7, ?7)"
-              " ON CONFLICT(workspace_id) DO UPDATE SET updated_at=excluded.updated_at",
-              {input.workspace_id, input.project_id, input.workspace_kind, input.root_ref,
-               input.repo_fingerprint, manifest, now});
 }
 
 void put_thread(const Store& store, const AcceptTurnInput& input, std::int64_t now) {
@@ -120,7 +100,10 @@ OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input) {
 
     const auto now = times::now_ms();
     const auto operation_id = crypto::new_uuid();
-    put_workspace(store, input, now);
+    put_workspace(store, "登记 Zelvo workspace 失败",
+                  {input.workspace_id, input.project_id, input.workspace_kind, input.root_ref,
+                   input.repo_fingerprint},
+                  now);
     put_thread(store, input, now);
     add_operation(store, input, operation_id, now);
 

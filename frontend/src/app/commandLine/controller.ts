@@ -1,0 +1,91 @@
+import { failureText, report } from "../../account/reporter";
+import { call, on } from "../../native";
+import type { CliRequest } from "../../native/contract";
+import { Problem } from "../../problem";
+import { Cancelled, serviceGate } from "../../session/gate";
+import { type Job, methods } from "./methods";
+
+const lostTrack = (error: unknown) =>
+  report({ kind: "runtime", message: String(error), path: "desktopCli.controller" });
+
+/**
+ * Carries out what the command line asks for, on behalf of the user who has signed in, until the returned
+ * function is called. One request at a time.
+ */
+export function serveCommandLine(): () => void {
+  const open = new Map<string, AbortController>();
+  let working = false;
+  let left = false;
+
+  const serve = async ({ id, method, params }: CliRequest) => {
+    const ending = new AbortController();
+    open.set(id, ending);
+    try {
+      if (left || !(await call("desktop_cli_claim", { id }))) return;
+      const outcome = await outcomeOf(async () => {
+        if (left) throw new Problem("Desktop 会话已结束，本次操作未执行。");
+        if (working) throw new Problem("Desktop 正在处理另一项 CLI 操作，请稍后重试。");
+        working = true;
+        try {
+          return await carryOut(method, params, id, ending.signal);
+        } finally {
+          working = false;
+        }
+      });
+      await call("desktop_cli_complete", { id, method, ...outcome });
+    } finally {
+      open.delete(id);
+    }
+  };
+
+  const undo = [
+    // The caller has been told that nobody knows how it ended.
+    on("desktop-cli-log", ({ id, status }) => {
+      if (status === "unknown" || status === "cancelled") open.get(id)?.abort();
+    }),
+    on("desktop-cli-request", (request) => void serve(request).catch(lostTrack)),
+  ];
+  call("desktop_cli_controller_ready", { ready: true }).catch(lostTrack);
+  return () => {
+    left = true;
+    undo.forEach((stop) => stop());
+    open.forEach((ending) => ending.abort());
+    call("desktop_cli_controller_ready", { ready: false }).catch(lostTrack);
+  };
+}
+
+async function outcomeOf(work: () => Promise<unknown>) {
+  try {
+    return { result: await work(), error: null };
+  } catch (error) {
+    return { result: null, error: failureText(error, "desktopCli.request") };
+  }
+}
+
+async function carryOut(method: string, params: unknown, id: string, ended: AbortSignal) {
+  const operation = serviceGate.capture();
+  const checkRequest = () => {
+    if (ended.aborted) throw new Problem("本次请求已结束，未继续执行操作。请检查 Desktop 当前状态。");
+  };
+  const job: Job = {
+    id,
+    params: Object(params ?? {}),
+    ended,
+    checkRequest,
+    isValid: () => !ended.aborted && operation.isValid(),
+    check: () => {
+      checkRequest();
+      operation.check();
+    },
+    write: (run) => operation.write(run),
+  };
+  checkRequest();
+  try {
+    const carry = methods[method];
+    if (!carry) throw new Problem("不支持该 Desktop 操作。");
+    return await carry(job);
+  } catch (error) {
+    if (!(error instanceof Cancelled)) throw error;
+    throw new Problem("Desktop 状态已变化，本次操作未继续，请刷新状态后重试。");
+  }
+}

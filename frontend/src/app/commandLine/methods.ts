@@ -1,0 +1,180 @@
+import { failureText, report } from "../../account/reporter";
+import { routes } from "../../account/routes/client";
+import { readDefaultModels } from "../../catalog/defaultModels";
+import { windowSettingQuery } from "../../catalog/windows";
+import { codexRestart } from "../../codex/restart";
+import { call } from "../../native";
+import type { Arguments } from "../../native";
+import { openFromOutside, type ViewKey } from "../../navigation";
+import { Problem } from "../../problem";
+import { chosenService, hasConsent, relayMode } from "../../providers/choice";
+import { nameOf, owner } from "../../providers/services";
+import { queries } from "../../queries";
+import { korvelService } from "../../service/control";
+import { applySettings, switchTo, type Taken } from "../../service/switchProvider";
+import { askToStop, giveCodexBack, isAskingToStop, switchOn } from "../../service/switching";
+import { Cancelled, type Operation } from "../../session/gate";
+import { showMainWindow } from "../../shell";
+import { closeQuestion } from "../../ui/questions";
+import { views } from "../views";
+
+/** One request of the command line. As an operation it also ends with the request. */
+export interface Job extends Operation {
+  id: string;
+  params: Record<string, unknown>;
+  /** Its caller has stopped waiting. */
+  ended: AbortSignal;
+  checkRequest(): void;
+}
+
+const korvel = "korvel";
+
+function checkCalm() {
+  if (korvelService.isChanging()) throw new Problem("服务正在调整，请稍后重试。");
+}
+
+const readServices = async () => (await call("read_custom_relay_config", { ownerUserId: owner() })).services;
+
+/** What the user would do himself, by the name that the command line uses for it. What they throw is read there. */
+export const methods: Record<string, (job: Job) => Promise<unknown>> = {
+  "desktop.open": async ({ params, checkRequest }) => {
+    const page = pages.find((page) => page === params.page);
+    if (!page || !views[page]) throw new Problem("该页面不可用。");
+    await showMainWindow();
+    checkRequest();
+    const outcome = await openFromOutside(page);
+    if (outcome === "busy") throw new Problem("当前页面正在执行操作，请待操作完成后重试。");
+    if (outcome !== "opened") throw new Problem("页面切换已取消，本次操作未完成。");
+    return { page };
+  },
+
+  "desktop.service.start": async ({ check }) => {
+    checkCalm();
+    if (korvelService.state.get().phase !== "active") {
+      check();
+      if ((await switchOn()) !== "done") throw new Problem("服务未能开启，请查看 Desktop 中的提示。");
+    }
+    return { active: true };
+  },
+
+  "desktop.service.stop": async (job) => {
+    checkCalm();
+    if (isAskingToStop()) throw new Problem("服务正在调整，请稍后重试。");
+    await showMainWindow();
+    job.check();
+    const counts = () => call("desktop_cli_request_active", { id: job.id });
+    if (!(await counts())) throw new Problem("本次请求已结束。");
+    job.check();
+
+    const close = () => closeQuestion();
+    job.ended.addEventListener("abort", close);
+    const sure = await askToStop({ byCommandLine: true });
+    job.ended.removeEventListener("abort", close);
+    if (job.ended.aborted || (sure && !((await counts()) && job.isValid())))
+      throw new Problem("本次请求已结束，请检查 Desktop 状态后再发起操作。");
+    if (!sure) throw new Problem("停止服务操作已取消。");
+    if ((await giveCodexBack()) !== "done") throw new Problem("停止服务未完成，请查看 Desktop 中的提示。");
+    return { active: false };
+  },
+
+  "desktop.providers.list": async () => ({
+    activeId: chosenService()?.id ?? korvel,
+    mode: relayMode(),
+    providers: [
+      { id: korvel, kind: "built_in", name: "Korvel" },
+      ...(await readServices()).map(({ id, name, baseUrl, hasApiKey }) => ({
+        ...{ id, kind: "custom", name, baseUrl, hasApiKey },
+      })),
+    ],
+  }),
+
+  "desktop.providers.use": async ({ params: { id }, check }) => {
+    checkCalm();
+    if (typeof id !== "string") throw new Problem("请选择有效的供应商。");
+    check();
+    if (id === korvel) {
+      await use(null);
+    } else {
+      const service = (await readServices()).find((service) => service.id === id);
+      check();
+      if (!service) throw new Problem("该供应商不存在，请刷新供应商列表。");
+      if (!hasConsent(service)) throw new Problem("请先在 Desktop 的「Pivra」中确认使用该供应商。");
+      if (relayMode() === "inject")
+        throw new Problem("当前按模型选择供应商，请在 Desktop 的「Pivra」中调整使用方式。");
+      await use({ id, label: nameOf(service) });
+    }
+    return { selectedId: id };
+  },
+
+  "desktop.settings.get": async () => {
+    const [networkProxy, contextWindow, { digest }] = await Promise.all([
+      call("network_proxy_preference"),
+      call("read_context_window_setting"),
+      call("read_codex_config_snapshot"),
+    ]);
+    return { codex: digest, contextWindow, networkProxy };
+  },
+
+  "desktop.settings.set": async (job) => {
+    checkCalm();
+    const { key, value } = job.params;
+    if (key === "networkProxy") return setNetworkProxy(job, value);
+    if (typeof value !== "object" || value === null) throw new Problem("请提供有效的设置对象。");
+    if (key === "codexDefaults") return setCodexDefaults(job, value);
+    if (key === "contextWindow") return setContextWindow(job, value);
+    throw new Problem("不支持该设置项。");
+  },
+};
+
+const pages: readonly ViewKey[] = [
+  ...(["overview", "usage", "connection", "settings", "zelvo", "customrelay", "workbuddy"] as const),
+  ...(["contextwindow", "codexconfig", "skills", "automation", "lab"] as const),
+];
+
+async function use(service: Parameters<typeof switchTo>[0]) {
+  const taken = await switchTo(service).catch((error) => void failureText(error, "desktopCli.providers"));
+  if (!taken || taken === "cancelled") throw new Problem("供应商未能切换，请查看 Desktop 中的提示。");
+}
+
+async function setNetworkProxy({ id, write }: Job, mode: unknown) {
+  if (mode !== "direct" && mode !== "system") throw new Problem("网络代理设置必须为 direct 或 system。");
+  const preference = await write(() => call("set_network_proxy_mode", { mode, cliRequestId: id }));
+  // Another way out of this computer: other routes may be the fast ones.
+  routes
+    .measure()
+    .catch((error) => report({ kind: "network", message: String(error), path: "desktopCli.routes" }));
+  return preference;
+}
+
+async function setCodexDefaults({ id, write }: Job, value: object) {
+  // Only these: the caller's own values must not pass for the request's id.
+  const { selection, expected, expectedProvider } = value as Arguments<"set_codex_model_defaults">;
+  const defaults = { selection, expected, expectedProvider, cliRequestId: id };
+  if (await write(() => call("set_codex_model_defaults", defaults))) codexRestart.needed.set("settings");
+  await queries.invalidateQueries({ queryKey: ["codexConfig"] });
+  return { saved: true };
+}
+
+async function setContextWindow({ id, check, write }: Job, value: object) {
+  const menuModels = await readDefaultModels();
+  check();
+  const config = value as Arguments<"save_context_window_setting">["config"];
+  let saved = false;
+  let applied: Taken = "cancelled";
+  try {
+    await write(async () => {
+      await call("save_context_window_setting", { config, menuModels, cliRequestId: id });
+      saved = true;
+    });
+    codexRestart.needed.set("settings");
+    applied = await applySettings();
+  } catch (error) {
+    if (!saved) throw error;
+    if (!(error instanceof Cancelled)) {
+      failureText(error, "desktopCli.contextWindow");
+      throw new Problem("设置已保存，但尚未应用，请在 Desktop 中重试开启服务。");
+    }
+  }
+  await queries.invalidateQueries(windowSettingQuery);
+  return { applied, saved: true };
+}

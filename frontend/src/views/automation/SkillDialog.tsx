@@ -1,0 +1,53 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { t } from "../../i18n";
+import { call } from "../../native";
+import { useLeaveGuard } from "../../navigation";
+import { Answer } from "../../ui/Answer";
+import { Button } from "../../ui/Button";
+import { copyText } from "../../ui/copy";
+import { Dialog } from "../../ui/Dialog";
+import { TextArea } from "../../ui/fields";
+import { skillRequest } from "./rules";
+
+/** Writes the text with which an AI application makes a skill for the user. */
+export function SkillDialog({ onClose }: { onClose: () => void }) {
+  const [wish, setWish] = useState("");
+  const material = useQuery({
+    queryKey: ["desktopCli", "material"],
+    queryFn: () => call("desktop_cli_skill_material"),
+  });
+  useLeaveGuard({ unsaved: wish.trim() !== "" });
+  const copy = async () => {
+    await copyText(skillRequest(material.data!, wish), t("cli.skillMaterialCopied"));
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("cli.skillCreate")}
+      onClose={onClose}
+      onSubmit={() => void copy()}
+      actions={
+        <>
+          <Button onClick={onClose}>{t("common.cancel")}</Button>
+          <Button look="primary" type="submit" disabled={!material.data}>
+            {t("cli.skillCopyMaterial")}
+          </Button>
+        </>
+      }
+    >
+      <p className="mb-4">{t("cli.skillCreateText")}</p>
+      <Answer query={material} failed={t("cli.skillMaterialFailed")}>
+        {() => (
+          <TextArea
+            label={t("cli.skillCreateWish")}
+            placeholder={t("cli.skillCreateExample")}
+            rows={4}
+            value={wish}
+            onChange={setWish}
+          />
+        )}
+      </Answer>
+    </Dialog>
+  );
+}

@@ -1,0 +1,222 @@
+#include "automation_cli/automation_cli.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <set>
+
+#include "automation_cli/endpoint.h"
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "net/http_client.h"
+
+namespace desktop_lib::automation_cli {
+
+using json::Object;
+using json::Value;
+
+namespace {
+
+constexpr auto usage =
+    "korvel codex [原生 Codex 参数...]\n"
+    "korvel desktop status|logs [--json]\n"
+    "korvel desktop access disable\n"
+    "korvel desktop service start|stop\n"
+    "korvel desktop providers list|use <id>\n"
+    "korvel desktop settings get\n"
+    "korvel desktop settings set networkProxy direct|system\n"
+    "korvel desktop settings set codexDefaults '<JSON>'\n"
+    "korvel desktop settings set contextWindow '<JSON>'\n"
+    "korvel desktop open <page>\n"
+    "\n"
+    "需要 Korvel Desktop 正在运行。Codex 命令还需要中转服务已开启。\n"
+    "停止服务需要在 Desktop 中确认，历史会话不会被删除。\n";
+
+// Longer than the application waits for its page.
+constexpr std::chrono::seconds call_limit(125);
+
+// Runs the work; its failure is told in these words.
+template <class F>
+auto or_fail(const char* text, F&& work) {
+    try {
+        return work();
+    } catch (const Failure&) {
+        throw Failure(text);
+    }
+}
+
+Endpoint read_endpoint(const files::Path& file) {
+    const auto text = or_fail("请先启动 Korvel Desktop，并在「Quenda」中开启「启用 Quenda」。",
+                              [&] { return files::read(file, 64 << 10); });
+    return or_fail("本机访问凭据不可用，请在 Desktop 中重新启用。",
+                   [&] { return json::read<Endpoint>(text); });
+}
+
+// ---- Calling the application
+
+Value result_of(const Value& answer) {
+    const auto* object = answer.object();
+    if (const auto* error = object ? object->find("error") : nullptr) {
+        throw Failure(error->string() ? *error->string() : "Desktop 操作未完成");
+    }
+    if (const auto* result = object ? object->find("result") : nullptr) return *result;
+    throw Failure("Desktop 未返回有效回执");
+}
+
+Value rpc(const Endpoint& endpoint, const std::string& method, const Value& params) {
+    const auto answer =
+        or_fail("无法连接 Korvel Desktop。请确认应用正在运行；操作结果未确认时请勿自动重试。", [&] {
+            return http::Client().fetch_now(
+                {.method = "POST",
+                 .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),
+                 .headers = {{"authorization", "Bearer " + endpoint.token},
+                             {"content-type", "application/json"}},
+                 .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
+                 .limit = call_limit});
+        });
+    return result_of(or_fail("无法读取 Desktop 回执，操作结果未确认，请勿自动重试。",
+                             [&] { return json::parse(answer.body); }));
+}
+
+std::string text_in(const Value& result, std::string_view key, const char* missing) {
+    const auto* text = result[key].string();
+    if (!text) throw Failure(missing);
+    return *text;
+}
+
+// ---- Becoming Codex
+
+files::Path own_codex_home() {
+    if (const auto* chosen = std::getenv("CODEX_HOME")) return chosen;
+    const auto home = paths::home_folder();
+    if (!home) throw Failure("无法定位本机 Codex 配置目录");
+    return *home / ".codex";
+}
+
+// Codex must find the configuration that the application has made for it.
+void check_same_home(const Value& codex) {
+    const auto own = own_codex_home();
+    const auto desktop = text_in(codex, "codexHome", "无法确认本机配置目录");
+    const auto own_place =
+        or_fail("无法读取调用方的 Codex 配置目录", [&] { return paths::canonical(own); });
+    const auto place =
+        or_fail("无法读取 Desktop 的配置目录", [&] { return paths::canonical(desktop); });
+    if (own_place != place) {
+        throw Failure("CODEX_HOME 与 Desktop 使用的配置目录不同，请使用同一配置目录。");
+    }
+}
+
+std::string working_folder() {
+    std::error_code error;
+    const auto folder = std::filesystem::current_path(error).string();
+    if (error || !text::is_valid_utf8(folder)) throw Failure("无法读取当前工作目录");
+    return folder;
+}
+
+std::string label_of(const Words& arguments) {
+    constexpr std::array known = {"exec", "resume", "review", "app-server"};
+    const bool is_known = !arguments.empty() && std::ranges::count(known, arguments.front()) > 0;
+    return is_known ? arguments.front() : "CLI";
+}
+
+std::set<int> open_descriptors() {
+    std::set<int> numbers;
+    for (const auto& entry : files::entries("/proc/self/fd")) {
+        const auto number = std::atoi(entry.filename().c_str());
+        // The folder itself was open too while it was read.
+        if (fcntl(number, F_GETFD) >= 0) numbers.insert(number);
+    }
+    return numbers;
+}
+
+// Keeps the process and its id: whoever started it sees Codex's own output and exit status. Returns
+// only when that fails, with the system's reason.
+std::string become(std::string program, Words arguments) {
+    std::vector<char*> words = {program.data()};
+    for (auto& argument : arguments) words.push_back(argument.data());
+    words.push_back(nullptr);
+    execv(program.c_str(), words.data());
+    return SystemFailure(errno).message();
+}
+
+int run_codex(const Endpoint& endpoint, const Words& arguments) {
+    const auto inherited = open_descriptors();
+    const auto codex = rpc(endpoint, "codex.resolve", Object());
+    const auto program = text_in(codex, "path", "未找到可用的 Codex CLI");
+    check_same_home(codex);
+    const auto task =
+        rpc(endpoint, "codex.task.start",
+            Object{{"command", label_of(arguments)}, {"cwd", working_folder()}, {"pid", getpid()}});
+    const auto id = text_in(task, "id", "无法确认任务日志登记");
+
+    // Codex gets what its caller has opened for it, and nothing of ours.
+    for (const auto number : open_descriptors()) {
+        if (!inherited.contains(number)) fcntl(number, F_SETFD, FD_CLOEXEC);
+    }
+    const auto reason = become(program, arguments);
+    try {
+        rpc(endpoint, "codex.task.finish", Object{{"id", id}});
+    } catch (const Failure&) {
+        // The application sees the end of this process by itself.
+    }
+    throw Failure(fmt::format("无法启动 Codex CLI: {}", reason));
+}
+
+// ---- Managing the application
+
+int manage(const Endpoint& endpoint, const Words& words) {
+    if (!std::ranges::all_of(words, text::is_valid_utf8)) {
+        throw Failure("Desktop 管理参数必须是有效文本");
+    }
+    const auto [method, params] = management_request(words);
+    const auto result = rpc(endpoint, method, params);
+    fmt::print("{}\n", json::write(result, json::Keys::sorted, json::Layout::indented));
+    return 0;
+}
+
+}  // namespace
+
+ManagementRequest management_request(Words words) {
+    std::erase(words, "--json");
+    const auto begins_with = [&](std::size_t count, const Words& start) {
+        return words.size() == count && std::equal(start.begin(), start.end(), words.begin());
+    };
+    for (const Words& plain : {Words{"status"},
+                               {"logs"},
+                               {"access", "disable"},
+                               {"service", "start"},
+                               {"service", "stop"},
+                               {"providers", "list"},
+                               {"settings", "get"}}) {
+        if (words == plain) {
+            return {fmt::format("desktop.{}", fmt::join(words, ".")), Object()};
+        }
+    }
+    if (begins_with(2, {"open"})) return {"desktop.open", Object{{"page", words[1]}}};
+    if (begins_with(3, {"providers", "use"})) {
+        return {"desktop.providers.use", Object{{"id", words[2]}}};
+    }
+    if (begins_with(4, {"settings", "set"})) {
+        const auto& key = words[2];
+        const auto value = key == "networkProxy" ? Value(words[3])
+                                                 : or_fail("设置值必须是有效 JSON",
+                                                           [&] { return json::parse(words[3]); });
+        return {"desktop.settings.set", Object{{"key", key}, {"value", value}}};
+    }
+    throw Failure("命令无效，请运行 korvel --help 查看 Desktop 管理命令。");
+}
+
+int run(const files::Path& endpoint_file, const Words& arguments) {
+    if (arguments.empty() || arguments.front() == "-h" || arguments.front() == "--help") {
+        fmt::print("{}", usage);
+        return 0;
+    }
+    const auto endpoint = read_endpoint(endpoint_file);
+    const Words rest(arguments.begin() + 1, arguments.end());
+    if (arguments.front() == "desktop") return manage(endpoint, rest);
+    if (arguments.front() == "codex") return run_codex(endpoint, rest);
+    throw Failure("请选择 codex 或 desktop 命令。");
+}
+
+}  // namespace desktop_lib::automation_cli

@@ -1,0 +1,282 @@
+#include "codex_rollout/codex_rollout.h"
+
+#include "base/files.h"
+#include "base/guarded.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "base/times.h"
+#include "commands/pet/desktop_pet.h"
+
+namespace desktop_lib::codex_rollout {
+
+using std::filesystem::path;
+using namespace std::chrono_literals;
+
+// ---- The files that are written to at the moment
+
+namespace {
+
+constexpr std::size_t most_day_folders = 2, most_files = 64;
+constexpr std::int64_t active_for_ms = 15 * 60 * 1000;
+
+struct RolloutFile {
+    path file;
+    std::string thread_id;
+    std::int64_t modified_ms;
+};
+
+bool is_thread_id(std::string_view text) {
+    constexpr std::string_view form = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
+    return std::ranges::equal(text, form, [](unsigned char character, char expected) {
+        return expected == '-' ? character == '-' : std::isxdigit(character) != 0;
+    });
+}
+
+// The id in "rollout-2026-03-07T14-05-09-0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c.jsonl".
+std::optional<std::string> thread_id_in(std::string_view name) {
+    constexpr std::string_view start = "rollout-", end = ".jsonl";
+    constexpr std::size_t id_length = 36;
+    if (!name.starts_with(start) || !name.ends_with(end) || !text::is_valid_utf8(name)) return {};
+    if (name.size() < start.size() + 1 + id_length + end.size()) return {};
+    name.remove_suffix(end.size());
+    const auto id = name.substr(name.size() - id_length);
+    if (name[name.size() - id_length - 1] != '-' || !is_thread_id(id)) return {};
+    return std::string(id);
+}
+
+std::vector<path> entries_or_none(const path& folder) {
+    try {
+        return files::entries(folder);
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+// The folders of years, months or days, newest first.
+std::vector<path> numeric_children(const path& folder) {
+    auto children = entries_or_none(folder);
+    std::erase_if(children, [](const path& child) {
+        const auto name = child.filename().native();
+        return name.find_first_not_of("0123456789") != name.npos || !files::is_folder(child);
+    });
+    std::ranges::sort(children, std::greater());
+    return children;
+}
+
+std::vector<path> newest_day_folders(const path& sessions) {
+    std::vector<path> days;
+    for (const auto& year : numeric_children(sessions)) {
+        for (const auto& month : numeric_children(year)) {
+            for (auto& day : numeric_children(month)) {
+                days.push_back(std::move(day));
+                if (days.size() == most_day_folders) return days;
+            }
+        }
+    }
+    return days;
+}
+
+// Newest first.
+std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t now_ms) {
+    std::vector<RolloutFile> active;
+    for (const auto& day : newest_day_folders(sessions)) {
+        for (const auto& file : entries_or_none(day)) {
+            const auto thread_id = thread_id_in(file.filename().native());
+            const auto modified = thread_id ? modified_ms(file) : std::nullopt;
+            if (!modified || now_ms - *modified > active_for_ms) continue;
+            active.push_back({file, *thread_id, *modified});
+        }
+    }
+    std::ranges::sort(active, std::greater(), [](const RolloutFile& file) {
+        return std::tie(file.modified_ms, file.file);
+    });
+    if (active.size() > most_files) active.resize(most_files);
+    return active;
+}
+
+}  // namespace
+
+// ---- What they tell
+
+namespace {
+
+constexpr std::size_t most_read_at_once = 512 << 10;
+// What happened longer ago is no news: the file was not looked at for a while.
+constexpr std::int64_t news_for_ms = 60 * 1000;
+
+// The lines that were added to the file since, with their line feeds. Moves the offset behind them.
+std::string new_lines(const path& file, std::uint64_t& offset) {
+    const files::Reader reader(file);
+    const auto size = reader.size();
+    // It was cut or replaced.
+    if (offset > size) offset = 0;
+    auto bytes = reader.read(offset, std::min<std::uint64_t>(size - offset, most_read_at_once));
+
+    const auto end = bytes.rfind('\n');
+    if (end != bytes.npos) {
+        offset += end + 1;
+    } else if (bytes.size() == most_read_at_once) {
+        // Such a long line is none of ours.
+        offset += bytes.size();
+    }
+    bytes.resize(end + 1);  // Nothing is left when there was no line feed.
+    return bytes;
+}
+
+// Those of the same time stay as they are.
+std::vector<RolloutEvent> by_time(std::vector<RolloutEvent> events) {
+    std::multimap<std::int64_t, RolloutEvent> sorted;
+    for (auto& event : events) sorted.emplace(event.at_ms, std::move(event));
+    events.clear();
+    for (auto& [time, event] : sorted) events.push_back(std::move(event));
+    return events;
+}
+
+}  // namespace
+
+std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
+    std::vector<RolloutEvent> events;
+    std::map<path, std::uint64_t> offsets;
+    for (const auto& [file, thread_id, modified] : active_rollout_files(sessions_, now_ms)) {
+        const auto known = offsets_.find(file);
+        auto offset = known == offsets_.end() ? 0 : known->second;
+        try {
+            for (const auto line : text::lines(new_lines(file, offset))) {
+                auto event = parse_line(line, thread_id);
+                if (event && now_ms - event->at_ms <= news_for_ms) {
+                    events.push_back(std::move(*event));
+                }
+            }
+        } catch (const Failure&) {
+            // The next look may be luckier.
+        }
+        offsets[file] = offset;
+    }
+    offsets_ = std::move(offsets);
+    return by_time(std::move(events));
+}
+
+std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
+    std::vector<RolloutEvent> running;
+    offsets_.clear();
+    for (const auto& [file, thread_id, modified] : active_rollout_files(sessions_, now_ms)) {
+        auto latest = latest_lifecycle_event(file, thread_id);
+        if (!latest) continue;
+        offsets_[file] = latest->file_length;
+        if (latest->event && latest->event->kind == RolloutKind::task_started) {
+            running.push_back(std::move(*latest->event));
+        }
+    }
+    return by_time(std::move(running));
+}
+
+// ---- The tasks that run
+
+namespace {
+
+// By thread: each runs one task at a time.
+using ActiveTasks = std::map<std::string, RolloutEvent>;
+
+Guarded<ActiveTasks>& active_tasks() {
+    static Guarded<ActiveTasks> tasks;
+    return tasks;
+}
+
+void apply(const RolloutEvent& event) {
+    active_tasks().with_even_broken([&](ActiveTasks& tasks) {
+        if (event.kind == RolloutKind::task_started) {
+            tasks.insert_or_assign(event.thread_id, event);
+        } else {
+            tasks.erase(event.thread_id);
+        }
+    });
+}
+
+// Gives what the pages have to be told: the end of those that run no more, and all that run.
+std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_t now_ms) {
+    ActiveTasks tasks;
+    for (auto& event : running) tasks.insert_or_assign(event.thread_id, std::move(event));
+
+    std::vector<RolloutEvent> news;
+    active_tasks().with_even_broken([&](ActiveTasks& known) {
+        for (auto [thread_id, event] : known) {
+            if (tasks.contains(thread_id)) continue;
+            event.kind = RolloutKind::task_aborted;
+            event.at_ms = now_ms;
+            news.push_back(std::move(event));
+        }
+        for (const auto& [thread_id, event] : tasks) news.push_back(event);
+        known = std::move(tasks);
+    });
+    return by_time(std::move(news));
+}
+
+}  // namespace
+
+std::vector<RolloutEvent> active_task_snapshot() {
+    std::vector<RolloutEvent> tasks;
+    active_tasks().with_even_broken([&](const ActiveTasks& active) {
+        for (const auto& [thread_id, event] : active) tasks.push_back(event);
+    });
+    return by_time(std::move(tasks));
+}
+
+void add_commands(Commands& commands) {
+    commands.on_main_thread("desktop_pet_active_tasks", active_task_snapshot);
+    commands.event(rollout_event);
+}
+
+// ---- Watching
+
+namespace {
+
+std::optional<path> sessions_folder() {
+    const auto* chosen = std::getenv("CODEX_HOME");
+    if (chosen && *chosen) return path(chosen) / "sessions";
+    const auto home = paths::home_folder();
+    return home ? std::optional(*home / ".codex/sessions") : std::nullopt;
+}
+
+bool pet_is_on(App& app) {
+    try {
+        return commands::desktop_pet::enabled(app);
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+Task<void> watch(App& app, path sessions) {
+    RolloutWatcher watcher(std::move(sessions));
+    // Whether the list of running tasks holds since the pet was switched on.
+    bool seeded = false;
+    const auto look = [&] {
+        const auto now = times::now_ms();
+        if (!pet_is_on(app)) {
+            seeded = false;
+        } else if (!seeded) {
+            for (const auto& event : replace(watcher.reseed(now), now)) {
+                app.emit(rollout_event, event);
+            }
+            seeded = true;
+        } else {
+            for (const auto& event : watcher.poll(now)) {
+                apply(event);
+                app.emit(rollout_event, event);
+            }
+        }
+    };
+    while (true) {
+        co_await sleep_for(700ms);
+        co_await blocking(look);
+    }
+}
+
+}  // namespace
+
+void on_start(App& app) {
+    if (auto sessions = sessions_folder()) {
+        Runtime::shared().start(watch(app, std::move(*sessions))).detach();
+    }
+}
+
+}  // namespace desktop_lib::codex_rollout

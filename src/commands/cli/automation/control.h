@@ -1,0 +1,71 @@
+#pragma once
+
+#include <atomic>
+
+#include "base/guarded.h"
+#include "base/log.h"
+#include "base/times.h"
+#include "bridge/app.h"
+#include "commands/cli/automation/operation_log.h"
+#include "net/http_server.h"
+
+namespace desktop_lib::commands::automation {
+
+// The way back to a caller that waits for the page.
+struct Reply {
+    Signal given;
+    json::Value body;  // Set before the signal.
+    std::atomic<bool> caller_gone = false;
+};
+
+// A request that the page is to carry out.
+struct Pending {
+    std::string method;
+    times::Steady deadline;  // From then on it may not change anything any more.
+    std::shared_ptr<Reply> reply;
+    bool accepted = false;  // The page has taken it on.
+};
+
+// What the running server for the command line works with.
+//
+// Shared by its requests and by the threads that watch runs. Callable from any thread. Who needs
+// several of the locks takes them in this order: `running()`, one of the two tables, the log.
+struct Control {
+    Control(App& app, std::string token, OperationLogs recent)
+        : app(app), token(std::move(token)), recent(std::move(recent)) {}
+
+    App& app;
+    const std::string token;
+    std::atomic<std::uint16_t> port = 0;
+
+    Guarded<std::map<std::string, Pending>> requests{{}, "无法确认本机请求，本次操作未执行。"};
+    Guarded<std::map<std::string, TaskInfo>> tasks;
+    Guarded<OperationLogs> recent;
+
+    std::atomic<bool> open = true;         // False as soon as the server is to end.
+    std::unique_ptr<http::Server> server;  // Taken out by whoever ends it.
+};
+
+// The running server's, or null.
+Guarded<std::shared_ptr<Control>>& running();
+
+inline constexpr Event<OperationLog> log_event{"desktop-cli-log"};
+
+// Notes a change of an operation: in memory, in today's file and to the page. Never fails.
+void record_entry(Control& control, const std::string& id, const std::string& method,
+                  const std::string& status, const std::optional<TaskInfo>& task = {},
+                  std::optional<std::int32_t> exit_code = {});
+
+// Runs work whose failure is nobody's business but the log's: agents and pages read a sentence that
+// names no path.
+template <class F>
+auto locally(F&& work) {
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        log_line("[desktop-cli] {}", failure.message());
+        throw Failure("本机操作未能完成，请检查文件访问权限后重试。");
+    }
+}
+
+}  // namespace desktop_lib::commands::automation

@@ -1,0 +1,81 @@
+#include "commands/cli/automation/launcher.h"
+
+#include "base/paths.h"
+#include "base/program.h"
+#include "commands/cli/automation/control.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::automation {
+
+namespace {
+
+constexpr auto marker = "korvel-desktop-cli-v1";
+
+// As one word of a shell command.
+std::string quoted(const Path& path) {
+    std::string word = "'";
+    for (const auto letter : paths::text_of(path)) {
+        letter == '\'' ? word += R"('\'')" : word += letter;
+    }
+    return word + "'";
+}
+
+void write_launcher(const std::string& text) {
+    using std::filesystem::perms;
+    const auto file = launcher();
+    file.write(text);
+    locally([&] {
+        std::error_code error;
+        std::filesystem::permissions(file.path(), static_cast<perms>(0755), error);
+        if (error) throw SystemFailure(error.value());
+    });
+}
+
+}  // namespace
+
+std::string launcher_name() {
+    const bool development = std::string_view(deployment::identifier).ends_with(".dev");
+    return development ? "korvel-dev" : "korvel";
+}
+
+OwnedFile launcher() {
+    return {user_home() / ".local/bin" / launcher_name(),
+            {.marker_lines = {fmt::format("# {}", marker), fmt::format("rem {}", marker)},
+             .is_link = "CLI 安装位置是已有链接，已保留原文件。",
+             .is_foreign = "目标位置不是本应用安装的 CLI，已保留原文件。"}};
+}
+
+std::string launcher_text(const Path& endpoint_file) {
+    locally([] {
+        if (program_path().empty()) throw Failure("the program's own file is unknown");
+    });
+    return fmt::format("#!/bin/sh\n# {}\nexec {} --desktop-cli {} \"$@\"\n", marker,
+                       quoted(program_path()), quoted(endpoint_file));
+}
+
+bool is_launcher_installed() {
+    const auto file = launcher();
+    try {
+        const auto text = file.read();
+        return text && file.owns(*text);
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+void install_launcher(const Path& endpoint_file) {
+    write_launcher(launcher_text(endpoint_file));
+}
+
+void refresh_launcher(const Path& endpoint_file) {
+    try {
+        const auto file = launcher();
+        const auto needed = launcher_text(endpoint_file);
+        const auto text = file.read();
+        if (text && file.owns(*text) && *text != needed) write_launcher(needed);
+    } catch (const Failure& failure) {
+        log_line("[desktop-cli] launcher refresh failed: {}", failure.message());
+    }
+}
+
+}  // namespace desktop_lib::commands::automation

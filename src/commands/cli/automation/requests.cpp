@@ -1,0 +1,193 @@
+#include "commands/cli/automation/requests.h"
+
+#include "bridge/request_write.h"
+
+namespace desktop_lib::commands::automation {
+
+namespace {
+
+constexpr std::size_t most_requests = 16;
+constexpr std::chrono::seconds longest_wait(120);
+
+struct Request {
+    std::string id, method;
+    json::Value params;
+
+    static constexpr std::string_view contract_name = "CliRequest";
+    static constexpr auto fields = std::tuple{
+        json::required("id", &Request::id),
+        json::required("method", &Request::method),
+        json::required("params", &Request::params),
+    };
+};
+constexpr Event<Request> request_event{"desktop-cli-request"};
+
+std::atomic<bool> is_controller_ready = false;
+
+bool is_active(const Control& control, const Pending& request) {
+    return control.open && request.accepted && times::steady_now() < request.deadline;
+}
+
+void give(Reply& reply, json::Value body) {
+    reply.body = std::move(body);
+    reply.given.give();
+}
+
+// Nothing when the request now waits for the page.
+std::optional<Answer> enter(Control& control, const Request& request,
+                            const std::shared_ptr<Reply>& reply) {
+    const auto refusal = control.requests.with([&](auto& requests) -> std::optional<Answer> {
+        if (!control.open) return Answer{403, error_body("本机访问已关闭。")};
+        if (requests.size() >= most_requests) {
+            return Answer{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
+        }
+        requests[request.id] = {request.method, times::steady_now() + longest_wait, reply};
+        return std::nullopt;
+    });
+    if (refusal) return refusal;
+    record_entry(control, request.id, request.method, "pending");
+    control.app.emit(request_event, request);
+    return std::nullopt;
+}
+
+// Nothing when somebody else ends the request at this moment.
+std::optional<Answer> give_up(Control& control, const Request& request) {
+    const auto ended =
+        control.requests.with([&](auto& requests) { return requests.extract(request.id); });
+    if (!ended) return std::nullopt;
+    const bool accepted = ended.mapped().accepted;
+    record_entry(control, request.id, request.method, accepted ? "unknown" : "cancelled");
+    return Answer{.body = error_body(accepted
+                                         ? "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
+                                         : "Desktop 尚未接收操作，本次请求已取消。请确认已登录。")};
+}
+
+// Goes on without its caller: whoever leaves early must not keep a place for longer.
+Task<Answer> wait_for_page(std::shared_ptr<Control> control, Request request,
+                           std::shared_ptr<Reply> reply) {
+    if (!co_await within(longest_wait, reply->given.wait())) {
+        const auto answer = co_await blocking([&] { return give_up(*control, request); });
+        if (answer) co_return *answer;
+        co_await reply->given.wait();
+    }
+    co_return Answer{.body = reply->body};
+}
+
+}  // namespace
+
+json::Value error_body(std::string text) {
+    return json::Object{{"error", std::move(text)}};
+}
+
+bool controller_ready() {
+    return is_controller_ready;
+}
+
+Task<Answer> hand_off(std::shared_ptr<Control> control, std::string id, std::string method,
+                      json::Value params) {
+    if (!is_controller_ready) {
+        co_return Answer{.body = error_body("请先登录 Desktop，待界面加载完成后再执行管理操作。")};
+    }
+    const Request request{std::move(id), std::move(method), std::move(params)};
+    const auto reply = std::make_shared<Reply>();
+    const auto refusal = co_await blocking([&] { return enter(*control, request, reply); });
+    if (refusal) co_return *refusal;
+
+    struct Caller {
+        Reply& reply;
+        ~Caller() { reply.caller_gone = true; }
+    } const caller{*reply};
+    co_return co_await to_the_end(wait_for_page(control, request, reply));
+}
+
+void cancel_pending(Control& control, const std::string& reason) {
+    const auto requests =
+        control.requests.with([](auto& requests) { return std::exchange(requests, {}); });
+    for (const auto& [id, request] : requests) {
+        const auto* outcome = request.accepted
+                                  ? "{}，操作结果未确认，请检查 Desktop 状态，勿自动重试。"
+                                  : "{}，本次操作已取消。";
+        give(*request.reply, error_body(fmt::format(fmt::runtime(outcome), reason)));
+        record_entry(control, id, request.method, request.accepted ? "unknown" : "cancelled");
+    }
+}
+
+// ---- What the page calls
+
+namespace {
+
+// Runs `use` on the request, if there is one, while nobody else can end it.
+template <class F>
+auto with_request(const std::string& id, F use) {
+    using Result = std::invoke_result_t<F, Control&, Pending*>;
+    return running().with([&](const auto& control) -> Result {
+        if (!control) return Result();
+        return control->requests.with([&](auto& requests) {
+            const auto found = requests.find(id);
+            return use(*control, found == requests.end() ? nullptr : &found->second);
+        });
+    });
+}
+
+bool claim(const std::string& id) {
+    return with_request(id, [](Control& control, Pending* request) {
+        if (!request || request->accepted) return false;
+        request->accepted = true;
+        if (!is_active(control, *request)) request->accepted = false;
+        return request->accepted;
+    });
+}
+
+bool request_active(const std::string& id) {
+    return with_request(id, [](Control& control, Pending* request) {
+        return request && is_active(control, *request);
+    });
+}
+
+void complete(const std::string& id, const std::string& method,
+              const std::optional<json::Value>& result, const std::optional<std::string>& error) {
+    running().with([&](const auto& control) {
+        if (!control) return;
+        control->requests.with([&](auto& requests) {
+            const auto request = requests.extract(id);
+            if (!request) return;
+            auto& reply = *request.mapped().reply;
+            const bool heard = !reply.caller_gone;
+            give(reply,
+                 error ? error_body(*error) : json::Object{{"result", result.value_or(nullptr)}});
+            record_entry(*control, id, method, !heard ? "unknown" : error ? "failed" : "completed");
+        });
+    });
+}
+
+void set_controller_ready(bool ready) {
+    is_controller_ready = ready;
+    if (ready) return;
+    if (const auto control = running().copy()) cancel_pending(*control, "Desktop 会话已结束");
+}
+
+}  // namespace
+
+void write_for_request(const std::string& id, const std::function<void()>& write) {
+    const auto control = running().copy();
+    if (!control) throw Failure("本机访问已关闭，本次操作未执行。");
+    // Under the lock: the request can't end between the look and the write.
+    control->requests.with([&](const auto& requests) {
+        const auto request = requests.find(id);
+        if (request == requests.end() || !is_active(*control, request->second)) {
+            throw Failure("本次请求已结束，未继续执行操作。请检查 Desktop 当前状态。");
+        }
+        write();
+    });
+}
+
+void add_request_commands(Commands& commands) {
+    commands.event(request_event);
+    commands.event(log_event);
+    commands.on_main_thread("desktop_cli_claim", claim, "id");
+    commands.on_main_thread("desktop_cli_request_active", request_active, "id");
+    commands.on_main_thread("desktop_cli_complete", complete, "id", "method", "result", "error");
+    commands.on_main_thread("desktop_cli_controller_ready", set_controller_ready, "ready");
+}
+
+}  // namespace desktop_lib::commands::automation

@@ -1,0 +1,212 @@
+#include "commands/zelvo/remote/app_server.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <ranges>
+#include <set>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/guarded.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/spawn_candidates.h"
+#include "commands/zelvo/remote/group_records.h"
+#include "commands/zelvo/remote/origin_proxy.h"
+#include "commands/zelvo/remote/processes.h"
+#include "net/gatekeeper.h"
+
+namespace desktop_lib::commands::remote {
+
+using files::Path;
+
+// ---- Ports
+
+namespace {
+
+constexpr std::uint16_t usual_port = 43117;
+
+Guarded<std::multiset<std::uint16_t>>& taken_ports() {
+    static Guarded<std::multiset<std::uint16_t>> ports;
+    return ports;
+}
+
+// The port itself, or for 0 one that the system chooses. Nothing when it can't be had.
+std::optional<std::uint16_t> free_port(std::uint16_t port) {
+    const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof place;
+    auto* address = reinterpret_cast<sockaddr*>(&place);
+    if (::bind(socket.number(), address, size) != 0) return {};
+    if (::getsockname(socket.number(), address, &size) != 0) return {};
+    return ntohs(place.sin_port);
+}
+
+// A port for one app-server. Until Codex listens there the system takes it for free, so the next
+// app-server has to be told.
+class ReservedPort {
+ public:
+    explicit ReservedPort(std::optional<std::uint16_t> wanted)
+        : number_(taken_ports().with([&](auto& taken) {
+              const auto port = wanted ? *wanted : choose(taken);
+              taken.insert(port);
+              return port;
+          })) {}
+    ReservedPort(const ReservedPort&) = delete;
+    ~ReservedPort() {
+        taken_ports().with([&](auto& taken) { taken.extract(number_); });
+    }
+
+    std::uint16_t number() const { return number_; }
+
+ private:
+    static std::uint16_t choose(const std::multiset<std::uint16_t>& taken) {
+        if (!taken.contains(usual_port) && free_port(usual_port)) return usual_port;
+        while (const auto port = free_port(0)) {
+            if (!taken.contains(*port)) return *port;
+        }
+        return usual_port;
+    }
+
+    const std::uint16_t number_;
+};
+
+}  // namespace
+
+// ---- Starting Codex
+
+namespace {
+
+Path executable_for(const std::optional<std::string>& wanted) {
+    const auto candidates = codex_spawn_candidates();
+    if (candidates.empty()) {
+        throw Failure("未找到可用的任务程序，请先安装 ChatGPT 或 Codex CLI");
+    }
+    if (wanted && !text::trim(*wanted).empty()) {
+        for (const auto& candidate : candidates) {
+            if (paths::same(candidate, *wanted)) return candidate;
+        }
+    }
+    return candidates[0];
+}
+
+// Programs that Codex needs, and that a desktop session's own $PATH may miss.
+std::string path_variable() {
+    const auto* variable = std::getenv("PATH");
+    const std::string current = variable ? variable : "";
+    std::vector<Path> folders;
+    if (variable) {
+        for (const auto folder : std::views::split(current, ':')) {
+            folders.emplace_back(std::string_view(folder));
+        }
+    }
+    std::vector<Path> more = {"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin"};
+    if (const auto home = paths::home_folder()) {
+        more.push_back(*home / ".local/bin");
+        for (auto& folder : dev_tools::nvm_folders(*home)) more.push_back(std::move(folder));
+    }
+    for (auto& folder : more) {
+        if (folder.native().contains(':')) return current;
+        const auto is_same = [&](const Path& known) { return paths::same(known, folder); };
+        if (std::ranges::none_of(folders, is_same)) folders.push_back(std::move(folder));
+    }
+    std::string joined;
+    for (const auto& folder : folders) joined += (joined.empty() ? "" : ":") + folder.native();
+    return joined;
+}
+
+process::Command command_of(const AppServerOptions& options, std::uint16_t port,
+                            const Path& records) {
+    process::Command command{
+        .program = executable_for(options.codex_path),
+        .environment = {{"PATH", path_variable()}, {records_variable, records}}};
+    if (options.run_scope_token) {
+        constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
+        constexpr auto provider = "custom";
+        command.environment[variable] = options.run_scope_token;
+        command.arguments = {
+            "-c", fmt::format(R"(model_provider="{}")", provider), "-c",
+            fmt::format(R"(model_providers.{}.env_http_headers={{"x-korvel-zelvo-run"="{}"}})",
+                        provider, variable)};
+    }
+    command.arguments.insert(command.arguments.end(),
+                             {"app-server", "--listen", fmt::format("ws://127.0.0.1:{}", port)});
+    return command;
+}
+
+process::Child start(const process::Command& command) {
+    try {
+        using enum process::Stdio;
+        return {command, null, null, null};
+    } catch (const SystemFailure& failure) {
+        throw Failure(fmt::format("启动 Codex app-server 失败：{}", failure.message()));
+    }
+}
+
+std::string new_token() {
+    std::string token = crypto::new_uuid() + crypto::new_uuid();
+    std::erase(token, '-');
+    return token;
+}
+
+// The notes of the app-servers that run. An earlier run's are dealt with first.
+Path group_records_in(const Path& folder) {
+    const auto file = folder / "codex-appserver.pgids";
+    static std::once_flag swept;
+    std::call_once(swept, [&] { end_orphans(file); });
+    return file;
+}
+
+}  // namespace
+
+// ---- The running app-server
+
+struct AppServer::Impl {
+    Impl(const Path& records, const AppServerOptions& options)
+        : port(options.port),
+          codex(start(command_of(options, port.number(), records))),
+          record(records, codex.id()) {}
+    ~Impl() { codex.stop(); }
+
+    void open_door() {
+        const auto admit = [this](const std::string& head) { return admitted_head(head, token); };
+        const auto server_port = [this] {
+            const bool listens = listens_at(codex.id(), port.number());
+            return listens ? std::optional(port.number()) : std::nullopt;
+        };
+        try {
+            door.emplace("appserver-origin-proxy", Gatekeeper::Rules{admit, server_port});
+        } catch (const std::exception& failure) {
+            throw Failure(fmt::format("启动本地代理失败：{}", failure.what()));
+        }
+    }
+
+    const std::string token = new_token();
+    const ReservedPort port;
+    process::Child codex;
+    const GroupRecord record;
+    std::optional<Gatekeeper> door;
+};
+
+AppServer::AppServer(App& app, const AppServerOptions& options)
+    : impl_(std::make_unique<Impl>(group_records_in(app.folders().data), options)) {
+    impl_->open_door();
+}
+
+AppServer::AppServer(AppServer&&) noexcept = default;
+AppServer& AppServer::operator=(AppServer&&) noexcept = default;
+AppServer::~AppServer() = default;
+
+bool AppServer::is_running() const {
+    return !impl_->codex.has_ended() && !is_ending(impl_->codex.id());
+}
+
+AppServerEndpoint AppServer::endpoint() const {
+    return {impl_->door->port(), impl_->token};
+}
+
+}  // namespace desktop_lib::commands::remote

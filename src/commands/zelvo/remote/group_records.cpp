@@ -1,0 +1,75 @@
+#include "commands/zelvo/remote/group_records.h"
+
+#include "base/files.h"
+#include "base/process.h"
+#include "base/text.h"
+#include "commands/zelvo/remote/processes.h"
+
+namespace desktop_lib::commands::remote {
+
+namespace {
+
+using Groups = std::vector<pid_t>;
+
+// The file holds one number a line.
+Groups read_pgids(const files::Path& file) {
+    Groups groups;
+    try {
+        const auto content = files::read(file);
+        for (const auto line : text::lines(content)) {
+            const auto digits = text::trim(line);
+            pid_t group = 0;
+            const auto [rest, error] = std::from_chars(digits.begin(), digits.end(), group);
+            if (error == std::errc() && rest == digits.end() && group > 0) groups.push_back(group);
+        }
+    } catch (const Failure&) {
+        // Nothing is noted.
+    }
+    return groups;
+}
+
+void write_pgids(const files::Path& file, const Groups& groups) {
+    try {
+        files::write_atomic(file, fmt::format("{}", fmt::join(groups, "\n")));
+    } catch (const Failure&) {
+        // See the header.
+    }
+}
+
+void change(const files::Path& file, const std::function<void(Groups&)>& change) {
+    static std::mutex mutex;
+    const std::scoped_lock lock(mutex);
+    auto groups = read_pgids(file);
+    change(groups);
+    write_pgids(file, groups);
+}
+
+// The number may be another program's by now.
+bool is_app_server(pid_t process) {
+    const auto command = command_line_of(process);
+    return std::ranges::all_of(std::array{"codex", "app-server", "--listen"},
+                               [&](const auto* word) { return command.contains(word); });
+}
+
+}  // namespace
+
+GroupRecord::GroupRecord(std::filesystem::path file, pid_t group)
+    : file_(std::move(file)), group_(group) {
+    change(file_, [&](Groups& groups) { groups.push_back(group_); });
+}
+
+GroupRecord::~GroupRecord() {
+    change(file_, [&](Groups& groups) { std::erase(groups, group_); });
+}
+
+void end_orphans(const std::filesystem::path& file) {
+    const auto marked = processes_with(fmt::format("{}={}", records_variable, file.native()));
+    change(file, [&](Groups& groups) {
+        groups.insert(groups.end(), marked.begin(), marked.end());
+        for (const auto group : std::exchange(groups, {})) {
+            if (is_app_server(group)) process::kill_process_group(group);
+        }
+    });
+}
+
+}  // namespace desktop_lib::commands::remote

@@ -1,0 +1,101 @@
+#include "commands/zelvo/remote/remote.h"
+
+#include "base/guarded.h"
+#include "commands/zelvo/remote/app_server.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::remote {
+
+namespace {
+
+// ---- The window's app-server
+
+using Slot = std::optional<AppServer>;
+
+Guarded<Slot>& window_server() {
+    static Guarded<Slot> server;
+    return server;
+}
+
+// The one that runs already, or a new one.
+AppServerEndpoint endpoint_of(App& app, Slot& server, const AppServerOptions& options) {
+    if (!server || !server->is_running()) {
+        // The old one gives back its port first.
+        server.reset();
+        server.emplace(app, options);
+    }
+    return server->endpoint();
+}
+
+AppServerEndpoint start_codex_app_server(App& app, std::optional<std::uint16_t> port,
+                                         const std::optional<std::string>& codex_path) {
+    return window_server().with([&](Slot& server) {
+        return endpoint_of(app, server, {.port = port, .codex_path = codex_path});
+    });
+}
+
+// ---- Runners
+
+using Runners = std::map<std::string, Slot>;
+
+Guarded<Runners>& runners() {
+    static Guarded<Runners> runners({}, "Runner Registry 锁已损坏");
+    return runners;
+}
+
+bool is_plain(std::string_view text) {
+    return std::ranges::all_of(text, [](unsigned char character) {
+        return std::isalnum(character) || character == '_' || character == '-';
+    });
+}
+
+void check_runner_id(const std::string& id) {
+    if (id.empty() || id.size() > 128 || !is_plain(id)) throw Failure("runnerId 非法");
+}
+
+void check_run_scope_token(std::string_view token) {
+    constexpr std::size_t length = 47;
+    if (token.size() != length || !token.starts_with(deployment::run_token_prefix) ||
+        !is_plain(token)) {
+        throw Failure("任务计费凭据不合法");
+    }
+}
+
+AppServerEndpoint zelvo_start_runner(App& app, const std::string& id,
+                                     const std::optional<std::string>& codex_path,
+                                     const std::string& run_scope_token) {
+    check_runner_id(id);
+    check_run_scope_token(run_scope_token);
+    return runners().with([&](Runners& runners) {
+        Slot& server = runners[id];
+        return endpoint_of(app, server,
+                           {.codex_path = codex_path, .run_scope_token = run_scope_token});
+    });
+}
+
+void zelvo_stop_runner(const std::string& id) {
+    check_runner_id(id);
+    runners().with([&](Runners& runners) { runners.erase(id); });
+}
+
+void zelvo_stop_all_runners() {
+    runners().with([](Runners& runners) { runners.clear(); });
+}
+
+}  // namespace
+
+void add_commands(Commands& commands) {
+    commands.on_main_thread("start_codex_app_server", start_codex_app_server, "port", "codexPath");
+    commands.on_main_thread("zelvo_start_runner", zelvo_start_runner, "runnerId", "codexPath",
+                            "runScopeToken");
+    commands.on_main_thread("zelvo_stop_runner", zelvo_stop_runner, "runnerId");
+    commands.on_main_thread("zelvo_stop_all_runners", zelvo_stop_all_runners);
+}
+
+void on_exit(App&) {
+    // Also what a failed task has left in disorder may not outlive us.
+    window_server().with_even_broken([](Slot& server) { server.reset(); });
+    runners().with_even_broken([](Runners& runners) { runners.clear(); });
+}
+
+}  // namespace desktop_lib::commands::remote

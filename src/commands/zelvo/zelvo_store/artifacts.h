@@ -1,0 +1,55 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_store/store.h"
+
+// Files that operations have made and that phones may fetch: today the pictures that an agent
+// draws.
+namespace desktop_lib::commands::zelvo_store {
+
+struct ArtifactRecord {
+    std::string artifact_id;
+    std::string thread_id;
+    std::string operation_id;
+    std::string kind;
+    std::string name;
+    std::string mime;
+    std::int64_t size = 0;
+    std::string digest;  // "sha256:…"
+
+    static constexpr auto fields = std::tuple{
+        json::required("artifactId", &ArtifactRecord::artifact_id),
+        json::required("threadId", &ArtifactRecord::thread_id),
+        json::required("operationId", &ArtifactRecord::operation_id),
+        json::required("kind", &ArtifactRecord::kind),
+        json::required("name", &ArtifactRecord::name),
+        json::required("mime", &ArtifactRecord::mime),
+        json::required("size", &ArtifactRecord::size),
+        json::required("digest", &ArtifactRecord::digest),
+    };
+};
+
+struct RegisterGeneratedArtifactInput {
+    std::string operation_id;
+    std::string base64;  // PNG, JPEG, WebP or GIF, up to 64 MiB
+
+    static constexpr auto fields = std::tuple{
+        json::required("operationId", &RegisterGeneratedArtifactInput::operation_id),
+        json::required("base64", &RegisterGeneratedArtifactInput::base64),
+    };
+};
+ArtifactRecord register_generated_artifact(App& app, const RegisterGeneratedArtifactInput& input);
+
+// The oldest 128 of the thread, or of one of its operations.
+std::vector<ArtifactRecord> list_artifacts(const Store& store, const std::string& thread_id,
+                                           const std::optional<std::string>& operation_id);
+std::optional<ArtifactRecord> artifact_by_id(const Store& store, const std::string& artifact_id);
+
+struct ArtifactTransfer {
+    std::filesystem::path path;  // without links
+    std::string digest;
+    std::uint64_t size = 0;
+};
+// The artifact's file, which has been checked to be ours and to have its size.
+ArtifactTransfer artifact_transfer(const App& app, const std::string& artifact_id);
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_codex/threads.h"
+#include "commands/zelvo/zelvo_store/store.h"
+
+// Codex's own conversations as the page and phones see them beside those of Zelvo.
+namespace desktop_lib::commands::zelvo_store {
+
+// The conversations of the projects that no Zelvo thread continues or has forked.
+std::vector<zelvo_codex::CodexThreadSummary> free_codex_threads(
+    const Store& store, const zelvo_codex::Projects& projects);
+
+// Whether the thread may be written. One of both ids is enough: a Zelvo thread stands for the Codex
+// thread that it works in.
+zelvo_codex::CodexWriterState codex_writer_state(App& app,
+                                                 const std::optional<std::string>& thread_id,
+                                                 const std::optional<std::string>& codex_thread_id);
+
+// An item of a conversation, like a record of a Zelvo timeline.
+struct CodexHistoryItem {
+    std::int64_t created_at = 0;
+    std::string epoch = "codex";
+    std::string kind;
+    json::Value payload;
+    std::int64_t seq = 0;
+    std::string thread_id;
+
+    static constexpr auto fields = std::tuple{
+        json::required("createdAt", &CodexHistoryItem::created_at),
+        json::required("epoch", &CodexHistoryItem::epoch),
+        json::required("kind", &CodexHistoryItem::kind),
+        json::required("payload", &CodexHistoryItem::payload),
+        json::required("seq", &CodexHistoryItem::seq),
+        json::required("threadId", &CodexHistoryItem::thread_id),
+    };
+};
+
+struct CodexThreadHistory {
+    std::string codex_thread_id;
+    std::string project_id;
+    std::string title;
+    std::vector<CodexHistoryItem> events;
+    bool truncated = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("codexThreadId", &CodexThreadHistory::codex_thread_id),
+        json::required("projectId", &CodexThreadHistory::project_id),
+        json::required("title", &CodexThreadHistory::title),
+        json::required("events", &CodexThreadHistory::events),
+        json::required("truncated", &CodexThreadHistory::truncated),
+    };
+};
+// The newest items, with handles for the pictures.
+CodexThreadHistory codex_thread_history(const std::string& codex_thread_id,
+                                        const zelvo_codex::Projects& projects);
+
+// These never fail.
+bool codex_thread_running(const std::string& codex_thread_id);
+std::vector<zelvo_codex::RunningCodexThread> running_codex_threads();
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,189 @@
+#include "commands/zelvo/zelvo_store/directory.h"
+
+#include <set>
+
+#include "base/text.h"
+#include "commands/zelvo/zelvo_codex/threads.h"
+
+namespace desktop_lib::commands::zelvo_store {
+
+namespace {
+
+// A barrier counts only while it still holds something back: phones would show it for good.
+constexpr auto threads_sql =
+    "SELECT t.thread_id, w.project_id, t.owner, t.owner_generation, t.owner_reason_code, t.epoch,"
+    " t.last_seq, t.updated_at,"
+    " o.operation_id, o.client_operation_id, o.device_id, o.request_json, o.delivery_state,"
+    " o.effect_state, o.state, o.created_at, o.updated_at,"
+    " CASE WHEN barrier.state='blocked' AND EXISTS ("
+    "  SELECT 1 FROM zelvo_operations blocked WHERE blocked.thread_id=t.thread_id"
+    "  AND blocked.state IN ('queued', 'waiting_resource')"
+    "  AND blocked.accepted_seq <= barrier.blocked_until_seq"
+    " ) THEN barrier.blocker_operation_id END,"
+    " first.request_json, t.codex_thread_id, t.forked_from_codex_thread_id"
+    " FROM zelvo_threads t"
+    " JOIN zelvo_workspaces w ON w.workspace_id=t.workspace_id"
+    " LEFT JOIN zelvo_queue_barriers barrier ON barrier.thread_id=t.thread_id"
+    " LEFT JOIN zelvo_operations o ON o.operation_id=("
+    "  SELECT latest.operation_id FROM zelvo_operations latest WHERE latest.thread_id=t.thread_id"
+    "  ORDER BY latest.accepted_seq DESC LIMIT 1)"
+    " LEFT JOIN zelvo_operations first ON first.operation_id=("
+    "  SELECT earliest.operation_id FROM zelvo_operations earliest"
+    "  WHERE earliest.thread_id=t.thread_id ORDER BY earliest.accepted_seq ASC LIMIT 1)"
+    " ORDER BY t.updated_at DESC, t.thread_id LIMIT 500";
+
+using Text = std::optional<std::string>;
+
+struct ThreadRow {
+    DirectoryThread thread;
+    Text latest_request, first_request;  // JSON
+    Text codex_thread_id, forked_from;
+};
+
+ThreadRow read_thread(const sqlite::Row& row) {
+    const auto text = [&](int column) { return row.get<std::string>(column); };
+    const auto optional_text = [&](int column) { return row.get<Text>(column); };
+    const auto number = [&](int column) { return row.get<std::int64_t>(column); };
+    ThreadRow result{
+        .thread = {.epoch = text(5),
+                   .id = text(0),
+                   .last_seq = number(6),
+                   .owner = text(2),
+                   .owner_generation = number(3),
+                   .owner_reason_code = optional_text(4),
+                   .project_id = text(1),
+                   .queue_blocked_by_operation_id = optional_text(17),
+                   .state = "succeeded",
+                   .updated_at = number(7)},
+        .latest_request = optional_text(11),
+        .first_request = optional_text(18),
+        .codex_thread_id = optional_text(19),
+        .forked_from = optional_text(20),
+    };
+    auto& thread = result.thread;
+    if (const auto operation_id = optional_text(8)) {
+        thread.latest_operation = DirectoryOperation{.client_operation_id = text(9),
+                                                     .created_at = number(15),
+                                                     .delivery_state = text(12),
+                                                     .device_id = text(10),
+                                                     .effect_state = text(13),
+                                                     .operation_id = *operation_id,
+                                                     .project_id = thread.project_id,
+                                                     .state = text(14),
+                                                     .thread_id = thread.id,
+                                                     .updated_at = number(16)};
+        thread.state = thread.latest_operation->state;
+    }
+    return result;
+}
+
+// One change for all: each would wait for the disk on its own.
+void give_tokens(const Store& store, const std::string& phone_device_id,
+                 std::vector<ThreadRow>& rows) {
+    constexpr auto step = "创建不透明会话令牌失败";
+    Change change(store, step);
+    for (auto& [thread, latest, first, codex, forked] : rows) {
+        thread.opaque_thread_token = thread_token(store, phone_device_id, thread.id);
+    }
+    change.commit(step);
+}
+
+std::string prompt_of(const std::string& request) {
+    const auto document =
+        attempt("会话目录 operation request 已损坏", [&] { return json::parse(request); });
+    const auto* prompt = document["prompt"].string();
+    if (!prompt) throw Failure("会话目录 operation 缺少 prompt");
+    return *prompt;
+}
+
+std::vector<DirectoryApproval> pending_approvals(const Store& store, const std::string& thread_id) {
+    std::vector<DirectoryApproval> approvals;
+    store.each({"准备待审批目录失败", "读取待审批目录失败", "解码待审批目录失败"},
+               "SELECT a.approval_id, a.operation_id, a.state, a.request_payload, a.expires_at,"
+               " a.updated_at FROM zelvo_approvals a"
+               " JOIN zelvo_operations o ON o.operation_id=a.operation_id"
+               " WHERE o.thread_id=?1 AND a.state='pending' ORDER BY a.created_at",
+               {thread_id}, [&](const sqlite::Row& row) {
+                   const auto payload = row.get<std::string>(3);
+                   const auto request =
+                       attempt("待审批 request 已损坏", [&] { return json::parse(payload); });
+                   const auto* summary = request["summary"].string();
+                   approvals.push_back({.approval_id = row.get<std::string>(0),
+                                        .expires_at = row.get<std::int64_t>(4),
+                                        .operation_id = row.get<std::string>(1),
+                                        .state = row.get<std::string>(2),
+                                        .summary = summary ? *summary : "当前工具请求确认操作",
+                                        .thread_id = thread_id,
+                                        .updated_at = row.get<std::int64_t>(5)});
+               });
+    return approvals;
+}
+
+// ---- What Codex says of the threads
+
+zelvo_codex::CodexThreadFactsFound facts_of(const std::vector<ThreadRow>& rows) {
+    std::set<std::string> ids;
+    for (const auto& row : rows) {
+        for (const auto& id : {row.codex_thread_id, row.forked_from}) {
+            if (id && !text::trim(*id).empty()) ids.insert(*id);
+        }
+    }
+    try {
+        return zelvo_codex::codex_thread_facts(codex_state_db(), {ids.begin(), ids.end()});
+    } catch (const Failure&) {
+        return {};  // There is no Codex home.
+    }
+}
+
+const zelvo_codex::CodexThreadFacts* facts_of(const zelvo_codex::CodexThreadFactsFound& codex,
+                                              const Text& id) {
+    const auto found = id ? codex.by_id.find(*id) : codex.by_id.end();
+    return found == codex.by_id.end() ? nullptr : &found->second;
+}
+
+// A thread that Codex has archived or lost can't go on, unless it is at work right now.
+std::optional<std::int64_t> archived_at(const ThreadRow& row,
+                                        const zelvo_codex::CodexThreadFactsFound& codex) {
+    constexpr std::array active = {"queued", "running", "waiting_approval", "waiting_resource"};
+    if (!row.codex_thread_id || std::ranges::count(active, row.thread.state) > 0) return {};
+    if (const auto* facts = facts_of(codex, row.codex_thread_id)) return facts->archived_at_ms;
+    return codex.complete ? std::optional(row.thread.updated_at) : std::nullopt;
+}
+
+std::string title_of(const ThreadRow& row, const zelvo_codex::CodexThreadFactsFound& codex) {
+    for (const auto& id : {row.codex_thread_id, row.forked_from}) {
+        const auto* facts = facts_of(codex, id);
+        if (facts && !facts->title.empty()) return facts->title;
+    }
+    const auto first = json::try_parse(row.first_request.value_or("")).value_or(nullptr);
+    if (const auto* prompt = first["prompt"].string()) return *prompt;
+    const auto& latest = row.thread.latest_operation;
+    return latest ? latest->prompt : "未命名会话";
+}
+
+}  // namespace
+
+std::vector<DirectoryThread> directory_threads(const Store& store,
+                                               const std::string& phone_device_id) {
+    check_id("phoneDeviceId", phone_device_id);
+    std::vector<ThreadRow> rows;
+    store.each({"准备 Zelvo 会话目录失败", "读取 Zelvo 会话目录失败", "解码 Zelvo 会话目录失败"},
+               threads_sql, {}, [&](const sqlite::Row& row) { rows.push_back(read_thread(row)); });
+    const auto codex = facts_of(rows);
+    give_tokens(store, phone_device_id, rows);
+
+    std::vector<DirectoryThread> threads;
+    for (auto& row : rows) {
+        auto& thread = row.thread;
+        if (thread.latest_operation) {
+            thread.latest_operation->prompt = prompt_of(*row.latest_request);
+        }
+        thread.archived_at = archived_at(row, codex);
+        thread.pending_approvals = pending_approvals(store, thread.id);
+        thread.title = title_of(row, codex);
+        threads.push_back(std::move(thread));
+    }
+    return threads;
+}
+
+}  // namespace desktop_lib::commands::zelvo_store

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "base/json/records.h"
+
+namespace desktop_lib::hub_mcp {
+
+// Something that the user's team has opened for questions: a knowledge role, or plain material.
+struct DirectorySource {
+    std::string id, name, description;
+    std::string entity_kind = "source";  // "role" for a knowledge role
+    std::string slug;                    // the short name of a role
+    std::string cannot_answer;
+    std::string authorization_scope = "interface";
+    std::string consent = "notify_owner";
+    std::vector<std::string> source_ids;
+    std::string owner_label, reviewer_label;
+    std::uint32_t freshness_days = 30;
+    std::vector<std::string> example_questions;
+    std::string version, synced_at;
+    bool online = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &DirectorySource::id),
+        json::required("name", &DirectorySource::name),
+        json::defaulted("description", &DirectorySource::description),
+        json::defaulted("entityKind", &DirectorySource::entity_kind),
+        json::defaulted("slug", &DirectorySource::slug),
+        json::defaulted("cannotAnswer", &DirectorySource::cannot_answer),
+        json::defaulted("authorizationScope", &DirectorySource::authorization_scope),
+        json::defaulted("consent", &DirectorySource::consent),
+        json::defaulted("sourceIds", &DirectorySource::source_ids),
+        json::defaulted("ownerLabel", &DirectorySource::owner_label),
+        json::defaulted("reviewerLabel", &DirectorySource::reviewer_label),
+        json::defaulted("freshnessDays", &DirectorySource::freshness_days),
+        json::defaulted("exampleQuestions", &DirectorySource::example_questions),
+        json::required("version", &DirectorySource::version),
+        json::required("syncedAt", &DirectorySource::synced_at),
+        json::required("online", &DirectorySource::online),
+    };
+};
+
+struct DirectoryWorkspace {
+    std::string name;
+
+    static constexpr auto fields = std::tuple{json::required("name", &DirectoryWorkspace::name)};
+};
+
+struct DirectoryResponse {
+    DirectoryWorkspace workspace;
+    bool hub_online = false;
+    std::vector<DirectorySource> sources;
+
+    static constexpr auto fields = std::tuple{
+        json::required("workspace", &DirectoryResponse::workspace),
+        json::required("hubOnline", &DirectoryResponse::hub_online),
+        json::required("sources", &DirectoryResponse::sources),
+    };
+};
+
+// What the hub says about the user's team now. Fails with a sentence for the user. Blocks.
+DirectoryResponse fetch_directory();
+
+// The one source that somebody means by an id, a role's short name, a name or a part of it. Fails
+// when there is none, or more than one.
+const DirectorySource& choose_source(const std::vector<DirectorySource>& sources,
+                                     std::string_view who);
+
+// The directory as an agent reads it.
+std::string listing(const DirectoryResponse& directory);
+
+}  // namespace desktop_lib::hub_mcp

@@ -1,0 +1,93 @@
+#include "hub_mcp/relays.h"
+
+#include "base/times.h"
+
+namespace desktop_lib::hub_mcp {
+
+namespace {
+
+constexpr std::int64_t probe_pause_ms = 60'000;
+
+constexpr auto unreachable_text = "团队查询服务暂时无法访问，请稍后重试。";
+constexpr auto no_notice_text = "查询完成通知暂时无法订阅，请稍后主动查询结果。";
+constexpr auto uncertain_text =
+    "团队查询请求结果尚不确定，请先等待完成通知；如未收到通知，再重新发起。";
+
+// The hub can't have received a request whose connection was never made. One that took too long
+// counts as uncertain, wherever the time went.
+bool never_arrived(const http::RequestError& error) {
+    return error.connecting && !error.timed_out;
+}
+
+// Nothing when there was no answer.
+std::optional<http::Answer> try_to_send(const Request& request, Relays::Relay relay,
+                                        const Relays::Wire& wire) {
+    try {
+        return wire.send(request, relay);
+    } catch (const http::RequestError&) {
+        return std::nullopt;
+    }
+}
+
+}  // namespace
+
+http::Answer Relays::ask(const Request& request, const Wire& wire) {
+    if (request.method == Method::post) return post(request, wire);
+    if (request.method == Method::get) {
+        if (auto answer = try_primary_again(request, wire)) return *answer;
+    }
+
+    const auto relay = in_use();
+    if (auto answer = try_to_send(request, relay, wire)) return *answer;
+    if (relay == Relay::primary) {
+        if (auto answer = try_to_send(request, Relay::backup, wire)) {
+            switch_to_backup(
+                wire, request.method == Method::get ? "primary_get_failed" : "primary_put_failed");
+            return *answer;
+        }
+    }
+    throw Failure(request.method == Method::get ? unreachable_text : no_notice_text);
+}
+
+std::optional<http::Answer> Relays::try_primary_again(const Request& request, const Wire& wire) {
+    if (!using_backup_) return std::nullopt;
+    const auto now = times::now_ms();
+    auto last = last_primary_probe_ms_.load();
+    if (last != 0 && now - last < probe_pause_ms) return std::nullopt;
+    // Of several requests one tries.
+    if (!last_primary_probe_ms_.compare_exchange_strong(last, now)) return std::nullopt;
+
+    auto answer = try_to_send(request, Relay::primary, wire);
+    if (answer && using_backup_.exchange(false)) {
+        wire.report(Relay::primary, "hub_member_relay_primary_recovered");
+    }
+    return answer;
+}
+
+http::Answer Relays::post(const Request& request, const Wire& wire) {
+    const auto relay = in_use();
+    try {
+        return wire.send(request, relay);
+    } catch (const http::RequestError& error) {
+        if (relay == Relay::backup) throw Failure(unreachable_text);
+        if (!never_arrived(error)) {
+            // Whether the other relay works can be told without asking the question again.
+            if (try_to_send({.path = "hub/directory"}, Relay::backup, wire)) {
+                switch_to_backup(wire, "primary_post_ambiguous");
+            }
+            throw Failure(uncertain_text);
+        }
+    }
+    const auto answer = try_to_send(request, Relay::backup, wire);
+    if (!answer) throw Failure(unreachable_text);
+    switch_to_backup(wire, "primary_connect_failed");
+    return *answer;
+}
+
+void Relays::switch_to_backup(const Wire& wire, std::string_view reason) {
+    const bool was_there = using_backup_.exchange(true);
+    last_primary_probe_ms_ = times::now_ms();
+    if (!was_there) wire.report(Relay::backup, fmt::format("hub_member_relay_backup:{}", reason));
+}
+
+}  // namespace desktop_lib::hub_mcp

@@ -1,0 +1,39 @@
+import json
+import subprocess
+import unittest
+
+import codex
+from korvel import KorvelTest
+from service import Service
+
+
+class Rollout(KorvelTest):
+    def test_the_pet_learns_what_codex_does(self):
+        service = Service()
+        self.addCleanup(service.stop)
+        self.write(self.data / "settings.json", json.dumps({"desktopPet.enabled": False}))
+        self.korvel.call("apply_relay_config", config={
+            "baseUrl": service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
+            "providerId": "relay", "providerName": "OpenAI"})
+        command = [codex.program(), "exec", "--skip-git-repo-check", "-c", 'sandbox_mode="danger-full-access"',
+                   "-c", "features.memories=false", "run: sleep 600"]
+        running = subprocess.Popen(command, cwd=self.home, env=self.environment | {"HTTPS_PROXY": "http://127.0.0.1:9"},
+                                   stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.addCleanup(running.wait)
+        self.addCleanup(running.kill)
+        self.eventually(lambda: list(self.codex_home.glob("sessions/*/*/*/rollout-*")))
+        self.assertEqual(self.korvel.call("desktop_pet_active_tasks"), [])
+
+        # Also what began before the pet was there.
+        self.korvel.call("plugin:store|set", file="settings.json", key="desktopPet.enabled", value=True)
+        started = self.korvel.wait_for("korvel://codex-rollout")
+        self.assertEqual(started["kind"], "task_started")
+        self.assertEqual(self.korvel.call("desktop_pet_active_tasks"), [started])
+        running.terminate()
+        ended = self.korvel.wait_for("korvel://codex-rollout")
+        self.assertEqual((ended["kind"], ended["threadHash"]), ("task_aborted", started["threadHash"]))
+        self.assertEqual(self.korvel.call("desktop_pet_active_tasks"), [])
+
+
+if __name__ == "__main__":
+    unittest.main()

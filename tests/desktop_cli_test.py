@@ -1,0 +1,326 @@
+import http.client
+import json
+import os
+import subprocess
+import threading
+import time
+import unittest
+
+from codex import program
+from korvel import KorvelTest, Refused
+from service import Service
+from window import WindowTest
+
+ASKED_AGAIN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
+
+
+class DesktopCliTest(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        self.endpoint_file = self.data / "cli-endpoint.json"
+        self.launcher = self.home / ".local/bin/korvel"
+        self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
+
+    def enable(self):
+        return self.korvel.call("set_desktop_cli_enabled", enabled=True)
+
+    def sh(self, line, **variables):
+        """Runs a line in a fresh shell. Gives its exit status, output and errors."""
+        environment = self.environment | {"PATH": f"{self.launcher.parent}:{self.environment['PATH']}"} | variables
+        done = subprocess.run(["/bin/sh", "-c", line], env=environment, cwd=self.home, stdin=subprocess.DEVNULL,
+                              capture_output=True, text=True, timeout=60)
+        return done.returncode, done.stdout, done.stderr
+
+    def ask(self, line):
+        status, output, errors = self.sh(f"korvel desktop {line}")
+        self.assertEqual((status, errors), (0, ""))
+        return json.loads(output)
+
+    def refused(self, line, **variables):
+        status, output, errors = self.sh(f"korvel {line}", **variables)
+        self.assertEqual((status, output), (1, ""))
+        return errors.removesuffix("\n")
+
+    def rpc(self, method="desktop.status", body=None, verb="POST", path="/rpc", **headers):
+        """A call without the client. Headers that are None are left out. Gives status and answer."""
+        endpoint = json.loads(self.endpoint_file.read_text())
+        given = {"host": f"127.0.0.1:{endpoint['port']}", "authorization": f"Bearer {endpoint['token']}",
+                 "content-type": "application/json"} | {name.replace("_", "-"): value for name, value in headers.items()}
+        connection = http.client.HTTPConnection("127.0.0.1", endpoint["port"], timeout=130)
+        try:
+            body = json.dumps({"method": method}) if body is None else body
+            connection.putrequest(verb, path, skip_host=True, skip_accept_encoding=True)
+            for name, value in (given | {"content-length": str(len(body))}).items():
+                if value is not None:
+                    connection.putheader(name, value)
+            connection.endheaders(body.encode())
+            answer = connection.getresponse()
+            text = answer.read().decode()
+            return answer.status, json.loads(text) if text.startswith("{") else None
+        finally:
+            connection.close()
+
+    def log(self):
+        return [(entry["method"], entry["status"]) for entry in self.korvel.call("desktop_cli_status")["logs"]]
+
+
+class Access(DesktopCliTest):
+    def test_the_launcher_answers_until_access_is_off(self):
+        status = self.enable()
+        self.assertEqual((status["enabled"], status["installed"], status["cliPath"]), (True, True, str(self.launcher)))
+        self.assertEqual((self.endpoint_file.stat().st_mode & 0o777, self.launcher.stat().st_mode & 0o777), (0o600, 0o755))
+        status, usage, errors = self.sh("korvel --help")
+        self.assertEqual((status, len(usage.splitlines()), errors), (0, 13, ""))
+        self.assertEqual(self.ask("status --json")["version"], "0.41.50")
+        self.assertEqual(self.ask("logs"), {"operations": [], "tasks": []})
+        self.assertIn("korvel --help", self.refused("desktop statu"))
+        self.assertEqual(self.refused("start"), "请选择 codex 或 desktop 命令。")
+        self.assertIn("请先登录 Desktop", self.refused("desktop service start"))
+        self.assertIn("请先在 Korvel Desktop 中开启中转服务", self.refused("codex"))
+        self.assertEqual(self.log(), [("codex.resolve", "failed")])
+
+        # What was true for one run of the application opens nothing in the next.
+        old = self.endpoint_file.read_text()
+        self.restart()
+        self.assertFalse(self.endpoint_file.exists())
+        self.assertIn("请先启动 Korvel Desktop", self.refused("desktop status"))
+        self.assertTrue(self.korvel.call("desktop_cli_status")["enabled"])
+        token = json.loads(old)["token"]
+        self.assertEqual(self.rpc(authorization=f"Bearer {token}"), (403, {"error": "本机访问未授权"}))
+
+        self.assertFalse(self.ask("access disable")["enabled"])
+        self.assertIn("请先启动 Korvel Desktop", self.refused("desktop status"))
+        self.restart()
+        self.assertFalse(self.korvel.call("desktop_cli_status")["enabled"])
+
+    def test_nobody_else_gets_in(self):
+        self.enable()
+        endpoint = json.loads(self.endpoint_file.read_text())
+        port, token = endpoint["port"], endpoint["token"]
+        self.assertEqual(self.rpc()[0], 200)
+        for headers in ({"origin": ""}, {"origin": "https://evil.example"}, {"host": f"localhost:{port}"}, {"host": "127.0.0.1"},
+                        {"host": f"evil.example:{port}"}, {"authorization": None}, {"authorization": f"bearer {token}"},
+                        {"authorization": f"Bearer  {token}"}, {"authorization": "Bearer " + "0" * 72}):
+            with self.subTest(headers):
+                self.assertEqual(self.rpc(**headers), (403, {"error": "本机访问未授权"}))
+        filled = json.dumps({"method": "x", "params": ""})
+        for expected, request in ((404, {"path": "/rpc/"}), (405, {"verb": "GET"}), (405, {"verb": "OPTIONS"}),
+                                  (415, {"content_type": "text/plain"}), (415, {"content_type": None}),
+                                  (413, {"body": filled.replace('""', f'"{"x" * (16385 - len(filled))}"')}),
+                                  (400, {"body": filled.replace('""', f'"{"x" * (16384 - len(filled))}"')}),
+                                  (400, {"body": '{"method":"desktop.status"} more'}), (422, {"body": '"desktop.status"'}),
+                                  (422, {"body": '{"params":{}}'}), (400, {"method": "Desktop.status"})):
+            with self.subTest(expected, **{name: str(value)[:40] for name, value in request.items()}):
+                self.assertEqual(self.rpc(**request)[0], expected)
+
+    def test_files_of_the_user_stay(self):
+        skill, old = (self.home / f".agents/skills/{name}/SKILL.md" for name in ("korvel", "korvel-desktop"))
+        for path in (self.launcher, skill):
+            self.write(path, "mine")
+        for command, reason in (("install_desktop_cli", "目标位置已有其他文件，已保留原文件。"),
+                                ("uninstall_desktop_cli", "目标位置不是本应用安装的 CLI，已保留原文件。"),
+                                ("install_desktop_cli_skill", "目标位置已有其他文件，已保留原文件。"),
+                                ("uninstall_desktop_cli_skill", "该 Skill 不是本应用安装的文件，已保留原文件。")):
+            with self.subTest(command), self.assertRaisesRegex(Refused, reason):
+                self.korvel.call(command)
+        self.assertEqual((self.launcher.read_text(), skill.read_text()), ("mine", "mine"))
+        self.assertTrue(self.korvel.call("desktop_cli_status")["skillConflict"])
+
+        self.launcher.unlink()
+        self.launcher.symlink_to(self.home / "nowhere")
+        skill.unlink()
+        self.write(old, "---\n  <!-- Managed by korvel-desktop-cli-v1. -->\r\n")
+        with self.assertRaisesRegex(Refused, "CLI 安装位置是已有链接"):
+            self.enable()
+        self.assertTrue(self.korvel.call("desktop_cli_status")["skillUpdateAvailable"])
+        status = self.korvel.call("install_desktop_cli_skill")
+        self.assertEqual((status["skillInstalledPaths"], status["skillUpdateAvailable"]), ([str(skill)], False))
+        self.assertFalse(old.parent.exists())
+        material = self.korvel.call("desktop_cli_skill_material")
+        self.assertEqual((material["content"], material["skillPath"]), (skill.read_text(), str(skill)))
+        self.assertFalse(self.korvel.call("uninstall_desktop_cli_skill")["skillInstalled"])
+        self.assertFalse(skill.parent.exists())
+
+
+class Requests(DesktopCliTest):
+    """The test is the page, which carries out what the command line asks for."""
+
+    def setUp(self):
+        super().setUp()
+        self.enable()
+        self.korvel.call("desktop_cli_controller_ready", ready=True)
+
+    def begin(self, method="desktop.open"):
+        """Calls without waiting. Gives the request as the page gets it, and how to wait for the answer."""
+        answers = []
+        caller = threading.Thread(target=lambda: answers.append(self.rpc(method)))
+        caller.start()
+        self.addCleanup(caller.join)
+        return self.korvel.wait_for("desktop-cli-request")["id"], lambda: caller.join() or answers[0]
+
+    def complete(self, identifier, **outcome):
+        self.korvel.call("desktop_cli_complete", id=identifier, method="desktop.open", **outcome)
+
+    def test_a_request_is_carried_out_once_and_answered(self):
+        identifier, answer = self.begin()
+        active = lambda: self.korvel.call("desktop_cli_request_active", id=identifier)
+        claims = [active(), *(self.korvel.call("desktop_cli_claim", id=identifier) for _ in range(2)), active()]
+        self.assertEqual(claims, [False, True, False, True])
+        self.complete(identifier, result={"page": "usage"})
+        self.complete(identifier, error="too late")
+        self.assertEqual(answer(), (200, {"result": {"page": "usage"}}))
+        identifier, answer = self.begin()
+        self.complete(identifier, result=1, error="该页面不可用。")
+        self.assertEqual(answer(), (200, {"error": "该页面不可用。"}))
+        self.assertEqual([status for _, status in self.log()], ["pending", "completed", "pending", "failed"])
+
+    def test_what_has_ended_changes_nothing(self):
+        def write(identifier):
+            return self.korvel.call("set_network_proxy_mode", mode="system", cliRequestId=identifier)
+
+        identifier, answer = self.begin()
+        ended = "本次请求已结束，未继续执行操作。请检查 Desktop 当前状态。"
+        with self.assertRaisesRegex(Refused, ended):
+            write(identifier)
+        self.korvel.call("desktop_cli_claim", id=identifier)
+        self.assertEqual(write(identifier), {"mode": "system"})
+        unclaimed, second_answer = self.begin()
+        self.korvel.call("set_network_proxy_mode", mode="direct")
+
+        self.korvel.call("desktop_cli_controller_ready", ready=False)
+        self.assertEqual(answer()[1], {"error": f"Desktop 会话已结束，{ASKED_AGAIN}"})
+        self.assertEqual(second_answer()[1], {"error": "Desktop 会话已结束，本次操作已取消。"})
+        with self.assertRaisesRegex(Refused, ended):
+            write(identifier)
+        self.korvel.call("set_desktop_cli_enabled", enabled=False)
+        with self.assertRaisesRegex(Refused, "本机访问已关闭，本次操作未执行。"):
+            write(identifier)
+        self.assertEqual(self.korvel.call("network_proxy_preference"), {"mode": "direct"})
+        self.assertEqual(sorted(self.log()), [("desktop.open", status) for status in ("cancelled", "pending", "pending", "unknown")])
+
+    def test_many_waiting_calls_keep_nobody_else_waiting(self):
+        started = [self.begin() for _ in range(16)]
+        for _ in range(24):
+            self.assertEqual(self.rpc("desktop.open"), (429, {"error": "Desktop 正在处理其他操作，请稍后重试"}))
+        began = time.monotonic()
+        self.assertEqual(self.rpc()[0], 200)
+        self.assertLess(time.monotonic() - began, 5)
+        self.korvel.call("set_desktop_cli_enabled", enabled=False)
+        for _, answer in started:
+            self.assertEqual(answer()[1], {"error": "本机访问已关闭，本次操作已取消。"})
+
+
+class InTheWindow(WindowTest, DesktopCliTest):
+    """The real page carries out what the command line asks for."""
+
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
+        route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
+        catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
+        self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
+
+    def wait_for(self, text):
+        self.eventually(lambda: text in self.window.text("body"), timeout=30)
+
+    def test_the_user_switches_quenda_on_and_answers_for_what_it_asks(self):
+        self.window.type("input", "13800138000")
+        self.window.press("获取验证码")
+        self.window.press("登录")
+        self.wait_for("服务已开启")
+        self.window.press("更多功能")
+        self.window.click("//button[starts-with(normalize-space(), 'Quenda')]")
+        self.window.click("main [role=switch]")
+        self.eventually(self.endpoint_file.exists)
+
+        (self.programs / "codex").symlink_to(program())
+        status, output, errors = self.sh("korvel codex exec --skip-git-repo-check hello")
+        self.assertIn("You said: hello", output, errors)
+        self.wait_for("运行 Codex (exec) · 已结束")
+        self.assertEqual(self.ask("open usage"), {"page": "usage"})
+        self.wait_for("AI 对话")
+        self.assertEqual(self.ask("settings set networkProxy system"), {"mode": "system"})
+
+        answers = []
+        caller = threading.Thread(target=lambda: answers.append(self.ask("service stop")))
+        caller.start()
+        self.wait_for("这台电脑上的一个程序通过命令行请求关闭服务。")
+        self.window.press("关闭服务")
+        caller.join()
+        self.assertEqual(answers, [{"active": False}])
+        self.wait_for("已关闭 Korvel 中转")
+        self.assertIn("请先在 Korvel Desktop 中开启中转服务", self.refused("codex"))
+        self.assertEqual(self.ask("service start"), {"active": True})
+        self.assertEqual(self.ask("status")["relayReady"], True)
+
+
+class CodexRuns(DesktopCliTest):
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.enable()
+        self.start_service()
+
+    def start_service(self):
+        upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
+        proxy = self.korvel.call("start_codex_proxy", options={"upstream": upstream, "preferredPort": 0})
+        self.korvel.call("apply_relay_config", config={
+            "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
+            "providerId": "relay", "providerName": "OpenAI"})
+
+    def states(self, pid=None):
+        return [entry["status"] for entry in self.ask("logs")["tasks"] if pid in (None, entry["task"]["pid"])]
+
+    def test_codex_itself_runs_and_is_followed_to_its_end(self):
+        (self.programs / "codex").symlink_to(program())
+        for line, expected in (("'say hello'", 0), ("--no-such-option", 2)):
+            status, output, errors = self.sh(f"korvel codex exec --skip-git-repo-check {line}")
+            self.assertEqual(status, expected, errors)
+        self.assertEqual(self.eventually(lambda: self.states()[-1:] == ["exited"] and self.states())[:3],
+                         ["starting", "running", "exited"])
+        task = self.ask("logs")["tasks"][0]["task"]
+        self.assertEqual((task["command"], task["cwd"]), ("exec", str(self.home)))
+        self.assertIn("CODEX_HOME 与 Desktop 使用的配置目录不同", self.refused("codex", CODEX_HOME=str(self.programs)))
+
+    def test_a_run_keeps_its_process_whatever_becomes_of_korvel(self):
+        # It tells who it is, which connections and ignored signals it has inherited, and goes on until it is told to end.
+        self.program("codex", 'echo $$ "$@"; ls -l /proc/$$/fd | grep -c socket; grep SigIgn /proc/$$/status; read line; exit 7\n')
+        run = subprocess.Popen([self.launcher, "codex", "resume", "a b", "--json"], env=self.environment, cwd=self.home,
+                               stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        self.assertEqual(run.stdout.readline(), f"{run.pid} resume a b --json\n")
+        self.assertEqual(run.stdout.readline(), "0\n")
+        self.assertIn("0000000000000000", run.stdout.readline())
+        self.eventually(lambda: self.states(run.pid) == ["starting", "running"])
+        self.korvel.process.kill()
+        self.restart()
+        self.start_service()
+        self.assertEqual(self.states(run.pid), ["starting", "running", "unknown"])
+        run.communicate("\n")
+        self.assertEqual(run.returncode, 7)
+
+        (self.programs / "codex").write_text("#!/no/such/interpreter\n")
+        self.assertIn("无法启动 Codex CLI: ", self.refused("codex"))
+        self.assertEqual(self.states()[-1], "failed")
+
+    def test_only_real_runs_are_followed(self):
+        task = {"pid": os.getpid(), "cwd": "/", "command": "exec"}
+
+        def start(**change):
+            return self.rpc(body=json.dumps({"method": "codex.task.start", "params": task | change}))[1]
+
+        for change in ({"pid": 0}, {"pid": self.korvel.process.pid}, {"cwd": "here"}, {"cwd": "/" + "x" * 4096}, {"command": "run"}):
+            self.assertEqual(start(**change), {"error": "任务信息无效"})
+        self.assertIn("无法记录任务状态", start(pid=2 ** 31 - 1)["error"])
+        identifier = start()["result"]["id"]
+        self.assertEqual(start(), {"error": "正在记录其他 CLI 任务，请稍后重试"})
+        finish = {"method": "codex.task.finish", "params": {"id": identifier, "exitCode": 0}}
+        for _ in range(2):
+            self.assertEqual(self.rpc(body=json.dumps(finish))[1], {"result": {}})
+        self.assertEqual(self.states(), ["starting", "completed"])
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,132 @@
+import os
+import pathlib
+import signal
+import socket
+import unittest
+
+import codex
+from app_server import AppServer
+from korvel import KorvelTest, Refused
+from service import Service
+
+
+def token(letter):
+    return "kvr_" + letter * 43
+
+
+class Runner(KorvelTest):
+    """The real Codex works for the page, and for nobody else."""
+
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        (self.programs / "codex").symlink_to(codex.program())
+        self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
+        self.korvel.call("apply_relay_config", config={
+            "baseUrl": self.service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
+            "providerId": "relay", "providerName": "OpenAI"})
+        config = self.codex_home / "config.toml"
+        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+
+    def tearDown(self):
+        self.restart()
+        self.check_nothing_is_left()
+
+    def check_nothing_is_left(self):
+        self.eventually(lambda: not self.processes())
+
+    def processes(self, word=""):
+        """The ids of all that Korvel has started, as far as the word stands in the command."""
+        found = []
+        for process in pathlib.Path("/proc").glob("[0-9]*"):
+            try:
+                command = (process / "cmdline").read_text()
+                if f"HOME={self.home}\0" in (process / "environ").read_text() and word in command:
+                    found.append((int(process.name), command))
+            except OSError:
+                pass
+        return [id for id, command in found if "korvel-commands" not in command]
+
+    def start(self, runner, letter="a"):
+        return self.korvel.call("zelvo_start_runner", runnerId=runner, codexPath=None, runScopeToken=token(letter))
+
+    def open(self, endpoint, **how):
+        server = AppServer(**endpoint, **how)
+        self.addCleanup(server.close)
+        return server
+
+    def test_runners_work_beside_each_other_each_under_its_own_token(self):
+        endpoints = {letter: self.start("runner-" + letter, letter) for letter in "ab"}
+        self.assertEqual(self.start("runner-a", "c"), endpoints["a"])
+        for letter, endpoint in endpoints.items():
+            self.service.forget()
+            self.assertEqual(self.open(endpoint).run_turn("hello", self.home)["status"], "completed")
+            runs = {request.headers["x-korvel-zelvo-run"] for request in self.service.requests("/v1/responses")}
+            self.assertEqual(runs, {token(letter)})
+
+        self.assertEqual(self.open(endpoints["a"], origin=None).status, 403)
+        self.assertEqual(self.open(endpoints["a"], origin="https://example.com").status, 403)
+        self.assertEqual(self.open({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
+
+        window = self.korvel.call("start_codex_app_server", port=None, codexPath=None)
+        self.service.forget()
+        self.assertEqual(self.open(window).run_turn("hello", self.home)["status"], "completed")
+        self.assertNotIn("x-korvel-zelvo-run", self.service.requests("/v1/responses")[0].headers)
+
+    def start_working(self):
+        """A runner in the middle of a command."""
+        endpoint = self.start("one")
+        self.open(endpoint).begin_turn("run: sleep 600", self.home)
+        self.eventually(lambda: self.processes("sleep"))
+        return endpoint
+
+    def test_nothing_of_codex_outlives_its_runner(self):
+        records = self.data / "codex-appserver.pgids"
+        self.start_working()
+        self.korvel.call("zelvo_stop_runner", runnerId="one")
+        self.check_nothing_is_left()
+        self.assertEqual(records.read_text(), "")
+
+        # Codex dies: the next start finds that out.
+        dead = self.start_working()
+        [id] = self.processes("app-server")
+        os.kill(id, signal.SIGKILL)
+        self.assertNotEqual(self.start("one"), dead)
+        self.eventually(lambda: not self.processes("sleep"))
+
+        # Korvel dies: its next run finds that out.
+        self.korvel.call("zelvo_stop_all_runners")
+        self.start_working()
+        [id] = self.processes("app-server")
+        self.korvel.process.kill()
+        self.restart()
+        records.write_text(f"{records.read_text()}\n{os.getpid()}\n-1\nx\n")
+        self.start("two")
+        self.eventually(lambda: id not in self.processes())
+        self.eventually(lambda: not self.processes("sleep"))
+        self.assertEqual(records.read_text().split(), [str(id) for id in self.processes("app-server")])
+
+    def test_a_stranger_who_took_the_port_hears_nothing(self):
+        with socket.create_server(("127.0.0.1", 0)) as stranger:
+            port = stranger.getsockname()[1]
+            window = self.korvel.call("start_codex_app_server", port=port, codexPath="/tmp/codex")
+            self.assertEqual(self.open(window).status, 0)
+            stranger.settimeout(0)
+            with self.assertRaises(BlockingIOError):
+                stranger.accept()
+        # Codex has given up meanwhile, and a new one takes its place.
+        window = self.korvel.call("start_codex_app_server", port=port, codexPath=None)
+        self.assertEqual(self.open(window).status, 101)
+
+    def test_what_is_no_runner_is_refused(self):
+        for id, token_, text in (("", token("a"), "runnerId 非法"), ("a.b", token("a"), "runnerId 非法"),
+                                 ("a" * 129, token("a"), "runnerId 非法"),
+                                 ("a" * 128, token("a") + "a", "任务计费凭据不合法"),
+                                 ("a", token("!"), "任务计费凭据不合法"), ("a", "x" * 47, "任务计费凭据不合法")):
+            with self.subTest(id=id), self.assertRaisesRegex(Refused, text):
+                self.korvel.call("zelvo_start_runner", runnerId=id, codexPath=None, runScopeToken=token_)
+
+
+if __name__ == "__main__":
+    unittest.main()

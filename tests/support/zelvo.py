@@ -1,0 +1,53 @@
+"""Tests of Zelvo's threads and their store."""
+
+import contextlib
+import sqlite3
+
+from korvel import KorvelTest, Refused
+
+
+class StoreTest(KorvelTest):
+    """The judge is SQLite itself, which looks at the file while the application has it open."""
+
+    def setUp(self):
+        super().setUp()
+        self.file = self.data / "zelvo/zelvo.sqlite"
+
+    def sql(self, statement, *values):
+        with contextlib.closing(sqlite3.connect(self.file, isolation_level=None)) as database:
+            database.execute("PRAGMA foreign_keys = ON")
+            return database.execute(statement, values).fetchall()
+
+    def content(self):
+        """Everything that the tables hold."""
+        return {table: self.sql(f"SELECT * FROM {table} ORDER BY 1, 2, 3")
+                for table, in self.sql("SELECT name FROM sqlite_master WHERE type='table' ORDER BY 1")}
+
+    def call(self, command, /, **arguments):
+        return self.korvel.call("zelvo_" + command, **arguments)
+
+    def refusal(self, command, /, **arguments):
+        """The text of a call that must fail, and must change nothing."""
+        before = self.content()
+        with self.assertRaises(Refused) as refusal:
+            self.call(command, **arguments)
+        self.assertEqual(self.content(), before)
+        return str(refusal.exception)
+
+    def turn(self, client, thread="t1", **changes):
+        return {"clientOperationId": client, "deviceId": "phone", "threadId": thread, "projectId": "p1",
+                "workspaceId": "w1", "workspaceKind": "shared_local", "rootRef": "/code", "runtimeCwd": "/code",
+                "billingScopeId": "b1", "prompt": f"do {client}"} | changes
+
+    def accept(self, client, thread="t1", **changes):
+        return self.call("accept_turn", input=self.turn(client, thread, **changes))["operationId"]
+
+    def report(self, operation, state, effect="none", delivery="accepted", **more):
+        report = {"operationId": operation, "deliveryState": delivery, "effectState": effect, "state": state}
+        return self.call("transition_operation", input=report | more)
+
+    def runnable(self):
+        return [operation["clientOperationId"] for operation in self.call("dispatchable_operations")]
+
+    def events(self, thread="t1"):
+        return self.sql("SELECT seq, kind, payload_json FROM zelvo_timeline_events WHERE thread_id=? ORDER BY seq", thread)
