@@ -110,6 +110,8 @@ interface SelectProps<Value extends string> extends FieldProps {
   options: { value: Value; label: string }[];
   onChange: (value: Value) => void;
   disabled?: boolean;
+  /** The label is there for screen readers only. */
+  bare?: boolean;
   className?: string;
 }
 
@@ -123,7 +125,7 @@ export function Select<Value extends string>({
   const id = useId();
   return (
     <div className={props.className}>
-      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
+      <label htmlFor={id} className={props.bare ? "sr-only" : "mb-1.5 block text-sm font-medium"}>
         {label}
       </label>
       <div className="relative">
