@@ -5,9 +5,9 @@
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "commands/codex/catalog/zelvo_models.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/program.h"
-#include "commands/codex/catalog/zelvo_models.h"
 
 namespace desktop_lib::commands::codex_migrate {
 
