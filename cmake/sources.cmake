@@ -79,7 +79,8 @@ target_sources(app PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/embedded.cpp)
 add_executable(korvel-contract cmake/contract.cpp)
 target_link_libraries(korvel-contract PRIVATE app)
 set(contract ${PROJECT_SOURCE_DIR}/frontend/src/native/contract.ts)
-add_custom_command(OUTPUT ${contract} COMMAND korvel-contract ${contract} VERBATIM)
+add_custom_command(OUTPUT ${contract} COMMAND korvel-contract ${contract}
+    DEPENDS korvel-contract VERBATIM)
 add_custom_target(contract DEPENDS ${contract})
 
 # Stands in for all outside services, for development and tests.

@@ -2,7 +2,8 @@
 # "./dev test json" runs what its name says.
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS
     ${PROJECT_SOURCE_DIR}/src/*_test.cpp ${PROJECT_SOURCE_DIR}/packages/*_test.cpp)
-add_executable(unit-tests tests/support/main.cpp ${test_sources})
+file(GLOB test_support CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/support/*.cpp)
+add_executable(unit-tests ${test_support} ${test_sources})
 target_link_libraries(unit-tests PRIVATE app embedded_page)
 target_include_directories(unit-tests PRIVATE tests)
 target_compile_definitions(unit-tests PRIVATE

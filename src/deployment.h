@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 // Every address outside this machine, and the keys that belong to them. The hosts are the maker's
 // to choose: the build may override each with -D.
@@ -26,6 +27,16 @@ inline constexpr auto service_domain = KORVEL_SERVICE_DOMAIN;
 inline constexpr auto image_cache_host = "images." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto skill_storage_host = "skills-storage." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto raw_files_host = "raw.githubusercontent.com";
+
+// The skill marketplace: its interface, its site, and the name with which it signs. Packages may also
+// come from its storage, which has a second host for one region.
+#ifndef KORVEL_SKILL_HUB_DOMAIN
+#define KORVEL_SKILL_HUB_DOMAIN "skills.test"
+#endif
+inline constexpr auto skill_hub_api = "https://api." KORVEL_SKILL_HUB_DOMAIN;
+inline constexpr auto skill_hub_site = "https://" KORVEL_SKILL_HUB_DOMAIN;
+inline constexpr std::string_view skill_hub_issuer = KORVEL_SKILL_HUB_DOMAIN;
+inline constexpr auto regional_skill_storage_host = "skills-storage-cn." KORVEL_SERVICE_DOMAIN;
 
 // The relay service, and the published list of all routes to it.
 inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;

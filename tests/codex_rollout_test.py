@@ -2,7 +2,7 @@ import json
 import subprocess
 import unittest
 
-import codex
+from codex import program
 from korvel import KorvelTest
 from service import Service
 
@@ -15,7 +15,7 @@ class Rollout(KorvelTest):
         self.korvel.call("apply_relay_config", config={
             "baseUrl": service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
             "providerId": "relay", "providerName": "OpenAI"})
-        command = [codex.program(), "exec", "--skip-git-repo-check", "-c", 'sandbox_mode="danger-full-access"',
+        command = [program(), "exec", "--skip-git-repo-check", "-c", 'sandbox_mode="danger-full-access"',
                    "-c", "features.memories=false", "run: sleep 600"]
         running = subprocess.Popen(command, cwd=self.home, env=self.environment | {"HTTPS_PROXY": "http://127.0.0.1:9"},
                                    stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)

@@ -3,13 +3,14 @@ import json
 import unittest
 
 from codex import AppServer
+from korvel import Refused
 from service import Service
-from zelvo import StoreTest
+from zelvo import ProjectTest
 
 PNG = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
 
 
-class CodexThreads(StoreTest):
+class CodexThreads(ProjectTest):
     """The real Codex writes the threads."""
 
     def setUp(self):
@@ -19,9 +20,6 @@ class CodexThreads(StoreTest):
         self.korvel.call("apply_relay_config", config={
             "baseUrl": service.address + "/v1", "apiKey": "local-token", "model": "gpt-5.5",
             "providerId": "relay", "providerName": "Korvel"})
-        self.work = self.home.resolve() / "100% 工作"
-        self.work.mkdir()
-        self.projects = [{"id": "p", "path": str(self.work)}]
 
     def listed(self):
         return [(thread["title"], thread["status"]) for thread in self.call("codex_threads", projects=self.projects)]
@@ -57,12 +55,19 @@ class CodexThreads(StoreTest):
         self.assertEqual([text for who, text, _ in history if who == "tool-completed"], ["已读取 new.txt", "编辑了 1 个文件"])
         self.assertIn(("assistant-message", "", ["drawn.png"]), history)
 
+        # A phone that takes the thread over fetches the same pictures, as long as the project is open to it.
+        self.adopt(thread)
+        page = self.call("timeline_page", input={"threadId": "t1", "afterSeq": 0}, projects=self.projects)
+        media = [media for event in page["events"] for media in event["payload"].get("media", ())]
+        self.assertEqual([file["name"] for file in media], ["a b.png", "drawn.png"])
+        self.assertEqual(self.call("codex_media", handle=media[0]["handle"], projects=self.projects), media[0])
+        with self.assertRaisesRegex(Refused, "^这个文件当前无法访问$"):
+            self.call("codex_media", handle=media[0]["handle"], projects=[])
+
     def test_a_fork_goes_on_in_place_of_its_thread(self):
         with AppServer(self.environment) as codex:
             first = codex.talk(self.work, "begin")
-            self.assertEqual(self.call("adopt_codex_thread", input={
-                "threadId": "t1", "codexThreadId": first, "projectId": "p", "workspaceId": "w", "workspaceKind": "shared_local",
-                "rootRef": str(self.work), "runtimeCwd": str(self.work), "projects": self.projects}), "t1")
+            self.adopt(first)
             self.assertEqual([kind for _, kind, _ in self.events()], ["user.message", "codex.assistant-message"])
 
             fork = codex.ask("thread/fork", threadId=first)["thread"]["id"]

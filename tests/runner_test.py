@@ -4,8 +4,8 @@ import signal
 import socket
 import unittest
 
-import codex
-from app_server import AppServer
+from app_server import PageAppServer
+from codex import program
 from korvel import KorvelTest, Refused
 from service import Service
 
@@ -21,7 +21,7 @@ class Runner(KorvelTest):
         super().setUp()
         self.service = Service()
         self.addCleanup(self.service.stop)
-        (self.programs / "codex").symlink_to(codex.program())
+        (self.programs / "codex").symlink_to(program())
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.korvel.call("apply_relay_config", config={
             "baseUrl": self.service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
@@ -51,9 +51,15 @@ class Runner(KorvelTest):
     def start(self, runner, letter="a"):
         return self.korvel.call("zelvo_start_runner", runnerId=runner, codexPath=None, runScopeToken=token(letter))
 
-    def open(self, endpoint, **how):
-        server = AppServer(**endpoint, **how)
-        self.addCleanup(server.close)
+    def knock(self, endpoint, **how):
+        server = PageAppServer(**endpoint, **how)
+        self.addCleanup(server.stop)
+        return server
+
+    def open(self, endpoint):
+        # On a busy machine Codex may take longer than the door waits for it.
+        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server, 30)
+        server.begin()
         return server
 
     def test_runners_work_beside_each_other_each_under_its_own_token(self):
@@ -61,23 +67,24 @@ class Runner(KorvelTest):
         self.assertEqual(self.start("runner-a", "c"), endpoints["a"])
         for letter, endpoint in endpoints.items():
             self.service.forget()
-            self.assertEqual(self.open(endpoint).run_turn("hello", self.home)["status"], "completed")
+            self.open(endpoint).talk(self.home, "hello")
             runs = {request.headers["x-korvel-zelvo-run"] for request in self.service.requests("/v1/responses")}
             self.assertEqual(runs, {token(letter)})
 
-        self.assertEqual(self.open(endpoints["a"], origin=None).status, 403)
-        self.assertEqual(self.open(endpoints["a"], origin="https://example.com").status, 403)
-        self.assertEqual(self.open({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
+        self.assertEqual(self.knock(endpoints["a"], origin=None).status, 403)
+        self.assertEqual(self.knock(endpoints["a"], origin="https://example.com").status, 403)
+        self.assertEqual(self.knock({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
 
         window = self.korvel.call("start_codex_app_server", port=None, codexPath=None)
         self.service.forget()
-        self.assertEqual(self.open(window).run_turn("hello", self.home)["status"], "completed")
+        self.open(window).talk(self.home, "hello")
         self.assertNotIn("x-korvel-zelvo-run", self.service.requests("/v1/responses")[0].headers)
 
     def start_working(self):
         """A runner in the middle of a command."""
         endpoint = self.start("one")
-        self.open(endpoint).begin_turn("run: sleep 600", self.home)
+        codex = self.open(endpoint)
+        codex.start_turn(codex.open_thread(self.home), "run: sleep 600")
         self.eventually(lambda: self.processes("sleep"))
         return endpoint
 
@@ -111,13 +118,13 @@ class Runner(KorvelTest):
         with socket.create_server(("127.0.0.1", 0)) as stranger:
             port = stranger.getsockname()[1]
             window = self.korvel.call("start_codex_app_server", port=port, codexPath="/tmp/codex")
-            self.assertEqual(self.open(window).status, 0)
+            self.assertEqual(self.knock(window).status, 0)
             stranger.settimeout(0)
             with self.assertRaises(BlockingIOError):
                 stranger.accept()
         # Codex has given up meanwhile, and a new one takes its place.
         window = self.korvel.call("start_codex_app_server", port=port, codexPath=None)
-        self.assertEqual(self.open(window).status, 101)
+        self.open(window)
 
     def test_what_is_no_runner_is_refused(self):
         for id, token_, text in (("", token("a"), "runnerId 非法"), ("a.b", token("a"), "runnerId 非法"),

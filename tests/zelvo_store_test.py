@@ -293,6 +293,68 @@ class Conversation(StoreTest):
         return self.call("append_timeline_event",
                          input={"threadId": "t1", "kind": "note", "payload": {"text": text}} | changes)
 
+    def page(self, projects=(), **position):
+        return self.call("timeline_page", input={"threadId": "t1"} | position, projects=list(projects))
+
+    def test_a_reader_gets_what_it_lacks(self):
+        operation = self.accept("c1")
+        event = self.append("a", operationId=operation)
+        self.assertEqual((event["seq"], event["operationId"], event["payload"]), (2, operation, {"text": "a"}))
+        for number in range(3, 103):
+            self.append(number, kind=f"note-{number}")
+        self.assertEqual(self.call("timeline_event_for_operation", operationId=operation, kind="note"), event)
+        self.assertIsNone(self.call("timeline_event_for_operation", operationId=operation, kind="other"))
+
+        epoch = event["epoch"]
+        for position, verdict, start, end, newer in (
+                ({}, "ok", 1, 100, True),
+                ({"afterSeq": 2, "epoch": epoch}, "ok", 3, 102, False),
+                ({"afterSeq": 102}, "ok", 102, 102, False),
+                ({"afterSeq": 103, "limit": 0}, "gap", 1, 1, True),
+                ({"afterSeq": 50, "epoch": "old", "limit": 600}, "epoch_changed", 1, 102, False),
+                ({"afterSeq": 1, "maxBytes": 0}, "ok", 2, 8, True)):
+            with self.subTest(position):
+                page = self.page(**position)
+                self.assertEqual([page[key] for key in ("epoch", "verdict", "startSeq", "endSeq", "hasNewer")],
+                                 [epoch, verdict, start, end, newer])
+                self.assertEqual([event["seq"] for event in page["events"]],
+                                 [] if position == {"afterSeq": 102} else list(range(start, end + 1)))
+        self.append("x" * 5000)
+        self.append()
+        self.assertEqual([event["seq"] for event in self.page(afterSeq=102, maxBytes=1024)["events"]], [103])
+
+        for changes, text in (({"payload": []}, "timeline payload 必须是对象"),
+                              ({"kind": " "}, "timeline kind 非法"),
+                              ({"threadId": "gone"}, "thread 不存在或读取失败：no such row"),
+                              ({"operationId": "gone"}, "写入 timeline event 失败：FOREIGN KEY constraint failed")):
+            note = {"threadId": "t1", "kind": "note", "payload": {}}
+            self.assertEqual(self.refusal("append_timeline_event", input=note | changes), text)
+        self.assertEqual(self.refusal("timeline_page", input={"threadId": "t1", "afterSeq": -1}, projects=[]),
+                         "afterSeq 不能小于 0")
+
+    def test_local_files_leave_as_handles_and_only_for_open_projects(self):
+        project = self.home / "project"
+        picture = self.write("project/a.png", "\x89PNG")
+        picture.write_bytes(b"\x89PNG\r\n\x1a\n")
+        secret = self.write("secret.png", "x")
+        self.codex_home.mkdir()
+        with contextlib.closing(sqlite3.connect(self.codex_home / "state_5.sqlite")) as codex:
+            codex.execute("CREATE TABLE threads (id, title, cwd, rollout_path, updated_at, source)")
+            codex.execute("INSERT INTO threads VALUES ('codex-1', 't', ?, '/r', 1, 'cli')", (str(project),))
+            codex.commit()
+        self.accept("c1", codexThreadId="codex-1")
+        self.append(payload={"mediaLocal": [str(picture), 5, str(secret)], "media": "old"})
+        self.append(payload={"mediaLocal": str(picture), "text": "x"})
+
+        def payloads(*projects):
+            return [event["payload"] for event in self.page(projects, afterSeq=1)["events"]]
+
+        shown, plain = payloads({"id": "p", "path": str(project)})
+        ((media,), *others) = shown.values()
+        self.assertEqual((list(shown), media["name"], media["mime"]), (["media"], "a.png", "image/png"))
+        self.assertEqual(plain, {"text": "x"})
+        self.assertEqual(payloads({"id": "p", "path": "/elsewhere"}), [{"media": "old"}, {"text": "x"}])
+
     def test_the_user_is_asked_once_and_within_a_day(self):
         operation = self.accept("c1")
         ask = {"approvalId": "a1", "operationId": operation, "request": {"b": 1, "a": "真"}, "expiresAt": now_ms() + DAY - 5000}

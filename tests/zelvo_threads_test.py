@@ -8,21 +8,17 @@ import time
 import unittest
 
 from korvel import Refused
-from zelvo import StoreTest
+from zelvo import ProjectTest
 
 PNG = b"\x89PNG\r\n\x1a\n" + bytes(8)
 
 
-class ThreadsTest(StoreTest):
+class ThreadsTest(ProjectTest):
     """Codex's side is a database and rollout files of a few lines."""
 
     def setUp(self):
         super().setUp()
-        self.home = self.home.resolve()
-        self.work = self.home / "work"
-        self.work.mkdir()
         self.codex_home.mkdir()
-        self.projects = [{"id": "p1", "path": str(self.work)}, {"id": "p2", "path": str(self.home / "other")}]
         self.codex("CREATE TABLE threads (id, title, cwd, rollout_path, updated_at, archived, archived_at)")
 
     def codex(self, statement, *values):
@@ -34,14 +30,6 @@ class ThreadsTest(StoreTest):
             "timestamp": f"2026-01-01T00:00:0{second}.000Z" if second else None, "type": "event_msg",
             "payload": {"type": "user_message", "message": message}}) + "\n" for second, message in enumerate(messages)))
         self.codex("INSERT INTO threads VALUES (?, ?, ?, ?, 100, 0, 0)", id, title, str(self.work), str(rollout))
-
-    def adoption(self, codex_thread, thread="t1", **changes):
-        return {"threadId": thread, "codexThreadId": codex_thread, "projectId": "p1", "workspaceId": "w1",
-                "workspaceKind": "shared_local", "rootRef": str(self.work), "runtimeCwd": str(self.work),
-                "projects": self.projects} | changes
-
-    def adopt(self, codex_thread, thread="t1", **changes):
-        return self.call("adopt_codex_thread", input=self.adoption(codex_thread, thread, **changes))
 
     def free(self):
         return [thread["codexThreadId"] for thread in self.call("codex_threads", projects=self.projects)]

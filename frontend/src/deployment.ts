@@ -4,6 +4,7 @@ export const deployment = {
   /** Routes may lie on these domains and below them. */
   serviceDomains: ["korvel-service.example"],
   website: "https://www.korvel.example",
+  skillHub: "https://skills.test",
   /** The route of the development mode when its own catalog is missing. */
   developmentRelay: "http://127.0.0.1:8787",
   developmentHosts: ["localhost", "127.0.0.1"],

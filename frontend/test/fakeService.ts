@@ -45,7 +45,8 @@ export class FakeService {
     return this.requests.filter(({ method, path }) => `${method} ${path.split("?")[0]}` === endpoint);
   }
 
-  private async handle({ url, method, headers, body }: Arguments<"desktop_route_fetch">) {
+  /** What the native side sends out. */
+  readonly handle = async ({ url, method, headers, body }: Arguments<"desktop_route_fetch">) => {
     const { origin, pathname, search } = new URL(url);
     const request = {
       method,
@@ -64,5 +65,5 @@ export class FakeService {
     const result = answer ? await answer(request) : refusal(404);
     const [status, content] = result instanceof Refusal ? [result.status, result.body] : [200, result];
     return { status, headers: {}, body: content === undefined ? "" : JSON.stringify(content) };
-  }
+  };
 }

@@ -6,6 +6,7 @@
 
 #include "base/crypto.h"
 #include "base/paths.h"
+#include "base/text.h"
 
 namespace korvel::files {
 
@@ -140,6 +141,12 @@ std::string read(const Path& path, std::size_t limit, Links links) {
     return std::move(*content);
 }
 
+std::string read_text(const Path& path, std::size_t limit, Links links) {
+    auto text = read(path, limit, links);
+    if (!text::is_valid_utf8(text)) throw Failure("the file is not UTF-8 text");
+    return text;
+}
+
 // Without O_NONBLOCK a named pipe would hold us here too.
 Reader::Reader(const Path& path) : file_(open_or_fail(path, O_RDONLY | O_NONBLOCK)) {
     size();
@@ -252,6 +259,17 @@ void Replacement::take_place() {
     if (!flushed_) flush();
     files::rename(temporary_, target_);
     file_.close();
+}
+
+Descriptor create(const Path& path) {
+    constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
+    Descriptor file(retry([&] { return ::open(path.c_str(), flags, 0666); }));
+    if (!file) fail();
+    return file;
+}
+
+void write(const Descriptor& file, std::string_view bytes) {
+    write_all(file, bytes);
 }
 
 void flush_folder(const Path& folder) {

@@ -29,6 +29,8 @@ std::string read(const Path& path, std::size_t limit = any_size, Links links = L
 // The same, or nothing when there is no such file.
 std::optional<std::string> read_if_exists(const Path& path, std::size_t limit = any_size,
                                           Links links = Links::follow);
+// The same as text: what is no UTF-8 is a Failure.
+std::string read_text(const Path& path, std::size_t limit = any_size, Links links = Links::follow);
 
 struct Info {
     std::filesystem::file_type type;
@@ -94,6 +96,10 @@ class Replacement {
     Descriptor file_;
     bool flushed_ = false;
 };
+
+// A new file with the rights that the user gives new files. Fails when there is one.
+Descriptor create(const Path& path);
+void write(const Descriptor& file, std::string_view bytes);
 
 // A replaced file may be the old one again after a power cut until this returns. Ignored where the
 // file system can't.

@@ -40,6 +40,9 @@ class AppServer:
         environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
         self.process = subprocess.Popen([program(), "app-server"], env=environment, cwd=environment["HOME"], text=True,
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.begin()
+
+    def begin(self):
         self.last_id = 0
         self.ask("initialize", clientInfo={"name": "test", "version": "1"}, capabilities={"experimentalApi": True})
         self._send({"method": "initialized"})
@@ -52,16 +55,25 @@ class AppServer:
         assert "result" in answer, answer
         return answer["result"]
 
-    def talk(self, folder, *input):
-        """A new thread with one turn. Gives its id."""
+    def open_thread(self, folder):
+        """The id of a new thread. Codex writes it down with its first turn."""
         thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access")
-        self.say(thread["thread"]["id"], *input)
         return thread["thread"]["id"]
 
-    def say(self, thread, *input):
-        """One turn, to its end: texts, and items such as pictures."""
+    def talk(self, folder, *input):
+        """A new thread with one turn. Gives its id."""
+        thread = self.open_thread(folder)
+        self.say(thread, *input)
+        return thread
+
+    def start_turn(self, thread, *input):
+        """Texts, and items such as pictures."""
         input = [{"type": "text", "text": item} if isinstance(item, str) else item for item in input]
         self.ask("turn/start", threadId=thread, input=input)
+
+    def say(self, thread, *input):
+        """One turn, to its end."""
+        self.start_turn(thread, *input)
         turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
         assert turn["status"] == "completed", turn
 

@@ -38,7 +38,11 @@ class Service:
 
     def fail(self, path, **how):
         """Makes requests to this path fail; service/stand.h tells how."""
-        self._control("POST", "faults", json.dumps({"path": path, **how}))
+        self.tell("faults", path=path, **how)
+
+    def tell(self, service, **what):
+        """Changes what a service answers; its file tells how."""
+        self._control("POST", service, json.dumps(what))
 
     def stop(self):
         self.process.terminate()

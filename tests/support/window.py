@@ -181,7 +181,11 @@ class WindowTest(KorvelTest):
 
     @property
     def window(self):
-        return self._window or self.start()
+        """The program's window, started and shown when a test first needs it."""
+        if not self._window:
+            self.start()
+            self.eventually(lambda: self._window.call("plugin:window|is_visible"))
+        return self._window
 
     def start(self, *arguments):
         """Starts the program with these arguments."""

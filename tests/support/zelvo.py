@@ -51,3 +51,21 @@ class StoreTest(KorvelTest):
 
     def events(self, thread="t1"):
         return self.sql("SELECT seq, kind, payload_json FROM zelvo_timeline_events WHERE thread_id=? ORDER BY seq", thread)
+
+
+class ProjectTest(StoreTest):
+    """With a project in which Codex's threads work."""
+
+    def setUp(self):
+        super().setUp()
+        self.work = self.home.resolve() / "100% 工作"
+        self.work.mkdir()
+        self.projects = [{"id": "p1", "path": str(self.work)}]
+
+    def adoption(self, codex_thread, thread="t1", **changes):
+        return {"threadId": thread, "codexThreadId": codex_thread, "projectId": "p1", "workspaceId": "w1",
+                "workspaceKind": "shared_local", "rootRef": str(self.work), "runtimeCwd": str(self.work),
+                "projects": self.projects} | changes
+
+    def adopt(self, codex_thread, thread="t1", **changes):
+        return self.call("adopt_codex_thread", input=self.adoption(codex_thread, thread, **changes))

@@ -2,6 +2,7 @@ import { t } from "../i18n";
 import { call } from "../native";
 import { Problem } from "../problem";
 import { refusedToken, session, workspaceId } from "../session/session";
+import { noteAnswer } from "./outage";
 import { report } from "./reporter";
 import { routes } from "./routes/client";
 import { clientHeaders, type Incoming, type Outgoing, RouteFailure, send } from "./transport";
@@ -39,6 +40,7 @@ export class ApiError extends Problem {
 /** The service can't be reached on any route. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
+  override readonly toldAbove = true;
   constructor() {
     super(t("error.network"));
   }
@@ -81,13 +83,19 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
       throw error;
     });
 
+  const answered = (answer: Incoming) => {
+    noteAnswer(true);
+    return answer;
+  };
+
   const first = await attempt(routes.origin());
-  if (!(first instanceof RouteFailure)) return first;
+  if (!(first instanceof RouteFailure)) return answered(first);
   const movedOn = await leaveRoute(first);
   // A request that may have arrived is repeated only where twice is the same as once.
   const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(outgoing.method);
   const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
-  if (!(last instanceof RouteFailure)) return last;
+  if (!(last instanceof RouteFailure)) return answered(last);
+  noteAnswer(false);
 
   const message = last.reason === "timeout" ? "请求中转站超时" : "无法连接中转站";
   report({ kind: "network", message, path, method: outgoing.method });

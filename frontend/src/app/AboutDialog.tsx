@@ -1,7 +1,7 @@
 import { deployment } from "../deployment";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
-import { opener } from "../shell";
+import { openAddress } from "../desktop/openAddress";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { useWatched } from "../watched";
@@ -25,7 +25,7 @@ export function AboutDialog({ onClose }: { onClose: () => void }) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={() => opener.openUrl(deployment.website)}>{t("about.website")}</Button>
+          <Button onClick={() => openAddress(deployment.website)}>{t("about.website")}</Button>
           <Button
             look="primary"
             data-first

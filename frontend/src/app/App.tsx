@@ -9,9 +9,11 @@ import { useWatched } from "../watched";
 import { ErrorBoundary } from "./ErrorBoundary";
 import { FallbackChannel } from "./FallbackChannel";
 import { InstallLocation } from "./InstallLocation";
+import { OutageBanner } from "./OutageBanner";
 import { SignedIn } from "./SignedIn";
 import { ForcedUpdate } from "./updates/UpdateControl";
 import { updates, watchForUpdates } from "./updates/updates";
+import { endOutages } from "./outages";
 import { fitWindow } from "./windowSize";
 
 /** What the main window shows. */
@@ -37,12 +39,14 @@ function Root() {
     if (restored) fitWindow(size).catch(() => {});
   }, [restored, size]);
   useEffect(() => (restored ? watchForUpdates() : undefined), [restored]);
+  useEffect(endOutages, []);
 
   if (!restored) return null;
   if (required) return <ForcedUpdate />;
   return (
     <InstallLocation>
       <div className="flex h-full flex-col">
+        <OutageBanner />
         <FallbackChannel />
         <div className="min-h-0 flex-1 overflow-y-auto">
           {current ? (

@@ -42,7 +42,7 @@ export function FullWindow({ title, text, children }: FullWindowProps) {
     <main className="flex h-full flex-col items-center justify-center gap-2 px-8 text-center">
       <img src={mark} alt="" className="mb-4 size-14" />
       <h1 className="text-xl">{title}</h1>
-      <div className="max-w-md text-ink-soft text-pretty">{text}</div>
+      <div className="max-w-md text-ink-soft">{text}</div>
       <div className="mt-5 flex flex-wrap justify-center gap-2">{children}</div>
     </main>
   );

@@ -1,11 +1,11 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
-import { TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import { request } from "../account/client";
 import { t } from "../i18n";
 import { textOf } from "../problem";
 import { queries } from "../queries";
 import { session } from "../session/session";
+import { Banner } from "../ui/Banner";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { toast } from "../ui/toasts";
@@ -94,18 +94,5 @@ export function FallbackChannel() {
         </ul>
       </div>
     </Dialog>
-  );
-}
-
-function Banner({ text, children }: { text: string; children: React.ReactNode }) {
-  return (
-    <div
-      role="status"
-      className="flex shrink-0 items-center justify-center gap-3 bg-warn-soft px-4 py-1.5 text-warn"
-    >
-      <TriangleAlert size={16} aria-hidden className="shrink-0" />
-      <span className="min-w-0 text-pretty">{text}</span>
-      {children}
-    </div>
   );
 }

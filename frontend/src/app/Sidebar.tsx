@@ -10,6 +10,7 @@ import type { Tile } from "../navigation/tiles";
 import { useTiles } from "../navigation/useTiles";
 import { ServiceSwitch } from "../service/ServiceSwitch";
 import { classes } from "../ui/classes";
+import { useMedia } from "../useMedia";
 import { useWatched } from "../watched";
 import { AccountMenu } from "./AccountMenu";
 
@@ -64,11 +65,12 @@ interface EntryProps {
 
 function Entry({ entry, here, note, onClick }: EntryProps) {
   const { name, Icon } = entries[entry]!;
+  const wide = useMedia("(min-width: 900px)");
   return (
     <button
       type="button"
       aria-current={here ? "page" : undefined}
-      title={t(name)}
+      title={wide ? undefined : t(name)}
       onClick={onClick}
       className={classes(
         "flex h-9 shrink-0 items-center gap-2.5 rounded-lg px-3 text-left transition-colors",

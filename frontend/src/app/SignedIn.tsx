@@ -58,18 +58,24 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
 }
 
 function OpenView() {
-  const { view, target, visit } = useWatched(place);
+  const open = useWatched(place);
+  const { view, target, visit } = open;
   const View = views[view] ?? views.overview!;
   const room = useRef<HTMLElement>(null);
   const scrolled = useRef<Partial<Record<typeof view, number>>>({});
   useLayoutEffect(() => {
     room.current!.scrollTop = scrolled.current[view] ?? 0;
   }, [view]);
+  // The keys that scroll go to what was just opened, not to the side bar.
+  useEffect(() => {
+    if (!room.current!.contains(document.activeElement)) room.current!.focus({ preventScroll: true });
+  }, [open]);
   return (
     <main
       ref={room}
+      tabIndex={-1}
       onScroll={(event) => (scrolled.current[view] = event.currentTarget.scrollTop)}
-      className="min-w-0 flex-1 overflow-y-auto"
+      className="min-w-0 flex-1 overflow-y-auto outline-none"
     >
       <div className="mx-auto max-w-5xl px-8 py-7">
         <div className="float-right mb-2 ml-2 flex gap-2">

@@ -1,7 +1,7 @@
 import { deployment } from "../deployment";
 import { t } from "../i18n";
 import code from "../images/wechat-qr.png";
-import { opener } from "../shell";
+import { openAddress } from "../desktop/openAddress";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 
@@ -11,7 +11,7 @@ export function SupportDialog({ onClose }: { onClose: () => void }) {
       title={t("menu.support")}
       onClose={onClose}
       actions={
-        <Button data-first onClick={() => opener.openUrl(`${deployment.website}/support`)}>
+        <Button data-first onClick={() => openAddress(`${deployment.website}/support`)}>
           {t("support.website")}
         </Button>
       }

@@ -48,6 +48,10 @@ const texts = {
   "installLoc.reason.readonly": "Korvel 所在的文件夹不可写入。移到“应用程序”文件夹后，才能自动更新。",
   "installLoc.move": "移动并重新打开",
   "installLoc.later": "稍后再说",
+
+  "dash.offlineBanner": "暂时连不上 Korvel 服务。Codex 可能无法工作，这里的数据也不是最新的。",
+  "outage.signIn": "暂时连不上 Korvel 服务，因此无法登录。",
+  "outage.connectionUnknown": "读不到连接方式的设置，因此无法联网。请重新选择：",
 } as const;
 
 export default texts;

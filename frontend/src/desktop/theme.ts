@@ -23,5 +23,9 @@ export function chooseTheme(mode: ThemeMode) {
 function applyTheme() {
   const mode = asMode(stored.get());
   const dark = mode === "dark" || (mode === "system" && systemIsDark.matches);
-  document.documentElement.classList.toggle("dark", dark);
+  const page = document.documentElement;
+  page.classList.toggle("dark", dark);
+  // The window behind the page takes this colour.
+  const canvas = getComputedStyle(page).getPropertyValue("--canvas");
+  document.querySelector("meta[name=theme-color]")?.setAttribute("content", canvas);
 }

@@ -11,6 +11,7 @@ const texts = {
   "common.gotIt": "知道了",
   "common.loading": "正在读取…",
   "common.no": "否",
+  "common.notYet": "连上后显示",
   "common.open": "打开",
   "common.retry": "重试",
   "common.save": "保存",

@@ -1,7 +1,7 @@
 import { BookOpen, type LucideIcon } from "lucide-react";
 import { deployment } from "../deployment";
 import type { PlainText } from "../i18n";
-import { opener } from "../shell";
+import { openAddress } from "../desktop/openAddress";
 import { openView, type ViewKey } from ".";
 import type { Tile } from "./tiles";
 
@@ -23,4 +23,4 @@ export const entries: Partial<Record<ViewKey | Tile, Entry>> = {
 
 /** The tutorials are pages of the website; every other tile is a view. */
 export const openTile = (tile: Tile) =>
-  tile === "tutorial" ? opener.openUrl(`${deployment.website}/tutorials`) : openView(tile);
+  tile === "tutorial" ? openAddress(`${deployment.website}/tutorials`) : openView(tile);

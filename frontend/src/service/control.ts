@@ -1,4 +1,5 @@
 import { RelayOfflineError, request } from "../account/client";
+import { outage } from "../account/outage";
 import { failureText, report } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { syncCatalog } from "../catalog/sync";
@@ -112,7 +113,7 @@ class ServiceControl {
   /** What failed for want of a network gets its chance by itself. */
   async startWhenOnline() {
     const { enabled, failure } = this.state.get();
-    if (enabled && failure?.offline && failure.during === "starting") await this.start();
+    if (!outage.get() && enabled && failure?.offline && failure.during === "starting") await this.start();
   }
 
   stop(): Promise<Outcome> {

@@ -7,6 +7,8 @@ const texts = {
   "service.title": "Korvel 服务",
   "service.active": "服务已开启",
   "service.activeText": "Codex 的请求经由 Korvel 发送。打开 Codex，就能开始工作。",
+  "service.activeOwn": "Codex 的请求由“{name}”回答，不使用你的 Korvel 算力。",
+  "service.activeMixed": "Codex 的请求按所选的模型，由 Korvel 或你自己的服务回答。",
   "service.activeWithoutCodex": "安装 Codex 后，就能开始工作。",
   "service.stopped": "服务已关闭",
   "service.stoppedText": "Codex 使用它自己的账号和设置。",
@@ -83,8 +85,6 @@ const texts = {
   "gate.accountDisabled.title": "账号已被停用",
   "gate.accountDisabled.body": "Codex 暂时无法通过 Korvel 工作。请联系客服了解原因。",
   "gate.risk.requestId": "请求编号",
-
-  "dash.offlineBanner": "暂时连不上 Korvel 服务。Codex 可能无法工作，这里的数据也不是最新的。",
 } as const;
 
 export default texts;

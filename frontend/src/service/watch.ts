@@ -1,3 +1,4 @@
+import { outage } from "../account/outage";
 import { report } from "../account/reporter";
 import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
@@ -10,6 +11,7 @@ import { refreshCatalog } from "./catalogRefresh";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
 import { toggle } from "./switching";
+import { followUsage } from "./usage";
 import { showProviderInTitle } from "./title";
 
 const ownershipEveryMs = 10_000;
@@ -24,21 +26,25 @@ export function runService(): () => void {
     if (document.visibilityState === "visible")
       korvelService.lookAtOwnership().catch(failed("service.ownership"));
   };
-  const lookAtHealth = () => void korvelService.lookAtHealth().catch(failed("service.recover"));
+  const startWhenOnline = () => void korvelService.startWhenOnline();
+  const lookAtHealth = () => {
+    korvelService.lookAtHealth().catch(failed("service.recover"));
+    startWhenOnline();
+  };
 
   korvelService.reset();
   korvelService.startAtFirst().catch(failed("service.start"));
   launchAtLoginByDefault().catch(failed("autoLaunch.default"));
   const timers = [setInterval(lookAtOwnership, ownershipEveryMs), setInterval(lookAtHealth, healthEveryMs)];
-  const startWhenOnline = () => void korvelService.startWhenOnline();
-  window.addEventListener("online", startWhenOnline);
   window.addEventListener("focus", lookAtOwnership);
   document.addEventListener("visibilitychange", lookAtOwnership);
   const undo = [
+    outage.watch(startWhenOnline),
     korvelService.displacedBy.watch(tellOfDisplacement),
     showInTray(failed("tray.active")),
     followGateNotices(),
     refreshCatalog(),
+    followUsage(),
     showProviderInTitle(),
     on("tray-service-toggle", () => void toggle()),
     on("codex-proxy-event", () => {
@@ -48,7 +54,6 @@ export function runService(): () => void {
   ];
   return () => {
     timers.forEach(clearInterval);
-    window.removeEventListener("online", startWhenOnline);
     window.removeEventListener("focus", lookAtOwnership);
     document.removeEventListener("visibilitychange", lookAtOwnership);
     undo.forEach((stop) => stop());

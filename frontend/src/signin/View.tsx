@@ -181,7 +181,7 @@ export function SignIn({ expired }: { expired: boolean }) {
         >
           {t("login.continue")}
         </Button>
-        <p className="text-center text-sm text-ink-faint text-pretty">{t("login.newNumber")}</p>
+        <p className="text-center text-sm text-ink-faint">{t("login.newNumber")}</p>
       </form>
 
       {invitationMissing && !form.dismissed && (

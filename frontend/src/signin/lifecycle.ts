@@ -2,6 +2,7 @@ import { request } from "../account/client";
 import { report } from "../account/reporter";
 import { call, exists } from "../native";
 import { textOf } from "../problem";
+import { place } from "../navigation";
 import { queries } from "../queries";
 import { isLeftBehind, portKey } from "../service/rules";
 import { deviceId } from "../session/device";
@@ -43,6 +44,7 @@ export function signIn(next: Session) {
   void storeSession(next);
   queries.clear();
   workspaceId.set("personal");
+  place.set({ view: "overview", target: null, visit: place.get().visit + 1 });
   enter(next);
 }
 

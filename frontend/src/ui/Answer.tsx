@@ -1,6 +1,7 @@
 import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
-import { textOf } from "../problem";
+import { t } from "../i18n";
+import { Problem, textOf } from "../problem";
 import { Failed, Loading } from "./states";
 
 interface Props<Data> {
@@ -14,5 +15,7 @@ interface Props<Data> {
 export function Answer<Data>({ query, failed, children }: Props<Data>) {
   if (query.data !== undefined) return children(query.data);
   if (!query.error) return <Loading />;
+  if (query.error instanceof Problem && query.error.toldAbove)
+    return <p className="py-10 text-center text-ink-faint">{t("common.notYet")}</p>;
   return <Failed title={failed} reason={textOf(query.error)} onRetry={() => query.refetch()} />;
 }

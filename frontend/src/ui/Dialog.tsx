@@ -61,7 +61,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
         onClose?.();
       }}
       className={classes(
-        "m-auto w-full max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
+        "m-auto w-full animate-appear max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
         "backdrop:bg-black/35 backdrop:backdrop-blur-[2px]",
         wide ? "sm:w-160" : "sm:w-110",
       )}
@@ -80,7 +80,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
             />
           )}
         </header>
-        <div className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft text-pretty">{children}</div>
+        <div className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft">{children}</div>
         {actions && (
           <footer className="flex flex-wrap justify-end gap-2 border-t border-line px-6 py-4">
             {actions}

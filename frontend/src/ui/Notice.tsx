@@ -27,7 +27,7 @@ export function Notice({ tone = "neutral", action, className, children }: Notice
       className={classes("flex items-start gap-2.5 rounded-lg px-3.5 py-2.5", look, className)}
     >
       <Icon size={16} aria-hidden className="mt-0.75 shrink-0" />
-      <div className="min-w-0 flex-1 text-pretty">{children}</div>
+      <div className="min-w-0 flex-1">{children}</div>
       {action && <div className="-my-1 shrink-0">{action}</div>}
     </div>
   );

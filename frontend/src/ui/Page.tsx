@@ -28,7 +28,7 @@ export function Page({ title, intro, actions, onBack, children }: Props) {
         )}
         <div className="min-w-0 flex-1">
           <h1 className="text-xl">{title}</h1>
-          {intro && <div className="mt-0.5 text-ink-soft text-pretty">{intro}</div>}
+          {intro && <div className="mt-0.5 text-ink-soft">{intro}</div>}
         </div>
         {actions && <div className="flex shrink-0 items-center gap-2">{actions}</div>}
       </header>

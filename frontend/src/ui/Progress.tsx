@@ -1,3 +1,5 @@
+import { classes } from "./classes";
+
 /** How much of a known whole is done, from 0 to 100. */
 export function Progress({ label, percent }: { label: string; percent: number }) {
   return (
@@ -8,6 +10,28 @@ export function Progress({ label, percent }: { label: string; percent: number })
       className="h-1.5 overflow-hidden rounded-full bg-sunken"
     >
       <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+    </div>
+  );
+}
+
+const low = 20;
+const nearlyGone = 5;
+
+/** How much of a stock is left, from 100 to 0. */
+export function Remaining({ label, percent }: { label: string; percent: number }) {
+  const tone = percent <= nearlyGone ? "bg-danger" : percent <= low ? "bg-warn" : "bg-accent";
+  return (
+    <div
+      role="meter"
+      aria-label={label}
+      aria-valuenow={Math.round(percent)}
+      className="h-1.5 overflow-hidden rounded-full bg-sunken"
+    >
+      {/* Something is left for as long as it is not gone: keep it visible. */}
+      <div
+        className={classes("h-full rounded-full transition-[width]", tone, percent > 0 && "min-w-1.5")}
+        style={{ width: `${percent}%` }}
+      />
     </div>
   );
 }

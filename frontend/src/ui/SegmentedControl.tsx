@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { classes } from "./classes";
 
 interface Props<Value extends string> {
@@ -10,6 +10,8 @@ interface Props<Value extends string> {
   iconsOnly?: boolean;
 }
 
+const steps: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
+
 /** A choice of one among a few that are all worth seeing. */
 export function SegmentedControl<Value extends string>({
   label,
@@ -18,18 +20,33 @@ export function SegmentedControl<Value extends string>({
   onChange,
   iconsOnly,
 }: Props<Value>) {
+  const chosen = Math.max(
+    0,
+    options.findIndex((option) => option.value === value),
+  );
+  /** The arrow keys choose, as with any group of radio buttons, which the Tab key takes as one. */
+  const walk = (event: KeyboardEvent<HTMLDivElement>) => {
+    const step = steps[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const next = (chosen + step + options.length) % options.length;
+    event.currentTarget.querySelectorAll("button")[next]!.focus();
+    onChange(options[next]!.value);
+  };
   return (
     <div
       role="radiogroup"
+      onKeyDown={walk}
       aria-label={label}
       className="inline-flex flex-wrap gap-0.5 rounded-lg bg-sunken p-0.5"
     >
-      {options.map((option) => (
+      {options.map((option, index) => (
         <button
           key={option.value}
           type="button"
           role="radio"
           aria-checked={option.value === value}
+          tabIndex={index === chosen ? 0 : -1}
           aria-label={iconsOnly ? option.label : undefined}
           title={iconsOnly ? option.label : option.tip}
           onClick={() => onChange(option.value)}

@@ -55,7 +55,7 @@ export function TextField({
           onChange={(event) => onChange(event.target.value)}
           aria-invalid={problem ? true : undefined}
           aria-describedby={problem || hint ? `${id}-note` : undefined}
-          className={classes(box, problem ? "border-danger" : "border-line-strong")}
+          className={classes(box, problem ? "border-danger" : "border-control")}
         />
         {trailing}
       </div>
@@ -98,7 +98,7 @@ function FieldNote({ id, problem, hint }: { id: string } & Omit<FieldProps, "lab
     <div
       id={id}
       role={problem ? "alert" : undefined}
-      className={classes("mt-1.5 text-sm text-pretty", problem ? "text-danger" : "text-ink-faint")}
+      className={classes("mt-1.5 text-sm", problem ? "text-danger" : "text-ink-faint")}
     >
       {problem || hint}
     </div>
@@ -134,7 +134,7 @@ export function Select<Value extends string>({
           value={props.value}
           disabled={props.disabled}
           onChange={(event) => props.onChange(event.target.value as Value)}
-          className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-line-strong")}
+          className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-control")}
         >
           {options.map((option) => (
             <option key={option.value} value={option.value}>
@@ -177,7 +177,7 @@ export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProp
       onClick={() => onChange(!on)}
       className={classes(
         "relative h-5.5 w-9.5 shrink-0 rounded-full transition-colors disabled:opacity-50",
-        on ? "bg-accent" : "bg-line-strong",
+        on ? "bg-accent" : "bg-control",
       )}
     >
       <span
@@ -193,7 +193,7 @@ export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProp
     <div className="flex items-center justify-between gap-4 py-2">
       <label htmlFor={id} className="min-w-0">
         {label}
-        {hint && <span className="block text-sm text-ink-faint text-pretty">{hint}</span>}
+        {hint && <span className="block text-sm text-ink-faint">{hint}</span>}
       </label>
       {control}
     </div>

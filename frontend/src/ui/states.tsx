@@ -26,7 +26,7 @@ export function Empty({ icon, title, children }: EmptyProps) {
     <div className="flex flex-col items-center gap-1 py-10 text-center">
       <div className="mb-2 grid size-11 place-items-center rounded-full bg-sunken text-ink-faint">{icon}</div>
       <h3>{title}</h3>
-      <div className="max-w-sm text-ink-soft text-pretty">{children}</div>
+      <div className="max-w-sm text-ink-soft">{children}</div>
     </div>
   );
 }
@@ -45,7 +45,7 @@ export function Failed({ title, reason, onRetry }: FailedProps) {
         <CircleAlert size={20} aria-hidden />
       </div>
       <h3>{title}</h3>
-      {reason && <p className="max-w-md text-ink-soft text-pretty">{reason}</p>}
+      {reason && <p className="max-w-md text-ink-soft">{reason}</p>}
       {onRetry && (
         <Button className="mt-3" icon={<RotateCw size={14} aria-hidden />} onClick={onRetry}>
           {t("common.retry")}

@@ -57,10 +57,10 @@ export function Toasts() {
       {shown.map(({ id, text, tone }) => (
         <div
           key={id}
-          className="mt-2 flex max-w-md items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
+          className="mt-2 flex max-w-md animate-appear items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
         >
           <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[tone])} />
-          <span className="flex-1 text-pretty">{text}</span>
+          <span className="flex-1">{text}</span>
           <IconButton
             label={t("common.close")}
             icon={<X size={14} aria-hidden />}

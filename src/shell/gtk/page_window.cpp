@@ -57,6 +57,33 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
     return true;
 }
 
+// What the right click offers: help with texts. Going back or loading anew would start the page's
+// work from the beginning.
+gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
+                   gpointer) {
+    constexpr std::array offered = {
+        WEBKIT_CONTEXT_MENU_ACTION_CUT,        WEBKIT_CONTEXT_MENU_ACTION_COPY,
+        WEBKIT_CONTEXT_MENU_ACTION_PASTE,      WEBKIT_CONTEXT_MENU_ACTION_DELETE,
+        WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL, WEBKIT_CONTEXT_MENU_ACTION_INPUT_METHODS,
+    };
+    for (auto position = webkit_context_menu_get_n_items(menu); position-- > 0;) {
+        auto* item = webkit_context_menu_get_item_at_position(menu, position);
+        const auto action = webkit_context_menu_item_get_stock_action(item);
+        if (std::ranges::find(offered, action) == offered.end()) {
+            webkit_context_menu_remove(menu, item);
+        }
+    }
+    return webkit_context_menu_get_n_items(menu) == 0;  // An empty menu does not open.
+}
+
+// What shows before the page is drawn, and beside it while the window grows.
+void take_page_colour(WebKitWebView* view, GParamSpec*, gpointer) {
+    GdkRGBA colour;
+    if (webkit_web_view_get_theme_color(view, &colour)) {
+        webkit_web_view_set_background_color(view, &colour);
+    }
+}
+
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
     log_line("[shell] a page's process ended ({}), the page is loaded again",
              static_cast<int>(reason));
@@ -90,7 +117,11 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
     gtk_window_set_accept_focus(window_, options.focusable);
     gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
     if (!options.resizable) set_size(options.size);
-    if (options.transparent) make_transparent();
+    if (options.transparent) {
+        make_transparent();
+    } else {
+        g_signal_connect(view_, "notify::theme-color", G_CALLBACK(take_page_colour), nullptr);
+    }
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     gtk_widget_show(GTK_WIDGET(view_));
     connect_signals();
@@ -101,10 +132,17 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
         gtk_window_set_position(window_, GTK_WIN_POS_CENTER);
     }
     webkit_web_view_load_uri(view_, (own_origin + options.page).c_str());
-    if (options.visible) show();
+    if (options.visible) {
+        if (options.position) {
+            show();
+        } else {
+            show_once_placed();
+        }
+    }
 }
 
 PageWindow::~PageWindow() {
+    if (unplaced_) g_source_remove(unplaced_);
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
@@ -118,8 +156,24 @@ void PageWindow::make_transparent() {
     webkit_web_view_set_background_color(view_, &nothing);
 }
 
+// A page that begins gives its window size and place. Shown earlier, the window would be seen to grow
+// and to move.
+void PageWindow::show_once_placed() {
+    constexpr guint longest_ms = 5000;
+    unplaced_ = g_timeout_add(
+        longest_ms,
+        [](gpointer self) -> gboolean {
+            auto& window = *static_cast<PageWindow*>(self);
+            window.unplaced_ = 0;
+            window.show();
+            return G_SOURCE_REMOVE;
+        },
+        this);
+}
+
 void PageWindow::connect_signals() {
     g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), nullptr);
+    g_signal_connect(view_, "context-menu", G_CALLBACK(trim_menu), nullptr);
     g_signal_connect(view_, "web-process-terminated", G_CALLBACK(reload_later), nullptr);
 
     const auto on_delete = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
@@ -151,6 +205,7 @@ void PageWindow::note_position() {
 }
 
 void PageWindow::show() {
+    if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
     if (!visible() && place_) {
         gtk_window_set_position(window_, GTK_WIN_POS_NONE);
         gtk_window_move(window_, place_->x, place_->y);
@@ -159,6 +214,7 @@ void PageWindow::show() {
 }
 
 void PageWindow::hide() {
+    if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
     gtk_widget_hide(GTK_WIDGET(window_));
 }
 
@@ -175,6 +231,8 @@ void PageWindow::focus() {
 }
 
 void PageWindow::center() {
+    // A new window is centred by itself, on the monitor that the user looks at.
+    if (unplaced_) return show();
     const auto screen = monitor();
     if (!screen) return;
     const auto& area = screen->work_area;

@@ -45,6 +45,7 @@ class PageWindow final : public Window {
     void make_transparent();
     void connect_signals();
     void note_position();
+    void show_once_placed();
 
     PageBridge bridge_;
     const Events events_;
@@ -52,6 +53,8 @@ class PageWindow final : public Window {
     WebKitWebView* view_;
     // Window managers forget where a hidden window was. In GTK's pixels.
     std::optional<GdkPoint> place_;
+    // The timer that shows a window whose page does not place it.
+    guint unplaced_ = 0;
     // A window takes its new size only a moment after it was asked to.
     struct {
         Size from, to;

@@ -1,6 +1,7 @@
 import { call, on } from "../../native";
 import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/contract";
 import { Problem } from "../../problem";
+import { noteAnswer } from "../outage";
 import { report } from "../reporter";
 import { clientHeaders, send } from "../transport";
 import * as rules from "./rules";
@@ -115,6 +116,7 @@ class RouteClient {
       state,
       "measured",
     );
+    if (found.some(([origin, { ms }]) => origin === this.origin() && ms !== null)) noteAnswer(true);
   }
 
   private async load() {
@@ -180,6 +182,7 @@ class RouteClient {
     const view = this.view.get();
     if (measurement.atMs < (view.measurements[origin]?.atMs ?? 0)) return;
     this.view.set({ ...view, measurements: { ...view.measurements, [origin]: measurement } });
+    if (measurement.ms !== null && origin === this.origin()) noteAnswer(true);
   }
 }
 

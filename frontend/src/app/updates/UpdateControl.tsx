@@ -4,7 +4,7 @@ import { t } from "../../i18n";
 import { Button } from "../../ui/Button";
 import { useWatched } from "../../watched";
 import { deployment } from "../../deployment";
-import { opener } from "../../shell";
+import { openAddress } from "../../desktop/openAddress";
 import { FullWindow } from "../ErrorBoundary";
 import { UpdateDialog } from "./UpdateDialog";
 import { checkForUpdate, updates } from "./updates";
@@ -38,7 +38,7 @@ export function ForcedUpdate() {
         </Button>
       ) : (
         <>
-          <Button onClick={() => opener.openUrl(deployment.website)}>{t("update.website")}</Button>
+          <Button onClick={() => openAddress(deployment.website)}>{t("update.website")}</Button>
           <Button look="primary" busy={phase === "checking"} onClick={() => checkForUpdate({ asked: true })}>
             {t("update.check")}
           </Button>

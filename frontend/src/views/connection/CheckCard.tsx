@@ -74,7 +74,7 @@ export function CheckCard() {
             </span>
             <div className="min-w-0 flex-1">
               {plain(name)}
-              {why && <div className="text-sm text-ink-soft text-pretty">{plain(why)}</div>}
+              {why && <div className="text-sm text-ink-soft">{plain(why)}</div>}
             </div>
             {why === "check.keyInvalid" && (
               <Button disabled={busy} onClick={refreshKey}>
@@ -90,7 +90,7 @@ export function CheckCard() {
         </Notice>
       )}
       <hr className="my-4 border-line" />
-      {coverage && <p className="text-sm text-ink-faint text-pretty">{plain(coverage)}</p>}
+      {coverage && <p className="text-sm text-ink-faint">{plain(coverage)}</p>}
       <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 text-sm text-ink-faint">
         {facts.systemProxy === undefined ? t("common.loading") : networkLine(facts)}
         <ProxyChoice />
@@ -119,7 +119,7 @@ function Result({ checks, busy }: { checks: CheckResult[]; busy: boolean }) {
   return (
     <div>
       <p className="font-medium text-accent">{t("check.allGood")}</p>
-      <p className="text-sm text-ink-soft text-pretty">{t("check.allGoodButStuck")}</p>
+      <p className="text-sm text-ink-soft">{t("check.allGoodButStuck")}</p>
     </div>
   );
 }

@@ -11,7 +11,7 @@ import { queries } from "../../queries";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button, IconButton } from "../../ui/Button";
 import { Badge, Notice } from "../../ui/Notice";
-import { Progress } from "../../ui/Progress";
+import { Remaining } from "../../ui/Progress";
 import { Row } from "../../ui/Row";
 import { Loading } from "../../ui/states";
 import { toast } from "../../ui/toasts";
@@ -96,7 +96,7 @@ function Usage({ service, quota }: { service: CustomRelayServiceSummary; quota: 
             <span className="shrink-0 text-ink-soft tabular-nums">{windowState(window, now)}</span>
           </div>
           {window.remainingPercent !== null && (
-            <Progress label={window.name} percent={window.limited ? 0 : window.remainingPercent} />
+            <Remaining label={window.name} percent={window.limited ? 0 : window.remainingPercent} />
           )}
         </div>
       ))}

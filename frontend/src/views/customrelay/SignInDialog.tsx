@@ -6,7 +6,7 @@ import { call } from "../../native";
 import type { CustomRelayServiceSummary, LoginStart, SavedCustomRelay } from "../../native/contract";
 import { nameOf, owner } from "../../providers/services";
 import { queries } from "../../queries";
-import { opener } from "../../shell";
+import { openAddress } from "../../desktop/openAddress";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button, IconButton } from "../../ui/Button";
 import { copyText } from "../../ui/copy";
@@ -112,7 +112,7 @@ function CodeDialog({ login, onDone, onAgain, onClose }: CodeProps) {
               look="primary"
               data-first
               icon={<ExternalLink size={15} aria-hidden />}
-              onClick={() => void opener.openUrl(verificationUri)}
+              onClick={() => void openAddress(verificationUri)}
             >
               {t("oauth.open")}
             </Button>

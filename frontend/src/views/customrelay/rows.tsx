@@ -9,7 +9,7 @@ import { injections, relayMode } from "../../providers/choice";
 import { injectedModels } from "../../providers/injection";
 import { isRetired, nameOf } from "../../providers/services";
 import { korvelService } from "../../service/control";
-import { opener } from "../../shell";
+import { openAddress } from "../../desktop/openAddress";
 import { Button, IconButton } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Badge } from "../../ui/Notice";
@@ -188,7 +188,7 @@ function Subtitle({ service }: { service: CustomRelayServiceSummary }) {
       <button
         type="button"
         className="rounded hover:text-accent hover:underline"
-        onClick={() => void opener.openUrl(websiteUrl)}
+        onClick={() => void openAddress(websiteUrl)}
       >
         {t("customRelay.openWebsite")}
       </button>

@@ -20,7 +20,7 @@ import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { Switch } from "../../ui/fields";
 import { Badge } from "../../ui/Notice";
-import { Progress } from "../../ui/Progress";
+import { Remaining } from "../../ui/Progress";
 import { toast } from "../../ui/toasts";
 import { useWatched } from "../../watched";
 import { type Runway, runwayOf } from "./rules";
@@ -89,7 +89,7 @@ interface RunwayProps {
 function RunwayLine({ runway: { level, days }, personal, subscribed }: RunwayProps) {
   // The plan goes on paying.
   if (level === "empty" && subscribed)
-    return <p className="mt-0.5 text-sm text-warn text-pretty">{t("account.balanceEmptyPlan")}</p>;
+    return <p className="mt-0.5 text-sm text-warn">{t("account.balanceEmptyPlan")}</p>;
 
   const text =
     level === "empty"
@@ -97,7 +97,7 @@ function RunwayLine({ runway: { level, days }, personal, subscribed }: RunwayPro
       : level === "urgent"
         ? t(personal ? "account.runwayUrgent" : "account.runwayUrgentTeam")
         : t(personal ? "account.runway" : "account.runwayTeam", { days });
-  return <p className={classes("mt-0.5 text-sm text-pretty", tones[level])}>{text}</p>;
+  return <p className={classes("mt-0.5 text-sm", tones[level])}>{text}</p>;
 }
 
 function Quota({ name, window }: { name: string; window?: QuotaWindow }) {
@@ -109,7 +109,7 @@ function Quota({ name, window }: { name: string; window?: QuotaWindow }) {
         <span>{name}</span>
         <span className="text-ink-soft tabular-nums">{t("account.windowLeft", { percent })}</span>
       </div>
-      <Progress label={name} percent={percent} />
+      <Remaining label={name} percent={percent} />
     </div>
   );
 }

@@ -4,13 +4,14 @@ import { codexAppQuery, codexRestart } from "../../codex/restart";
 import { useCodex } from "../../codex/target";
 import { t } from "../../i18n";
 import { openView } from "../../navigation";
+import { chosenService, injections, relayMode } from "../../providers/choice";
 import { korvelService } from "../../service/control";
 import { summaryOf } from "../../service/summary";
 import { putRight } from "../../service/switching";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Spinner } from "../../ui/Spinner";
-import { useWatched } from "../../watched";
+import { storedTexts, useWatched } from "../../watched";
 
 const looks = {
   on: { colours: "bg-accent text-on-accent", icon: <Power size={20} aria-hidden /> },
@@ -23,6 +24,7 @@ const looks = {
 /** Whether Codex works through Korvel, and the one thing to do when it doesn't. */
 export function ServiceCard() {
   const state = useWatched(korvelService.state);
+  useWatched(storedTexts);
   const restart = useWatched(codexRestart.needed);
   const { look, title, text, note, action } = summaryOf(state);
   const { codex } = useCodex();
@@ -38,8 +40,12 @@ export function ServiceCard() {
       <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", colours)}>{icon}</div>
       <div role={look === "failed" ? "alert" : undefined} className="min-w-60 flex-1">
         <h2 className="text-lg">{title}</h2>
-        <p className="text-ink-soft text-pretty select-text">
-          {look === "on" && codex?.installed === false ? t("service.activeWithoutCodex") : text}
+        <p className="text-ink-soft select-text">
+          {look !== "on"
+            ? text
+            : codex?.installed === false
+              ? t("service.activeWithoutCodex")
+              : answersText()}
         </p>
         {hint && <p className="mt-0.5 text-sm text-ink-faint">{hint}</p>}
       </div>
@@ -58,4 +64,12 @@ export function ServiceCard() {
       )}
     </section>
   );
+}
+
+/** Who answers Codex while the service is on. */
+function answersText() {
+  if (relayMode() === "inject")
+    return t(Object.keys(injections()).length > 0 ? "service.activeMixed" : "service.activeText");
+  const own = chosenService();
+  return own ? t("service.activeOwn", { name: own.label }) : t("service.activeText");
 }

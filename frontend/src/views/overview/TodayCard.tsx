@@ -4,7 +4,7 @@ import { type UsageSummary, useOverview } from "../../account/overview";
 import { count, credits, dateText } from "../../format";
 import { t } from "../../i18n";
 import { openView } from "../../navigation";
-import { useRollups } from "../../service/rollups";
+import { useRollups } from "../../service/usage";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";

@@ -1,19 +1,12 @@
 import { useQuery } from "@tanstack/react-query";
 import { Megaphone } from "lucide-react";
-import { useState } from "react";
-import { RelayOfflineError, request } from "../../account/client";
-import { useOverview } from "../../account/overview";
-import { routes } from "../../account/routes/client";
+import { request } from "../../account/client";
 import { day } from "../../format";
 import { t } from "../../i18n";
-import { queries } from "../../queries";
 import { Answer } from "../../ui/Answer";
-import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
-import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
-import { useWatched } from "../../watched";
 import { AccountCard } from "./AccountCard";
 import { ServiceCard } from "./ServiceCard";
 import { TodayCard } from "./TodayCard";
@@ -28,7 +21,6 @@ interface Announcement {
 export default function Overview() {
   return (
     <Page title={t("nav.overview")}>
-      <OfflineBanner />
       <ServiceCard />
       <div className="grid gap-4 min-[900px]:grid-cols-2">
         <AccountCard />
@@ -36,35 +28,6 @@ export default function Overview() {
       </div>
       <Announcements />
     </Page>
-  );
-}
-
-const shortestRetryMs = 600;
-
-function OfflineBanner() {
-  const { error } = useOverview();
-  const { measurements } = useWatched(routes.view);
-  const [busy, setBusy] = useState(false);
-  const offline = error instanceof RelayOfflineError || measurements[routes.origin()]?.ms === null;
-  if (!offline && !busy) return null;
-  const retry = async () => {
-    setBusy(true);
-    const pause = new Promise((resolve) => setTimeout(resolve, shortestRetryMs));
-    // The banner goes by what comes of this.
-    await Promise.allSettled([routes.measure(), queries.refetchQueries({ type: "active" }), pause]);
-    setBusy(false);
-  };
-  return (
-    <Notice
-      tone="warn"
-      action={
-        <Button look="quiet" busy={busy} onClick={retry}>
-          {t("common.retry")}
-        </Button>
-      }
-    >
-      {t("dash.offlineBanner")}
-    </Notice>
   );
 }
 
@@ -91,7 +54,7 @@ function Announcements() {
                       {day(createdAt)}
                     </time>
                   </div>
-                  <p className="mt-0.5 text-ink-soft text-pretty whitespace-pre-line">{body}</p>
+                  <p className="mt-0.5 text-ink-soft whitespace-pre-line">{body}</p>
                 </li>
               ))}
             </ul>

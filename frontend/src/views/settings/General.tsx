@@ -53,7 +53,8 @@ function NetworkProxy() {
   if (query.error && !mode)
     return (
       <Row label={t("settings.networkProxy.title")} hint={t("settings.networkProxy.readFailed")}>
-        <Button onClick={() => query.refetch()}>{t("settings.networkProxy.retry")}</Button>
+        <Button onClick={() => change.mutate("direct")}>{t("settings.networkProxy.unused")}</Button>
+        <Button onClick={() => change.mutate("system")}>{t("settings.networkProxy.used")}</Button>
       </Row>
     );
   return (

@@ -151,9 +151,7 @@ function OpenTeam({ team }: { team: Workspace }) {
       )}
       <Card>
         <div className="flex items-center justify-between gap-4">
-          <span className="text-ink-soft text-pretty">
-            {owner ? t("team.deleteText") : t("team.leaveText")}
-          </span>
+          <span className="text-ink-soft">{owner ? t("team.deleteText") : t("team.leaveText")}</span>
           <Button onClick={() => setOpen({ kind: owner ? "delete" : "leave" })}>
             {owner ? t("team.delete") : t("team.leave")}
           </Button>

@@ -28,7 +28,7 @@ export function LiveRequests() {
         </Empty>
       ) : (
         <>
-          <p className="-mt-2 mb-2 text-sm text-pretty text-ink-faint">{t("proxy.row.footnote")}</p>
+          <p className="-mt-2 mb-2 text-sm text-ink-faint">{t("proxy.row.footnote")}</p>
           <ul className="divide-y divide-line">
             {requests.map((request) => (
               <RequestRow key={`${request.id} ${request.startedAtMs}`} request={request} />

@@ -38,7 +38,7 @@ export function RelayUsage({ days, id, span }: Props) {
       {requests > 0 && (
         <Card title={t("usage.byModel")}>
           <Models rows={models} />
-          <div className="mt-3 text-sm text-pretty text-ink-faint">
+          <div className="mt-3 text-sm text-ink-faint">
             {models.every((row) => row.model === null) && <p>{t("usage.local.allUnknownModels")}</p>}
             <p>{t("usage.local.note")}</p>
           </div>

@@ -138,7 +138,7 @@ function Reason({ request }: { request: Request }) {
   const { code, remedy } = failureOf(request);
   return (
     <div className="mt-1.5 mb-0.5 flex items-center gap-3 rounded-lg bg-danger-soft px-3 py-1.5 text-sm">
-      <p className="min-w-0 flex-1 text-pretty">
+      <p className="min-w-0 flex-1">
         <span className="text-danger">{t("proxy.fail.cause")}</span>{" "}
         <span className="mr-2 font-medium">{t(`proxy.fail.${code}.reason`)}</span>{" "}
         <span className="text-ink-soft">{t(`proxy.fail.${code}.hint`)}</span>

@@ -4,7 +4,7 @@ import { t } from "../../i18n";
 import mark from "../../images/logo-mark-flat.svg";
 import type { UsageRollupDay } from "../../native/contract";
 import { servicesQuery } from "../../providers/services";
-import { useRollups } from "../../service/rollups";
+import { useRollups } from "../../service/usage";
 import { Page } from "../../ui/Page";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { StoredText, useWatched } from "../../watched";
@@ -46,7 +46,7 @@ export default function Usage() {
             </div>
           )}
           {source !== korvel && span && (
-            <p className="w-full text-sm text-pretty text-ink-faint">{t("usage.scope.noteRelay")}</p>
+            <p className="w-full text-sm text-ink-faint">{t("usage.scope.noteRelay")}</p>
           )}
         </div>
       )}

@@ -5,15 +5,18 @@
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/secrets.h"
+#include "commands/skills/skill_hub/store.h"
 
 namespace desktop_lib::commands::codex {
 
 namespace {
 
-// Where Korvel installs skills.
-std::optional<Path> user_skills_root() {
-    const auto home = paths::home_folder();
-    return home ? std::optional(*home / ".agents" / "skills") : std::nullopt;
+std::optional<Path> skills_folder() {
+    try {
+        return skill_hub::user_skills_root();
+    } catch (const Failure&) {
+        return {};
+    }
 }
 
 std::optional<json::Value> read_model_catalog() {
@@ -32,7 +35,7 @@ codex_digest::CodexConfigDigest read_config_digest(const std::vector<Drift>& lin
             .link_drift = link_drift,
             .config = *config,
             .auth = read_auth(),
-            .skills_folder = user_skills_root(),
+            .skills_folder = skills_folder(),
             .catalog = read_model_catalog(),
         });
     } catch (const Failure&) {

@@ -34,8 +34,9 @@ void add_commands(Commands& commands) {
 
     // Conversations that were begun at this computer.
     commands.on_main_thread("zelvo_codex_threads", in_store(free_codex_threads), "projects");
-    commands.on_main_thread("zelvo_codex_thread_history", codex_thread_history, "codexThreadId",
-                            "projects");
+    // Reads a file that may be long.
+    commands.in_background("zelvo_codex_thread_history", codex_thread_history, "codexThreadId",
+                           "projects");
     commands.on_main_thread("zelvo_codex_thread_running", zelvo_store::codex_thread_running,
                             "codexThreadId");
     commands.on_main_thread("zelvo_running_codex_threads", zelvo_store::running_codex_threads);

@@ -1,6 +1,5 @@
 #include "commands/zelvo/zelvo_store/adoption.h"
 
-#include "base/crypto.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/home.h"
@@ -77,12 +76,9 @@ std::string adopt_codex_thread(const Store& store, const AdoptCodexThreadInput& 
                   {input.workspace_id, input.project_id, input.workspace_kind, input.root_ref,
                    input.repo_fingerprint},
                   now);
-    store.run("登记接管 Zelvo thread 失败",
-              "INSERT INTO zelvo_threads (thread_id, codex_thread_id, workspace_id, owner,"
-              " owner_generation, epoch, last_seq, state, runtime_cwd, created_at, updated_at)"
-              " VALUES (?1, ?2, ?3, 'idle', 0, ?4, 0, 'idle', ?5, ?6, ?6)",
-              {input.thread_id, input.codex_thread_id, input.workspace_id, crypto::new_uuid(),
-               input.runtime_cwd, now});
+    add_thread(store, "登记接管 Zelvo thread 失败",
+               {input.thread_id, input.codex_thread_id, input.workspace_id, input.runtime_cwd},
+               now);
     add_history(store, input.thread_id, history, now);
     change.commit("提交接管本机会话事务失败");
     return input.thread_id;

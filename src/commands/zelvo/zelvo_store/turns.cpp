@@ -34,12 +34,9 @@ void put_thread(const Store& store, const AcceptTurnInput& input, std::int64_t n
         {input.thread_id});
     if (workspace == input.workspace_id) return;
     if (workspace) throw Failure("该 thread 已绑定另一工作区，必须先完成显式 Handoff");
-    store.run("登记 Zelvo thread 失败",
-              "INSERT INTO zelvo_threads (thread_id, codex_thread_id, workspace_id, owner,"
-              " owner_generation, epoch, last_seq, state, runtime_cwd, created_at, updated_at)"
-              " VALUES (?1, ?2, ?3, 'idle', 0, ?4, 0, 'idle', ?5, ?6, ?6)",
-              {input.thread_id, input.codex_thread_id, input.workspace_id, crypto::new_uuid(),
-               input.runtime_cwd, now});
+    add_thread(store, "登记 Zelvo thread 失败",
+               {input.thread_id, input.codex_thread_id, input.workspace_id, input.runtime_cwd},
+               now);
 }
 
 void add_operation(const Store& store, const AcceptTurnInput& input,

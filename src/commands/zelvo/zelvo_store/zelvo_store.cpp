@@ -5,7 +5,7 @@
 #include "commands/zelvo/zelvo_store/ownership.h"
 #include "commands/zelvo/zelvo_store/queue.h"
 #include "commands/zelvo/zelvo_store/restart.h"
-#include "commands/zelvo/zelvo_store/timeline.h"
+#include "commands/zelvo/zelvo_store/timeline_page.h"
 #include "commands/zelvo/zelvo_store/turns.h"
 #include "commands/zelvo/zelvo_store/upkeep.h"
 
@@ -30,6 +30,7 @@ void add_commands(Commands& commands) {
 
     commands.on_main_thread("zelvo_append_timeline_event", in_store(append_timeline_event),
                             "input");
+    commands.on_main_thread("zelvo_timeline_page", in_store(timeline_page), "input", "projects");
     commands.on_main_thread("zelvo_timeline_event_for_operation",
                             in_store(timeline_event_for_operation), "operationId", "kind");
 

@@ -1,0 +1,119 @@
+import { Download, Star } from "lucide-react";
+import type { ReactNode } from "react";
+import { t } from "../../i18n";
+import type { SkillHubCategory } from "../../native/contract";
+import { classes } from "../../ui/classes";
+import { Badge } from "../../ui/Notice";
+import { Icon, Publisher, StateBadge, StateHint } from "./parts";
+import { categoryOf, compact, type Shown } from "./rules";
+
+interface Props {
+  shown: Shown;
+  categories: SkillHubCategory[];
+  onOpen: () => void;
+  /** The card's buttons. */
+  children: ReactNode;
+}
+
+const card =
+  "relative flex flex-col gap-2.5 rounded-xl border border-line bg-surface p-4 shadow-card transition-colors " +
+  "has-[h3>button:hover]:border-line-strong " +
+  // Cards far outside the window cost nothing, however many there are.
+  "[contain-intrinsic-size:auto_9.5rem] [content-visibility:auto]";
+
+/** A skill in a list. A click anywhere but on its buttons opens it. */
+export function SkillCard({ shown, categories, onOpen, children }: Props) {
+  const { skill } = shown;
+  const category = categoryOf(shown, categories);
+  return (
+    <li className={card}>
+      <div className="flex gap-3">
+        <Icon url={skill.iconUrl} />
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center gap-2">
+            <h3 className="min-w-0 truncate">
+              <button
+                type="button"
+                onClick={onOpen}
+                className="after:absolute after:inset-0 after:rounded-xl"
+              >
+                {skill.displayName}
+              </button>
+            </h3>
+            <StateBadge {...shown} />
+            {skill.requiresApiKey && <Badge>{t("skills.needsApiKey")}</Badge>}
+          </div>
+          <Publisher skill={skill} />
+        </div>
+      </div>
+      <p className="line-clamp-2 text-ink-soft">{skill.summary.trim() || t("skills.noSummary")}</p>
+      <StateHint {...shown} />
+      <div className="mt-auto flex min-h-8 items-center gap-3 text-sm text-ink-faint">
+        <span className="truncate">{category}</span>
+        {skill.source && (
+          <>
+            <Figure
+              icon={<Download size={13} aria-hidden />}
+              text={t("skills.downloads", { count: compact(skill.downloads) })}
+            >
+              {compact(skill.downloads)}
+            </Figure>
+            <Figure
+              icon={<Star size={13} aria-hidden />}
+              text={t("skills.stars", { count: compact(skill.stars) })}
+            >
+              {compact(skill.stars)}
+            </Figure>
+          </>
+        )}
+        <div className="relative z-1 ml-auto flex shrink-0 items-center gap-1.5">{children}</div>
+      </div>
+    </li>
+  );
+}
+
+const Figure = ({ icon, text, children }: { icon: ReactNode; text: string; children: string }) => (
+  <span title={text} aria-label={text} className="flex shrink-0 items-center gap-1 tabular-nums">
+    {icon}
+    {children}
+  </span>
+);
+
+interface ListProps {
+  /** Others are on their way. */
+  stale?: boolean;
+  children: ReactNode;
+}
+
+export const SkillList = ({ stale, children }: ListProps) => (
+  <ul
+    aria-busy={stale}
+    className={classes(
+      "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3 transition-opacity",
+      stale && "opacity-50 delay-150",
+    )}
+  >
+    {children}
+  </ul>
+);
+
+/** Holds the place of the cards while they are being read. */
+export function SkillPlaceholders() {
+  const block = "rounded-md bg-sunken";
+  return (
+    <div role="status" aria-label={t("common.loading")} className="animate-pulse">
+      <SkillList>
+        {[0, 1, 2, 3, 4, 5].map((card) => (
+          <li key={card} className="flex flex-col gap-3 rounded-xl border border-line bg-surface p-4">
+            <div className="flex items-center gap-3">
+              <div className={`${block} size-10`} />
+              <div className={`${block} h-4 w-40`} />
+            </div>
+            <div className={`${block} h-4`} />
+            <div className={`${block} mb-9 h-4 w-2/3`} />
+          </li>
+        ))}
+      </SkillList>
+    </div>
+  );
+}

@@ -1,0 +1,4 @@
+import { lazy } from "react";
+
+// Loaded when it is first opened.
+export default lazy(() => import("./SkillHubView"));

@@ -1,0 +1,84 @@
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+import { call } from "../../native";
+import type { SkillHubCatalogItem as Skill } from "../../native/contract";
+import { queries } from "../../queries";
+import { type Filters, queryOf, type Shown } from "./rules";
+
+const statusKey = ["skill-hub-status"];
+const installedKey = ["skill-hub-installed"];
+const backupsKey = ["skill-hub-backups"];
+
+const refresh = (...keys: string[][]) =>
+  Promise.all(keys.map((queryKey) => queries.invalidateQueries({ queryKey })));
+
+/** Reads anew what actions on skills change. */
+export const refreshSkills = () => refresh(statusKey, installedKey, backupsKey);
+export const refreshBackups = () => refresh(backupsKey);
+export const refreshMarket = () => refresh(["skill-hub-categories"], ["skill-hub-catalog"]);
+
+/** One page of the marketplace, and how its skills stand on this computer. */
+export function useMarket(filters: Filters, keyword: string, enabled: boolean) {
+  const query = queryOf(filters, keyword);
+  const categories = useQuery({
+    queryKey: ["skill-hub-categories"],
+    queryFn: () => call("skill_hub_categories"),
+    enabled,
+  });
+  const catalog = useQuery({
+    queryKey: ["skill-hub-catalog", keyword, ...Object.values(filters)],
+    queryFn: () => call("skill_hub_catalog", { query }),
+    placeholderData: keepPreviousData,
+    staleTime: 60_000,
+    enabled,
+  });
+  const installable = catalog.data?.skills.filter((skill) => skill.installable) ?? [];
+  const status = useQuery({
+    queryKey: [...statusKey, installable.map(({ id, version }) => `${id}:${version}`).join("|")],
+    queryFn: () =>
+      call("skill_hub_status", {
+        catalog: installable.map(({ id, skillName, version }) => ({
+          id,
+          skillName,
+          version,
+          checksum: null,
+        })),
+      }),
+    enabled: enabled && installable.length > 0,
+  });
+  return { categories, catalog, status };
+}
+
+/** What lies on this computer, and what can come back. */
+export function useInstalled() {
+  const installed = useQuery({
+    queryKey: installedKey,
+    queryFn: () => call("skill_hub_installed"),
+    // Codex and the user change skills too.
+    refetchOnWindowFocus: true,
+  });
+  const backups = useQuery({ queryKey: backupsKey, queryFn: () => call("skill_hub_backups") });
+  return { installed, backups };
+}
+
+/** A skill with what both lists know about it. */
+export function useShown(
+  { status }: ReturnType<typeof useMarket>,
+  { installed }: ReturnType<typeof useInstalled>,
+): (skill: Skill) => Shown {
+  return (skill) => {
+    const install = installed.data?.find((each) => each.skill.id === skill.id);
+    const state = status.data?.find(({ id }) => id === skill.id)?.state ?? install?.status.state;
+    return { skill, state, install };
+  };
+}
+
+/** The value once it has stayed the same for a while. */
+export function useSettled<Value>(value: Value, ms: number): Value {
+  const [settled, setSettled] = useState(value);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(value), ms);
+    return () => clearTimeout(timer);
+  }, [value, ms]);
+  return settled;
+}

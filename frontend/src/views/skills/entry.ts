@@ -1,0 +1,4 @@
+import { Boxes } from "lucide-react";
+import type { Entry } from "../../navigation/entries";
+
+export default { name: "skills.title", about: "skills.about", Icon: Boxes } satisfies Entry;

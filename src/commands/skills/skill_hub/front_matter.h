@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/failure.h"
+
+// The little that skills need of YAML.
+namespace desktop_lib::commands::skill_hub {
+
+struct YamlEntry {
+    std::string key;
+    std::optional<std::string> text;  // absent for lists and mappings
+};
+
+// The entries of the mapping that the text holds, none below them. Every value counts as text: 42
+// is "42". Fails with an English reason when the text is no YAML, holds several documents or
+// something other than a mapping.
+std::vector<YamlEntry> read_yaml_mapping(std::string_view text);
+
+// What a SKILL.md says about itself at its beginning:
+//
+//     ---
+//     name: code-review
+//     description: Reads a change as a stranger would.
+//     ---
+struct SkillFrontmatter {
+    std::string name, description;
+};
+
+// Fails with an English reason.
+SkillFrontmatter parse_frontmatter(std::string_view skill_file);
+
+}  // namespace desktop_lib::commands::skill_hub

@@ -1,0 +1,177 @@
+#include "commands/skills/skill_hub/switching.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/paths.h"
+#include "commands/codex/configuration/codex_config.h"
+#include "commands/skills/skill_hub/names.h"
+
+namespace desktop_lib::commands::skill_hub {
+
+namespace {
+
+constexpr auto not_toml = "本机配置文件格式无效，暂时无法管理 Skill 启用状态";
+constexpr auto not_read = "无法读取 Skill 配置，请稍后重试";
+
+std::optional<Path> real_path(const Path& path) {
+    try {
+        return paths::canonical(path);
+    } catch (const Failure&) {
+        return {};  // It leads nowhere.
+    }
+}
+
+// People write the skill's folder as well as its file, and reach both through links.
+bool config_path_matches(const Path& entry, const Path& folder) {
+    const auto file = folder / "SKILL.md";
+    if (paths::same(entry, folder) || paths::same(entry, file)) return true;
+    const auto real = real_path(entry);
+    return real && (real == real_path(folder) || real == real_path(file));
+}
+
+bool names_skill(const toml::Item& entry, const Path& folder) {
+    const auto path = entry["path"].string();
+    return path && config_path_matches(*path, folder);
+}
+
+const toml::Item& skill_entries(const toml::Document& config) {
+    static const toml::Item none;
+    const auto& entries = config.root()["skills"]["config"];
+    return entries.kind() == toml::Kind::array_of_tables ? entries : none;
+}
+
+// What is left of the file without the entries that switching may touch.
+std::string stripped_skill_config(const std::string& text) {
+    const auto root = user_skills_root();
+    const auto is_managed = [&](const toml::Item& entry) {
+        const auto path = entry["path"].string();
+        return path && (paths::is_inside(*path, root) || paths::leads_inside(*path, root));
+    };
+
+    auto config = [&] {
+        try {
+            return toml::parse(text);
+        } catch (const toml::ParseError&) {
+            throw Failure(not_toml);
+        }
+    }();
+    auto& skills = config.root()["skills"];
+    if (!skills.is_table_or_inline()) return config.text();
+    if (auto& entries = skills["config"]; entries.kind() == toml::Kind::array_of_tables) {
+        entries.remove_if(is_managed);
+        if (entries.size() == 0) skills.remove("config");
+    }
+    if (skills.size() == 0) config.root().remove("skills");
+    return config.text();
+}
+
+codex_config::Intent switch_as(std::string who) {
+    return {.scope = codex_config::Projected{stripped_skill_config},
+            .who = std::move(who),
+            .create_home = true};
+}
+
+[[noreturn]] void fail_for_user(const codex_config::EditError& error) {
+    using enum codex_config::Step;
+    switch (error.step) {
+        case prepare:
+            throw Failure("无法准备本机配置目录，请检查目录权限");
+        case read:
+            throw Failure(not_read);
+        case parse:
+            throw Failure(not_toml);
+        case backup:
+        case write:
+            log_line("skill_hub Codex config write failed: {}", error.cause);
+            throw Failure("无法更新 Skill 配置，请检查目录权限");
+        case locked:
+        case mutate:
+        case verify:
+            throw Failure(error.message());
+    }
+}
+
+void inherit_renamed_skill_disabled(toml::Document& config, const Path& old_file,
+                                    const Path& new_file) {
+    const auto old_folder = paths::parent_of(old_file);
+    if (!old_folder) throw Failure("无法定位旧 Skill 目录");
+    const auto new_folder = paths::parent_of(new_file);
+    if (!new_folder) throw Failure("无法定位新 Skill 目录");
+
+    if (skill_enabled(config, *old_folder)) return;
+    const bool is_decided = std::ranges::any_of(
+        skill_entries(config).items(),
+        [&](const toml::Item& entry) { return names_skill(entry, *new_folder); });
+    if (!is_decided) set_skill_enabled_in_doc(config, *new_folder, false);
+}
+
+}  // namespace
+
+toml::Document read_codex_config() {
+    const auto path = codex::codex_dir() / "config.toml";
+    try {
+        return codex_config::read().value_or(toml::Document());
+    } catch (const toml::ParseError& error) {
+        log_line("skill_hub Codex config parse failed: {}", error.message());
+        throw Failure(not_toml);
+    } catch (const Failure& failure) {
+        log_io("read Codex config", path, failure);
+        throw Failure(not_read);
+    }
+}
+
+bool skill_enabled(const toml::Document& config, const Path& folder) {
+    bool enabled = true;
+    for (const auto& entry : skill_entries(config).items()) {
+        // As in Codex, the last one counts.
+        if (names_skill(entry, folder)) enabled = entry["enabled"].boolean().value_or(true);
+    }
+    return enabled;
+}
+
+void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool enabled) {
+    auto& skills = config.root().ensure_table("skills");
+    if (!skills.is_table()) throw Failure("本机配置中的 skills 不是表，暂时无法修改");
+    auto& entries = skills.ensure_array_of_tables("config");
+    if (entries.kind() != toml::Kind::array_of_tables) {
+        throw Failure("本机配置中的 skills.config 格式无效，暂时无法修改");
+    }
+
+    entries.remove_if([&](const toml::Item& entry) { return names_skill(entry, folder); });
+    if (enabled) return;
+    auto& entry = entries.append_table();
+    entry.set("path", paths::text_of(folder / "SKILL.md"));
+    entry.set("enabled", false);
+}
+
+void set_skill_hub_skill_enabled(const std::string& id, bool enabled) {
+    if (!safe_local_component(id)) throw Failure("Skill 标识无效，请刷新后重试");
+    const auto folder = user_skills_root() / id;
+    if (!files::is_file(folder / "SKILL.md")) throw Failure("该 Skill 已不在本机，请刷新后重试");
+    try {
+        codex_config::edit(switch_as("desktop-skill-hub"), [&](codex_config::Session& session) {
+            set_skill_enabled_in_doc(session.document, folder, enabled);
+        });
+    } catch (const codex_config::EditError& error) {
+        fail_for_user(error);
+    }
+}
+
+void preserve_renamed_skill_disabled(const Path& old_file, const Path& new_file) {
+    auto config = read_codex_config();
+    const auto before = config.text();
+    inherit_renamed_skill_disabled(config, old_file, new_file);
+    if (config.text() == before) return;
+
+    try {
+        codex_config::edit(switch_as("desktop-cli-skill-rename"),
+                           [&](codex_config::Session& session) {
+                               inherit_renamed_skill_disabled(session.document, old_file, new_file);
+                           });
+    } catch (const codex_config::EditError& error) {
+        log_line("[desktop-cli] skill rename config failed: {}", error.debug_text());
+        throw Failure("无法保留 Skill 的停用状态，本次更新未执行。请检查本机配置后重试。");
+    }
+}
+
+}  // namespace desktop_lib::commands::skill_hub

@@ -1,0 +1,255 @@
+#include "commands/workbuddy/endpoint.h"
+
+#include "base/crypto.h"
+#include "base/log.h"
+#include "commands/workbuddy/upstream.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::workbuddy {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t most_bytes = 64 << 20;
+
+// What WorkBuddy gets in place of a model's answer.
+struct Rejection {
+    int status;
+    std::string code, message;
+};
+
+Task<void> reject(http::Exchange& exchange, Rejection rejection, http::Headers headers = {}) {
+    headers.set("content-type", "application/json");
+    const json::Object error{{"code", rejection.code}, {"message", rejection.message}};
+    co_await exchange.answer(rejection.status, std::move(headers),
+                             json::write(json::Object{{"error", error}}));
+}
+
+bool has_token(const http::Headers& headers, const std::string& token) {
+    return crypto::same_secret(headers.get("authorization"), "Bearer " + token);
+}
+
+// ---- The gate: refuses by the head, then finds the model that is asked for
+
+std::variant<Ledger, Rejection> ledger_for(App& app, const std::string& owner,
+                                           const http::Headers& headers) {
+    std::optional<Settings> settings;
+    try {
+        settings = settings_at(settings_path(app));
+    } catch (const Failure&) {
+        return Rejection{503, "config_unavailable", "无法读取本机接入设置。"};
+    }
+    const auto* account = settings->account_of(owner);
+    if (!account) {
+        return Rejection{401, "not_configured", "请先在 Korvel 中配置 WorkBuddy 接入。"};
+    }
+    if (!has_token(headers, account->token)) {
+        return Rejection{401, "invalid_token",
+                         "本机接入凭据无效，请在 Korvel 中更新 WorkBuddy 配置。"};
+    }
+    std::optional<Ledger> ledger;
+    try {
+        ledger = ledger_at(account->directory);
+    } catch (const Failure&) {
+        // Like a missing one.
+    }
+    if (!ledger) {
+        return Rejection{503, "config_unavailable", "本机接入记录不可用，请重新应用配置。"};
+    }
+    if (!same_owner(*ledger, settings->installation_id, owner)) {
+        return Rejection{403, "owner_changed", "此目录的接入管理方已发生变化。"};
+    }
+    return std::move(*ledger);
+}
+
+struct Wanted {
+    ModelBinding binding;
+    http::Body body;  // With the name by which the provider knows the model.
+};
+
+std::variant<Wanted, Rejection> read_request(const Ledger& ledger, const std::string& body) {
+    auto request = json::try_parse(body);
+    auto* object = request ? request->object() : nullptr;
+    if (!object) return Rejection{400, "invalid_body", "请求内容格式不正确。"};
+
+    const auto* name = (*request)["model"].string();
+    const auto* binding = find_binding(ledger, name ? *name : "");
+    if (!binding) {
+        return Rejection{404, "unknown_model", "该模型已移除，请在 WorkBuddy 中重新选择模型。"};
+    }
+    while (object->erase("model")) {
+        // A name given twice must not leave one behind.
+    }
+    object->set("model", binding->model);
+    return Wanted{*binding, http::body_of(json::write(*request, json::Keys::sorted))};
+}
+
+// ---- The way to the service and back
+
+http::Headers passed_back(const http::Headers& answered) {
+    http::Headers headers;
+    for (const auto* name :
+         {"x-request-id", "x-korvel-gate", "x-korvel-model-substitution", "retry-after"}) {
+        if (const auto* value = answered.find(name)) headers.add(name, *value);
+    }
+    return headers;
+}
+
+const char* refusal_text(int status) {
+    switch (status) {
+        case 401:
+        case 403:
+            return "供应商凭据无效或权限不足，请在 Pivra 中检查配置。";
+        case 404:
+            return "供应商不支持此模型或 Chat Completions 接口，请核对配置。";
+        case 429:
+            return "供应商当前额度不足或请求过于频繁，请稍后重试。";
+        default:
+            return "供应商未能完成此请求，请核对模型能力或稍后重试。";
+    }
+}
+
+// The gateway's own words; nothing that others say reaches WorkBuddy.
+Task<void> pass_refusal(http::Exchange& exchange, http::Stream& answer, bool is_gateway) {
+    if (!is_gateway) {
+        co_return co_await reject(
+            exchange, {answer.status, "upstream_rejected", refusal_text(answer.status)});
+    }
+    json::Value body;
+    try {
+        body = co_await limited_json(answer);
+    } catch (const Failure&) {
+        // Then ours.
+    }
+    const auto* code = body["error"]["code"].string();
+    const auto* message = body["error"]["message"].string();
+    co_await reject(exchange,
+                    {answer.status, code ? *code : "gateway_rejected",
+                     message ? *message : "Korvel 暂时无法完成此请求，请稍后重试。"},
+                    passed_back(answer.headers));
+}
+
+Task<void> pass_answer(http::Exchange& exchange, http::Stream& answer) {
+    http::Headers headers{{"cache-control", "no-store"}};
+    if (const auto* type = answer.headers.find("content-type")) headers.add("content-type", *type);
+    for (const auto& [name, value] : passed_back(answer.headers)) headers.add(name, value);
+    co_await exchange.begin_answer(answer.status, std::move(headers));
+    try {
+        while (const auto piece = co_await answer.read()) co_await exchange.write(*piece);
+    } catch (const http::RequestError&) {
+        // WorkBuddy must not take a cut answer for a whole one.
+        co_return exchange.cut();
+    }
+    co_await exchange.finish();
+}
+
+Task<void> send(http::Exchange& exchange, const Active& session, const Wanted& wanted,
+                const Provider& provider) {
+    const bool is_gateway = wanted.binding.provider_id == own_provider;
+    http::Request request{
+        .method = "POST",
+        .headers = {{"authorization", "Bearer " + provider.api_key},
+                    {"content-type", "application/json"}},
+        .body = wanted.body,
+        .limit = 600s,
+    };
+    if (is_gateway) {
+        request.headers.add("x-korvel-client", "workbuddy");
+        request.headers.add("x-korvel-client-version", deployment::version);
+    }
+    bool is_usable = true;
+    try {
+        request.url = upstream_url(provider.base_url);
+    } catch (const Failure&) {
+        is_usable = false;
+    }
+    if (!is_usable) {
+        co_return co_await reject(
+            exchange, {502, "invalid_endpoint", "供应商地址不可用，请在 Pivra 中检查配置。"});
+    }
+    // Nobody's request leaves with the credentials of who was signed in before.
+    if (!active().copy().is_same_session(session)) {
+        co_return co_await reject(exchange,
+                                  {401, "session_changed", "登录账号已变化，请重新选择接入模型。"});
+    }
+
+    std::unique_ptr<http::Stream> answer;
+    std::optional<Rejection> failed;
+    try {
+        answer = co_await upstream_client().open(std::move(request));
+    } catch (const http::RequestError& error) {
+        failed =
+            error.not_begun
+                ? Rejection{502, "network_unavailable",
+                            "无法创建网络连接，请检查 Korvel 的网络设置。"}
+                : Rejection{502, "upstream_unavailable",
+                            "供应商连接未能完成，请检查网络或供应商状态；本次请求未自动重试。"};
+    }
+    const auto& id = wanted.binding.provider_id;
+    if (failed) {
+        log_line("workbuddy forwarding failed provider={}", id);
+        co_return co_await reject(exchange, std::move(*failed));
+    }
+    if (answer->status >= 200 && answer->status <= 299) {
+        co_return co_await pass_answer(exchange, *answer);
+    }
+    log_line("workbuddy upstream rejected provider={} status={} {}", id, answer->status,
+             answer->reason);
+    co_await pass_refusal(exchange, *answer, is_gateway);
+}
+
+Task<void> complete_chat(App& app, http::Exchange& exchange) {
+    // Pages in browsers reach this machine too.
+    if (exchange.headers().find("origin")) {
+        co_return co_await reject(exchange,
+                                  {403, "browser_not_allowed", "请通过 WorkBuddy 使用此接入。"});
+    }
+    const auto session = active().copy();
+    if (!session.owner) {
+        co_return co_await reject(
+            exchange, {401, "session_required", "请在 Korvel 中登录后使用 WorkBuddy 接入。"});
+    }
+    auto ledger =
+        co_await blocking([&] { return ledger_for(app, *session.owner, exchange.headers()); });
+    if (auto* refused = std::get_if<Rejection>(&ledger)) {
+        co_return co_await reject(exchange, std::move(*refused));
+    }
+
+    const auto body = co_await exchange.read_body(most_bytes);
+    if (!body.data) {
+        co_return co_await reject(exchange,
+                                  {413, "body_unavailable", "请求内容无法读取或超过大小限制。"});
+    }
+    auto read =
+        co_await blocking([&] { return read_request(std::get<Ledger>(ledger), *body.data); });
+    if (auto* refused = std::get_if<Rejection>(&read)) {
+        co_return co_await reject(exchange, std::move(*refused));
+    }
+    const auto& wanted = std::get<Wanted>(read);
+
+    std::optional<Provider> provider;
+    std::string problem;
+    try {
+        provider = co_await resolve_provider(app, session, wanted.binding.provider_id);
+    } catch (const Failure& failure) {
+        problem = failure.message();
+    }
+    if (!provider) {
+        const int status = wanted.binding.provider_id == own_provider ? 503 : 404;
+        co_return co_await reject(exchange, {status, "provider_unavailable", problem});
+    }
+    co_await send(exchange, session, wanted, *provider);
+}
+
+}  // namespace
+
+http::Handler endpoint(App& app) {
+    http::Router router;
+    router.add(
+        "POST", "/workbuddy/v1/chat/completions",
+        [&app](http::Exchange& exchange, const auto&) { return complete_chat(app, exchange); });
+    return router;
+}
+
+}  // namespace desktop_lib::commands::workbuddy

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "bridge/app.h"
+#include "net/http_server.h"
+
+namespace desktop_lib::commands::workbuddy {
+
+// Answers WorkBuddy's chat completions: POST /workbuddy/v1/chat/completions
+http::Handler endpoint(App& app);
+
+}  // namespace desktop_lib::commands::workbuddy

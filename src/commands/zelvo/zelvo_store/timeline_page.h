@@ -1,0 +1,57 @@
+#pragma once
+
+#include "commands/zelvo/zelvo_codex/threads.h"
+#include "commands/zelvo/zelvo_store/timeline.h"
+
+// Timelines as readers outside get them: page by page, and without names of local files.
+namespace desktop_lib::commands::zelvo_store {
+
+struct TimelinePageInput {
+    std::string thread_id;
+    // How far the reader's copy goes.
+    std::optional<std::string> epoch;
+    std::int64_t after_seq = 0;
+    std::optional<std::uint32_t> limit;
+    std::optional<std::uint64_t> max_bytes;
+
+    static constexpr auto fields = std::tuple{
+        json::required("threadId", &TimelinePageInput::thread_id),
+        json::optional("epoch", &TimelinePageInput::epoch),
+        json::defaulted("afterSeq", &TimelinePageInput::after_seq),
+        json::optional("limit", &TimelinePageInput::limit),
+        json::optional("maxBytes", &TimelinePageInput::max_bytes),
+    };
+};
+
+// Whether the page goes on where the reader's copy ends, or begins anew.
+enum class TimelineVerdict { ok, gap, epoch_changed };
+constexpr auto json_names(TimelineVerdict) {
+    return std::array{json::named("ok", TimelineVerdict::ok),
+                      json::named("gap", TimelineVerdict::gap),
+                      json::named("epoch_changed", TimelineVerdict::epoch_changed)};
+}
+
+struct TimelinePage {
+    std::string thread_id;
+    std::string epoch;
+    TimelineVerdict verdict = TimelineVerdict::ok;
+    std::int64_t start_seq = 0, end_seq = 0;
+    std::vector<TimelineRecord> events;
+    bool has_newer = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("threadId", &TimelinePage::thread_id),
+        json::required("epoch", &TimelinePage::epoch),
+        json::required("verdict", &TimelinePage::verdict),
+        json::required("startSeq", &TimelinePage::start_seq),
+        json::required("endSeq", &TimelinePage::end_seq),
+        json::required("events", &TimelinePage::events),
+        json::required("hasNewer", &TimelinePage::has_newer),
+    };
+};
+// Local files in the events leave only as handles, and only those of conversations that belong to
+// these projects.
+TimelinePage timeline_page(const Store& store, const TimelinePageInput& input,
+                           const zelvo_codex::Projects& projects);
+
+}  // namespace desktop_lib::commands::zelvo_store

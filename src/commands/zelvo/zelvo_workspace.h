@@ -1,0 +1,66 @@
+#pragma once
+
+#include "bridge/commands.h"
+
+// Where a Zelvo conversation works: in a folder of the user's, or in a separate copy of a
+// repository that an earlier version made for it.
+namespace desktop_lib::commands::zelvo_workspace {
+
+struct PrepareWorkspaceInput {
+    std::string thread_id;
+    std::string project_id;
+    std::string project_path;
+    bool scratch = false;                        // It works in a folder of its own.
+    std::optional<std::string> codex_thread_id;  // It goes on where this Codex thread works.
+
+    static constexpr auto fields = std::tuple{
+        json::required("threadId", &PrepareWorkspaceInput::thread_id),
+        json::required("projectId", &PrepareWorkspaceInput::project_id),
+        json::required("projectPath", &PrepareWorkspaceInput::project_path),
+        json::defaulted("scratch", &PrepareWorkspaceInput::scratch),
+        json::optional("codexThreadId", &PrepareWorkspaceInput::codex_thread_id),
+    };
+};
+
+// The kind of the copies.
+inline constexpr auto managed_worktree = "managed_worktree";
+
+struct PreparedWorkspace {
+    std::string workspace_id;
+    std::string project_id;
+    std::string kind;
+    std::string root_ref;
+    std::optional<std::string> repo_fingerprint;
+    std::string runtime_cwd;
+    std::string manifest_path;
+    std::optional<std::string> base_commit;
+    std::uint64_t snapshot_files = 0;
+    std::uint64_t snapshot_bytes = 0;
+    bool reused = true;
+
+    static constexpr auto fields = std::tuple{
+        json::required("workspaceId", &PreparedWorkspace::workspace_id),
+        json::required("projectId", &PreparedWorkspace::project_id),
+        json::required("kind", &PreparedWorkspace::kind),
+        json::required("rootRef", &PreparedWorkspace::root_ref),
+        json::optional("repoFingerprint", &PreparedWorkspace::repo_fingerprint),
+        json::required("runtimeCwd", &PreparedWorkspace::runtime_cwd),
+        json::required("manifestPath", &PreparedWorkspace::manifest_path),
+        json::optional("baseCommit", &PreparedWorkspace::base_commit),
+        json::required("snapshotFiles", &PreparedWorkspace::snapshot_files),
+        json::required("snapshotBytes", &PreparedWorkspace::snapshot_bytes),
+        json::required("reused", &PreparedWorkspace::reused),
+    };
+};
+
+// The workspace that the conversation has already. Nothing when it has none; a Failure when it may
+// not be used with this project. Blocks, like all of this.
+std::optional<PreparedWorkspace> existing_workspace(App& app, const PrepareWorkspaceInput& input);
+
+// The folder in which the Codex thread works, if that lies in the project.
+std::filesystem::path adopted_cwd(const PrepareWorkspaceInput& input,
+                                  const std::filesystem::path& state_db);
+
+void add_commands(Commands& commands);
+
+}  // namespace desktop_lib::commands::zelvo_workspace

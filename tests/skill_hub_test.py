@@ -1,0 +1,157 @@
+import json
+import shutil
+import unittest
+
+from codex import AppServer
+from korvel import KorvelTest, Refused
+from service import Service
+
+SKILL = "react-review"
+MINE = "---\nname: mine\ndescription: By hand.\n---\n"
+
+
+class SkillHub(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
+        self.agents = self.home / ".agents"
+        self.codex_home.mkdir()
+
+    def find(self, **query):
+        return self.korvel.call("skill_hub_catalog", query={"sortBy": "score", "page": 1, "pageSize": 20} | query)
+
+    def install(self, slug=SKILL, version="1.0.0"):
+        return self.korvel.call("install_skill_hub_skill", request={"slug": slug, "version": version})
+
+    def publish(self, slug, version, files=None):
+        self.service.tell("marketplace", slug=slug, version=version, files=files)
+
+    def installed(self):
+        return {entry["skill"]["id"]: entry for entry in self.korvel.call("skill_hub_installed")}
+
+    def backups(self, reason):
+        return [backup["id"] for backup in self.korvel.call("skill_hub_backups") if backup["reason"] == reason]
+
+    def refused(self, call, *arguments, **named):
+        with self.assertRaises(Refused) as refusal:
+            call(*arguments, **named)
+        return str(refusal.exception)
+
+    def on_disk(self, below="."):
+        """What lies below the folder: the content of files, False for folders."""
+        paths = (self.agents / below).rglob("*")
+        return {str(path): path.is_file() and path.read_bytes() for path in paths}
+
+    def in_codex(self, codex):
+        """What Codex itself takes for on and off."""
+        [found] = codex.ask("skills/list", cwds=[str(self.home)], forceReload=True)["data"]
+        return {skill["name"]: skill["enabled"] for skill in found["skills"] if str(self.agents) in skill["path"]}
+
+    def test_a_skill_is_found_installed_switched_updated_removed_and_brought_back(self):
+        self.write(".agents/skills/mine/SKILL.md", MINE)
+        self.write(".codex/config.toml", "# mine\nmodel = 'gpt-5.5'\n")
+        categories = self.korvel.call("skill_hub_categories")
+        self.assertIn({"key": "development", "name": "编程开发", "nameEn": "Development"}, categories)
+        self.assertEqual(self.find()["total"], 1000)
+        self.assertEqual(self.find(keyword="React 组件代码审查", category="writing")["total"], 0)
+        [skill] = self.find(keyword="React 组件代码审查", category="development")["skills"]
+        self.assertEqual((skill["id"], skill["installable"]), (SKILL, True))
+        info = self.korvel.call("skill_hub_package_info", slug=SKILL, version=skill["version"])
+        self.assertEqual((info["fileCount"], info["signed"], info["hasDependencies"]), (3, True, True))
+
+        self.assertEqual(self.install(version=skill["version"])["state"], "current")
+        with AppServer(self.environment) as codex:
+            self.assertEqual(self.in_codex(codex), {SKILL: True, "mine": True})
+            self.korvel.call("set_skill_hub_skill_enabled", id=SKILL, enabled=False)
+            self.assertEqual(self.in_codex(codex), {SKILL: False, "mine": True})
+            self.korvel.call("set_skill_hub_skill_enabled", id=SKILL, enabled=True)
+            self.assertEqual(self.in_codex(codex), {SKILL: True, "mine": True})
+            # Codex has a switch of its own.
+            file = self.agents / "skills" / SKILL / "SKILL.md"
+            codex.ask("skills/config/write", path=str(file), enabled=False)
+            self.assertEqual({id: entry["enabled"] for id, entry in self.installed().items()},
+                             {SKILL: False, "mine": True})
+
+        self.publish(SKILL, "9.0.0")
+        entry = self.installed()[SKILL]
+        self.assertEqual((entry["status"]["state"], entry["skill"]["version"], entry["skill"]["displayName"]),
+                         ("update_available", "9.0.0", "React 组件代码审查"))
+        self.assertEqual(self.install(version="9.0.0")["installedVersion"], "9.0.0")
+        before = self.on_disk()
+        self.korvel.call("remove_skill_hub_skill", id=SKILL)
+        self.assertEqual(set(self.installed()), {"mine"})
+        [backup] = self.backups("removed")
+        self.korvel.call("restore_skill_hub_backup", backupId=backup)
+        self.assertEqual(self.on_disk(), before)
+        self.assertEqual(self.installed()[SKILL]["status"]["state"], "current")
+        self.assertTrue((self.codex_home / "config.toml").read_text().startswith("# mine\nmodel = 'gpt-5.5'\n"))
+
+    def test_a_package_that_is_not_as_it_should_be_leaves_the_disk_as_it_was(self):
+        self.install()
+        before = self.on_disk()
+        text = MINE.replace("mine", SKILL)
+        packages = {
+            "该 Skill 安装包包含不安全或重复的文件路径，已停止安装": {"SKILL.md": text, "../../../evil": "x"},
+            "该 Skill 缺少 SKILL.md，暂时无法安装": {"skill.md": text},
+            "该 Skill 的说明文件格式不受支持，暂时无法安装": {"SKILL.md": "# no front matter"},
+            "Skill 安装包校验未通过，请稍后重试": {"SKILL.md": text.replace(SKILL, "Other Name")},
+        }
+        for message, files in packages.items():
+            with self.subTest(message):
+                self.publish(SKILL, "2.0.0", files)
+                self.assertEqual(self.refused(self.install, version="2.0.0"), message)
+
+        self.publish(SKILL, "2.0.0", {"SKILL.md": text})
+        keys = "/platform/keys"
+        unreachable = "无法连接 SkillHub，请检查网络后重试"
+
+        def redirect(location, times=1):
+            return {"status": 302, "headers": {"location": location}, "times": times}
+
+        faults = [
+            ("/file", {"status": 200, "body": "forged"}, "Skill 文件完整性校验未通过，已停止安装"),
+            ("/file", {"status": 200, "body": text[:9], "cut": True}, "SkillHub 数据传输未完成，请检查网络后重试"),
+            ("/files", {"status": 200, "body": " " * (4 << 20) + "{}"}, "SkillHub 返回的数据超出当前支持范围"),
+            (keys, {"status": 200, "body": '{"keys":[]}'}, "无法识别 SkillHub 的内容签名，暂时无法安装"),
+            (keys, {"status": 500}, "暂时无法从 SkillHub 获取数据，请稍后重试"),
+            (keys, redirect("http://api.skills.test/api/v1/open/platform/keys"), unreachable),
+            (keys, redirect("https://skills.example/keys"), unreachable),
+            (keys, redirect("/api/v1/open/platform/keys", times=5), unreachable),
+        ]
+        for path, fault, message in faults:
+            with self.subTest(message, fault=str(fault)[:80]):
+                self.service.fail(path, **{"times": 1} | fault)
+                self.assertEqual(self.refused(self.install, version="2.0.0"), message)
+                self.service.tell("faults", clear=True)
+        self.assertEqual(self.on_disk(), before)
+        self.assertFalse((self.home / "evil").exists())
+
+        self.service.fail(keys, **redirect("https://api.skills.test/api/v1/open/platform/keys", times=4))
+        self.assertEqual(self.install(version="2.0.0")["installedVersion"], "2.0.0")
+
+    def test_without_the_marketplace_the_installed_skills_still_show(self):
+        self.install()
+        self.assertEqual(self.installed()[SKILL]["skill"]["downloads"] > 0, True)
+        self.service.stop()
+        entry = self.installed()[SKILL]
+        self.assertEqual((entry["skill"]["displayName"], entry["status"]["state"]), ("React 组件代码审查", "current"))
+        self.assertEqual(self.refused(self.find), "无法连接 SkillHub，请检查网络后重试")
+
+    def test_an_update_that_was_cut_short_is_undone_at_the_next_start(self):
+        self.install()
+        before = self.on_disk("skills")
+        self.install(version="2.0.0")
+        # The moment in which the old version has left and the new one is not there yet.
+        shutil.rmtree(self.agents / "skills" / SKILL)
+        [record] = (self.agents / ".korvel-skill-hub/backups").glob("*.json")
+        (self.agents / f".korvel-skill-hub/installs/{SKILL}.json").write_text(
+            json.dumps(json.loads(record.read_text())["marker"], indent=2, ensure_ascii=False))
+        self.restart()
+        self.assertEqual(self.installed()[SKILL]["status"]["installedVersion"], "1.0.0")
+        self.assertEqual(self.on_disk("skills"), before)
+
+
+if __name__ == "__main__":
+    unittest.main()
