@@ -1,5 +1,6 @@
-// The page in an ordinary browser: `npm run dev`, then /test/preview.html, with ?kit for the parts alone
-// and ?signin before a user is signed in.
+// The page in an ordinary browser: `npm run dev`, then /test/preview.html, with ?view=skills for one view,
+// ?kit for the parts alone and ?signin before a user is signed in. &dark shows it dark.
+import { place, type ViewKey } from "../src/navigation";
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
 import { fillConfig } from "./sampleConfig";
@@ -12,6 +13,11 @@ fillConfig(bridge);
 // To try other answers and faults in the browser's console.
 Object.assign(window, { bridge, service, codex });
 
-if (location.search.includes("signin")) bridge.files["session.json"] = {};
-if (location.search.includes("kit")) await import("./kit");
+const wishes = new URLSearchParams(location.search);
+localStorage.setItem("theme-mode", wishes.has("dark") ? "dark" : "light");
+const view = wishes.get("view") as ViewKey | null;
+if (view) place.set({ view, target: wishes.get("target"), visit: 0 });
+
+if (wishes.has("signin")) bridge.files["session.json"] = {};
+if (wishes.has("kit")) await import("./kit");
 else await import("../src/main");

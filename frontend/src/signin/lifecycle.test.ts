@@ -4,6 +4,7 @@ import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
 import { request } from "../account/client";
 import { serviceGate } from "../session/gate";
+import { place } from "../navigation";
 import { session, workspaceId } from "../session/session";
 import { restoreSession, signIn, signOut } from "./lifecycle";
 
@@ -35,8 +36,9 @@ test("a session that makes no sense counts as none, and Codex needs none either"
 
 test("signing out does every step, whichever fails", async () => {
   workspaceId.set("team-1");
+  place.set({ view: "settings", target: null, visit: 0 });
   signIn(current);
-  expect(workspaceId.get()).toBe("personal");
+  expect([workspaceId.get(), place.get().view]).toEqual(["personal", "overview"]);
   service.answer("POST /api/relay/revoke", refusal(500));
   bridge.answer("stop_codex_proxy_cmd", () => {
     throw "停止代理任务失败: x";

@@ -92,13 +92,16 @@ export function TextArea({ label, problem, hint, value, onChange, className, ...
   );
 }
 
+// One line fits between two fields: what stands below does not jump when a problem comes or goes.
+const inGap = "-mb-5";
+
 function FieldNote({ id, problem, hint }: { id: string } & Omit<FieldProps, "label">) {
   if (!problem && !hint) return null;
   return (
     <div
       id={id}
       role={problem ? "alert" : undefined}
-      className={classes("mt-1.5 text-sm", problem ? "text-danger" : "text-ink-faint")}
+      className={classes("text-sm", hint ? "mt-1.5" : inGap, problem ? "text-danger" : "text-ink-faint")}
     >
       {problem || hint}
     </div>

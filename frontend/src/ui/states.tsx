@@ -7,7 +7,7 @@ import { Spinner } from "./Spinner";
 /** Stands where content will stand, while it is being read. */
 export function Loading({ text = t("common.loading") }: { text?: string }) {
   return (
-    <div role="status" className="flex items-center justify-center gap-2 py-10 text-ink-faint">
+    <div role="status" className="flex animate-late items-center justify-center gap-2 py-10 text-ink-faint">
       <Spinner />
       {text}
     </div>
