@@ -8,8 +8,8 @@
 #include "base/process.h"
 #include "base/sqlite.h"
 #include "base/text.h"
-#include "commands/codex/home.h"
 #include "commands/codex/app/codex_app.h"
+#include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
 
 namespace desktop_lib::commands::codex_cleanup {

@@ -23,6 +23,8 @@ struct CleanupFailure {
 };
 
 struct CleanupReport {
+    static constexpr std::string_view contract_name = "ArchiveCleanupReport";
+
     std::uint64_t deleted = 0;
     std::vector<std::string> deleted_ids;
     std::uint64_t freed_bytes = 0;

@@ -117,6 +117,10 @@ void add_commands(Commands& commands) {
     commands.event(received);
 }
 
+void on_start(App&) {
+    std::thread(delete_abandoned_stagings).detach();
+}
+
 void on_exit(App&) {
     stop_lan_transfer();
 }

@@ -8,6 +8,7 @@ namespace desktop_lib::commands::codex_transfer {
 
 void add_commands(Commands& commands);
 // Nothing that has travelled stays in the folder for temporary files.
+void on_start(App& app);
 void on_exit(App& app);
 
 }  // namespace desktop_lib::commands::codex_transfer

@@ -6,6 +6,7 @@
 #include "chat-transfer/package.h"
 #include "commands/codex/codex_projects.h"
 #include "commands/transfer/codex_transfer/friendly.h"
+#include "commands/transfer/codex_transfer/staging.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -79,8 +80,7 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
     conversation.snapshot_id =
         korvel_chat_transfer::snapshot_id(conversation_id, conversation.events, conversation.blobs);
 
-    const auto staging = friendly("create_staging", cannot_create,
-                                  [] { return files::TemporaryFolder("korvel-export-"); });
+    const auto staging = friendly("create_staging", cannot_create, [] { return Staging(); });
     const auto payload = staging.path() / "payload";
     write_blobs(payload / "blobs", rollout.blobs);
     friendly("write_conversation", cannot_create,

@@ -9,6 +9,7 @@
 #include "commands/transfer/codex_transfer/materialize.h"
 #include "commands/transfer/codex_transfer/merge.h"
 #include "commands/transfer/codex_transfer/session.h"
+#include "commands/transfer/codex_transfer/staging.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -20,8 +21,8 @@ namespace {
 
 // The conversation in a package, proven to be complete.
 PortableConversation open_package(const StoredPackage& package) {
-    const auto staging = friendly("package_staging", "暂时无法读取迁移文件。",
-                                  [] { return files::TemporaryFolder("korvel-package-"); });
+    const auto staging =
+        friendly("package_staging", "暂时无法读取迁移文件。", [] { return Staging(); });
     const auto payload = staging.path() / "payload";
     friendly("open_package", "迁移密码不正确,或文件已经损坏。",
              [&] { korvel_chat_transfer::open_archive(package.file, payload, package.password); });

@@ -4,6 +4,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "commands/transfer/codex_transfer/friendly.h"
+#include "commands/transfer/codex_transfer/staging.h"
 #include "commands/transfer/codex_transfer/threads.h"
 #include "net/json_lines.h"
 
@@ -200,8 +201,7 @@ Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
         if (!files::is_folder(work_folder)) throw Failure("所选的工作目录不存在,请重新选择。");
         const auto real_folder = friendly("adapter_workdir", "暂时无法读取所选的工作目录。",
                                           [&] { return paths::canonical(work_folder); });
-        auto home = friendly("adapter_temp", cannot_prepare,
-                             [] { return files::TemporaryFolder("korvel-import-"); });
+        auto home = friendly("adapter_temp", cannot_prepare, [] { return Staging(); });
         write_session(home.path(), conversation, paths::text_of(real_folder));
         return home;
     });

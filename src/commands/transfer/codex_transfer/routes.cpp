@@ -115,6 +115,34 @@ bool is_upload_id(std::string_view id) {
            id.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-") == id.npos;
 }
 
+struct Received {
+    std::optional<ReceivedPackage> package;
+    int problem = 500;  // the answer when there is none
+};
+
+Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
+    Arrival arrival(inbox, std::move(id));
+    std::uint64_t bytes = 0;
+    try {
+        const auto file = co_await blocking(
+            [&] { return files::create(arrival.file(), files::Existing::replace); });
+        while (const auto piece = co_await exchange.read_piece()) {
+            bytes += piece->size();
+            if (bytes > largest_upload) co_return Received{.problem = 413};
+            co_await blocking([&] { files::write_all(file, *piece); });
+        }
+        if (bytes == 0) co_return Received{.problem = 400};
+        auto sha256 = co_await blocking([&] { return crypto::sha256_hex_of_file(arrival.file()); });
+        co_return Received{.package = arrival.keep(bytes, std::move(sha256))};
+    } catch (const http::ClientGone& gone) {
+        log_failure("lan_upload_stream", gone);
+        throw;
+    } catch (const Failure& failure) {
+        log_failure("lan_upload_write", failure);
+    }
+    co_return Received{};
+}
+
 Task<void> receive_package(Exchange& exchange, LanServerState& state, std::string id) {
     if (!state.inbox) co_return co_await refuse(exchange, 404);
     if (!is_upload_id(id)) co_return co_await refuse(exchange, 400);
@@ -130,33 +158,7 @@ Task<void> receive_package(Exchange& exchange, LanServerState& state, std::strin
     if (known) co_return co_await answer_json(exchange, json::to_text(*known));
     if (!has_room) co_return co_await refuse(exchange, 409);
 
-    Arrival arrival(inbox, id);
-    std::optional<ReceivedPackage> package;
-    int problem = 500;
-    try {
-        const auto file = co_await blocking(
-            [&] { return files::create(arrival.file(), files::Existing::replace); });
-        std::uint64_t bytes = 0;
-        while (const auto piece = co_await exchange.read_piece()) {
-            bytes += piece->size();
-            if (bytes > largest_upload) break;
-            co_await blocking([&] { files::write_all(file, *piece); });
-        }
-        if (bytes == 0) {
-            problem = 400;
-        } else if (bytes > largest_upload) {
-            problem = 413;
-        } else {
-            package = arrival.keep(bytes, co_await blocking([&] {
-                                       return crypto::sha256_hex_of_file(arrival.file());
-                                   }));
-        }
-    } catch (const http::ClientGone& gone) {
-        log_failure("lan_upload_stream", gone);
-        throw;
-    } catch (const Failure& failure) {
-        log_failure("lan_upload_write", failure);
-    }
+    const auto [package, problem] = co_await store_body(exchange, inbox, id);
     if (!package) co_return co_await refuse(exchange, problem);
     inbox.on_received(*package);
     co_await answer_json(exchange, json::to_text(*package));

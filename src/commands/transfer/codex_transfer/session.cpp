@@ -101,7 +101,7 @@ std::vector<std::string> local_ipv4_addresses() {
     return texts;
 }
 
-LanTransferRuntime::LanTransferRuntime(files::TemporaryFolder folder) : folder(std::move(folder)) {
+LanTransferRuntime::LanTransferRuntime() {
     state.session_id = new_id();
     state.token = new_secret();
     state.password = new_secret();
@@ -122,11 +122,10 @@ LanTransferOffer open_session(Direction direction, const std::string& account_id
         throw Failure("未检测到可用的局域网连接,请确认电脑已连接 Wi-Fi 或有线网络。");
     }
 
-    auto session = friendly(
-        "lan_staging",
-        direction == Direction::send ? "暂时无法准备聊天传输。" : "暂时无法准备聊天接收。", [] {
-            return std::make_unique<LanTransferRuntime>(files::TemporaryFolder("korvel-transfer-"));
-        });
+    auto session =
+        friendly("lan_staging",
+                 direction == Direction::send ? "暂时无法准备聊天传输。" : "暂时无法准备聊天接收。",
+                 [] { return std::make_unique<LanTransferRuntime>(); });
     fill(*session);
 
     auto& state = session->state;

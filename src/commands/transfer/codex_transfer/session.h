@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "base/files.h"
 #include "base/guarded.h"
 #include "bridge/app.h"
+#include "commands/transfer/codex_transfer/staging.h"
 #include "net/http_server.h"
 
 // A transfer on the local network: a server that lives for ten minutes and talks only to the phone
@@ -109,11 +109,11 @@ std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses);
 
 // A session, from its preparation until its files are deleted.
 struct LanTransferRuntime {
-    explicit LanTransferRuntime(files::TemporaryFolder folder);
+    LanTransferRuntime();
     // Requests that still run get two seconds.
     ~LanTransferRuntime();
 
-    files::TemporaryFolder folder;
+    Staging folder;
     LanServerState state;
     std::optional<http::Server> server;
     Running expiry;
