@@ -39,7 +39,7 @@ Value directory() {
         {"hubOnline", true},
         {"sources",
          Array{source("7f3a9c01-release", "发布手册", "release", "版本怎么发布，出了问题怎么退回"),
-               source("52c07e44-billing", "计费说明", "billing", "价格、发票和退款的规则")}}};
+               source("52c07e44-billing", "计费手册", "billing", "价格、发票和退款的规则")}}};
 }
 
 Value status_of(const std::string& id, const Query& query) {
@@ -49,7 +49,7 @@ Value status_of(const std::string& id, const Query& query) {
                   {"status", refused ? "failed"
                              : ended ? "completed"
                                      : "running"},
-                  {"sourceName", query.source_id.contains("release") ? "发布手册" : "计费说明"},
+                  {"sourceName", query.source_id.contains("release") ? "发布手册" : "计费手册"},
                   {"sourceVersion", "12"},
                   {"createdAt", "2026-03-07 14:05"},
                   {"durationMs", 2340},

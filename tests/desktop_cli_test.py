@@ -4,6 +4,7 @@ import os
 import subprocess
 import threading
 import time
+import tomllib
 import unittest
 
 from codex import program
@@ -133,8 +134,11 @@ class Access(DesktopCliTest):
         with self.assertRaisesRegex(Refused, "CLI 安装位置是已有链接"):
             self.enable()
         self.assertTrue(self.korvel.call("desktop_cli_status")["skillUpdateAvailable"])
+        config = self.write(self.codex_home / "config.toml", f'[[skills.config]]\npath = "{old}"\nenabled = false\n')
         status = self.korvel.call("install_desktop_cli_skill")
         self.assertEqual((status["skillInstalledPaths"], status["skillUpdateAvailable"]), ([str(skill)], False))
+        switched_off = [entry["path"] for entry in tomllib.loads(config.read_text())["skills"]["config"] if not entry["enabled"]]
+        self.assertEqual(switched_off, [str(old), str(skill)])
         self.assertFalse(old.parent.exists())
         material = self.korvel.call("desktop_cli_skill_material")
         self.assertEqual((material["content"], material["skillPath"]), (skill.read_text(), str(skill)))

@@ -111,11 +111,8 @@ class ToolServer(Hub):
         self.assertIn("完成通知暂时无法订阅", self.tool("get_teammate_query", query_id=identifier)[0])
 
     def test_what_can_not_be_asked(self):
-        for who, reason in (("", "请指定要查询的知识角色"), ("nobody", "团队目录中没有这个知识角色"), ("明", "计费")):
-            with self.subTest(who):
-                text, failed = self.tool("ask_teammate", who=who, question="x")
-                self.assertEqual(failed, who != "明")
-                self.assertIn(reason, text)
+        for who, reason in (("", "请指定要查询的知识角色"), ("nobody", "团队目录中没有这个知识角色"), ("手册", "该名称对应多个知识入口")):
+            self.assertIn(reason, self.failure("ask_teammate", who=who, question="x"))
         for question in ("", " ", "x" * 2001):
             self.assertEqual(self.failure("ask_teammate", who="release", question=question), "请提供不超过 2000 个字符的明确问题。")
         self.assertEqual(self.failure("ask_teammate", who="release", question="refuse"), "负责人没有同意回答这个问题。")
@@ -193,8 +190,10 @@ base_url = "{self.service.address}/v1"
         self.assertTrue(first.startswith(own), first)
         self.assertNotIn("ask_teammate]", first)
         self.config.write_text(first.replace("required = false", 'required = false\ncwd = "/tmp"'))
+        copies = list(self.codex_home.glob(".korvel-backups/*"))
         self.sync()
         self.assertIn('cwd = "/tmp"', self.config.read_text())
+        self.assertEqual(list(self.codex_home.glob(".korvel-backups/*")), copies)
         self.assertEqual(len(self.prompts()), 4)
 
         self.korvel.call("clear_hub_codex_tools")

@@ -11,9 +11,9 @@
 
 namespace desktop_lib::hub_mcp {
 
-using commands::codex_config::EditError;
-using commands::codex_config::Session;
-using commands::codex_config::Step;
+namespace codex_config = commands::codex_config;
+using codex_config::EditError;
+using codex_config::Step;
 
 namespace {
 
@@ -122,13 +122,20 @@ std::string sync_text(const EditError& error) {
     }
 }
 
+// Leaves a file alone that says the right thing already: each change costs one of its few copies.
+void edit_config(codex_config::Intent intent, const std::function<void(toml::Item& root)>& change) {
+    intent.scope = codex_config::Projected{without_entries};
+    codex_config::edit(intent, [&](codex_config::Session& session) {
+        const auto before = session.document.text();
+        change(session.document.root());
+        if (session.document.text() == before) session.mark_unchanged();
+    });
+}
+
 void install_entry(const std::string& key) {
     try {
-        commands::codex_config::edit(
-            {.scope = commands::codex_config::Projected{without_entries},
-             .who = "desktop-hub-tools",
-             .create_home = true},
-            [&](Session& session) { write_entry(session.document.root(), key); });
+        edit_config({.who = "desktop-hub-tools", .create_home = true},
+                    [&](toml::Item& root) { write_entry(root, key); });
     } catch (const EditError& error) {
         throw Failure(sync_text(error));
     }
@@ -172,11 +179,7 @@ std::string cleanup_text(const EditError& error) {
 void cleanup_codex_tools() {
     const auto codex_home = commands::codex::codex_dir();
     try {
-        commands::codex_config::edit(
-            {.scope = commands::codex_config::Projected{without_entries},
-             .who = "desktop-hub-tools-cleanup",
-             .skip_if_missing = true},
-            [](Session& session) { remove_entries(session.document.root()); });
+        edit_config({.who = "desktop-hub-tools-cleanup", .skip_if_missing = true}, remove_entries);
     } catch (const EditError& error) {
         throw Failure(cleanup_text(error));
     }

@@ -37,12 +37,12 @@ const readServices = async () => (await call("read_custom_relay_config", { owner
 
 /** What the user would do himself, by the name that the command line uses for it. What they throw is read there. */
 export const methods: Record<string, (job: Job) => Promise<unknown>> = {
-  "desktop.open": async ({ params, checkRequest }) => {
+  "desktop.open": async ({ params, ended, checkRequest }) => {
     const page = pages.find((page) => page === params.page);
     if (!page || !views[page]) throw new Problem("该页面不可用。");
     await showMainWindow();
     checkRequest();
-    const outcome = await openFromOutside(page);
+    const outcome = await whileItCounts(ended, () => openFromOutside(page));
     if (outcome === "busy") throw new Problem("当前页面正在执行操作，请待操作完成后重试。");
     if (outcome !== "opened") throw new Problem("页面切换已取消，本次操作未完成。");
     return { page };
@@ -66,10 +66,7 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     if (!(await counts())) throw new Problem("本次请求已结束。");
     job.check();
 
-    const close = () => closeQuestion();
-    job.ended.addEventListener("abort", close);
-    const sure = await askToStop({ byCommandLine: true });
-    job.ended.removeEventListener("abort", close);
+    const sure = await whileItCounts(job.ended, () => askToStop({ byCommandLine: true }));
     if (job.ended.aborted || (sure && !((await counts()) && job.isValid())))
       throw new Problem("本次请求已结束，请检查 Desktop 状态后再发起操作。");
     if (!sure) throw new Problem("停止服务操作已取消。");
@@ -130,6 +127,17 @@ const pages: readonly ViewKey[] = [
   ...(["overview", "usage", "connection", "settings", "zelvo", "customrelay", "workbuddy"] as const),
   ...(["contextwindow", "codexconfig", "skills", "automation", "lab"] as const),
 ];
+
+/** What the user is asked on the way closes together with the request. */
+async function whileItCounts<Outcome>(ended: AbortSignal, question: () => Promise<Outcome>) {
+  const close = () => closeQuestion();
+  ended.addEventListener("abort", close);
+  try {
+    return await question();
+  } finally {
+    ended.removeEventListener("abort", close);
+  }
+}
 
 async function use(service: Parameters<typeof switchTo>[0]) {
   const taken = await switchTo(service).catch((error) => void failureText(error, "desktopCli.providers"));

@@ -1,4 +1,12 @@
-import { Ban, CircleAlert, CircleCheck, CircleDot, Copy, type LucideIcon, ScrollText } from "lucide-react";
+import {
+  CircleAlert,
+  CircleCheck,
+  CircleDot,
+  CircleMinus,
+  Copy,
+  type LucideIcon,
+  ScrollText,
+} from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { t } from "../../i18n";
 import { on } from "../../native";
@@ -12,7 +20,7 @@ import { type Level, levelOf, linesOf, logText, merged } from "./rules";
 
 const looks: Record<Level, { colour: string; Icon: LucideIcon }> = {
   error: { colour: "text-danger", Icon: CircleAlert },
-  warning: { colour: "text-warn", Icon: Ban },
+  warning: { colour: "text-warn", Icon: CircleMinus },
   success: { colour: "text-accent", Icon: CircleCheck },
   info: { colour: "text-ink-faint", Icon: CircleDot },
 };

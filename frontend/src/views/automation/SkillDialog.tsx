@@ -3,11 +3,12 @@ import { useState } from "react";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import { useLeaveGuard } from "../../navigation";
-import { Answer } from "../../ui/Answer";
+import { textOf } from "../../problem";
 import { Button } from "../../ui/Button";
 import { copyText } from "../../ui/copy";
 import { Dialog } from "../../ui/Dialog";
 import { TextArea } from "../../ui/fields";
+import { Notice } from "../../ui/Notice";
 import { skillRequest } from "./rules";
 
 /** Writes the text with which an AI application makes a skill for the user. */
@@ -37,17 +38,18 @@ export function SkillDialog({ onClose }: { onClose: () => void }) {
       }
     >
       <p className="mb-4">{t("cli.skillCreateText")}</p>
-      <Answer query={material} failed={t("cli.skillMaterialFailed")}>
-        {() => (
-          <TextArea
-            label={t("cli.skillCreateWish")}
-            placeholder={t("cli.skillCreateExample")}
-            rows={4}
-            value={wish}
-            onChange={setWish}
-          />
-        )}
-      </Answer>
+      <TextArea
+        label={t("cli.skillCreateWish")}
+        placeholder={t("cli.skillCreateExample")}
+        rows={4}
+        value={wish}
+        onChange={setWish}
+      />
+      {material.error && (
+        <Notice tone="danger" className="mt-4">
+          {textOf(material.error)}
+        </Notice>
+      )}
     </Dialog>
   );
 }

@@ -43,7 +43,6 @@ const texts = {
   "cli.skillCreateExample": "每周一整理上周的会议记录，列出待办事项",
   "cli.skillCopyMaterial": "复制说明",
   "cli.skillMaterialCopied": "说明已复制，现在粘贴给 AI 应用",
-  "cli.skillMaterialFailed": "无法准备说明",
 
   "cli.tasks": "操作记录",
   "cli.tasksNone": "还没有操作",

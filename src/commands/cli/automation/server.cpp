@@ -127,18 +127,17 @@ void start_server(App& app) {
 }
 
 void shutdown(App& app) {
-    if (const auto control =
-            running().with([](auto& slot) { return std::exchange(slot, nullptr); })) {
-        control->open = false;
-        give_up_tasks(*control);
-        cancel_pending(*control, "本机访问已关闭");
-        end(std::move(control->server));
-    }
-    try {
-        files::remove_file(endpoint_file(app));
-    } catch (const Failure&) {
-        // Its token is void.
-    }
+    const auto control = running().with([&](auto& slot) {
+        // Before another start can write its own.
+        std::error_code no_matter;
+        std::filesystem::remove(endpoint_file(app), no_matter);
+        return std::exchange(slot, nullptr);
+    });
+    if (!control) return;
+    control->open = false;
+    give_up_tasks(*control);
+    cancel_pending(*control, "本机访问已关闭");
+    end(std::move(control->server));
 }
 
 }  // namespace desktop_lib::commands::automation

@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "bridge/embedded.h"
 #include "commands/cli/automation/launcher.h"
+#include "commands/skills/skill_hub/switching.h"
 
 namespace desktop_lib::commands::automation {
 
@@ -77,6 +78,10 @@ void install_skill() {
     const auto before = skill_installation();
     if (before.conflict) throw Failure("目标位置已有其他文件，已保留原文件。");
 
+    // One that the user has switched off in Codex stays off under its new name.
+    if (is_installed(before, old) && !is_installed(before, current)) {
+        skill_hub::preserve_renamed_skill_disabled(old.path(), current.path());
+    }
     current.write(skill_text(launcher_name()));
     if (!is_installed(before, old)) return;
     try {
