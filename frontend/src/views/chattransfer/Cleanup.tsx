@@ -5,7 +5,13 @@ import { failureText, report } from "../../account/reporter";
 import { count } from "../../format";
 import { t } from "../../i18n";
 import { call, on } from "../../native";
-import type { ArchiveItem, ArchiveScan, ArchiveCleanupReport, EnvCheck, ProjectGroup } from "../../native/contract";
+import type {
+  ArchiveItem,
+  ArchiveScan,
+  ArchiveCleanupReport,
+  EnvCheck,
+  ProjectGroup,
+} from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
 import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
@@ -152,7 +158,10 @@ function askToDelete(name: string, sessions: readonly ArchiveItem[], isGroup: bo
   });
 }
 
-function outcomeOf({ deleted, freedBytes, cancelled, failed }: ArchiveCleanupReport): { text: string; tone: Tone } {
+function outcomeOf({ deleted, freedBytes, cancelled, failed }: ArchiveCleanupReport): {
+  text: string;
+  tone: Tone;
+} {
   const values = { count: deleted, size: freedSize(freedBytes) };
   if (!failed)
     return {

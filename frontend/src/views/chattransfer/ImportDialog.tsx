@@ -9,10 +9,10 @@ import { dialogs } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
-import type { Waiting } from "./Receiving";
 
 interface Props {
-  item: Waiting;
+  /** A package that has arrived. */
+  item: { id: string; title: string; preview?: ChatpackPreview };
   onImported: (report: ImportReport) => void;
   onCancel: () => void;
 }

@@ -2,7 +2,7 @@ import { useQueries } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
 import { t } from "../../i18n";
 import { call, on } from "../../native";
-import type { ChatpackPreview, ImportReport, LanTransferOffer } from "../../native/contract";
+import type { ImportReport, LanTransferOffer } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -26,11 +26,6 @@ interface Arrived {
   bytes: number;
   /** How many came before it. */
   number: number;
-}
-
-export interface Waiting extends Arrived {
-  title: string;
-  preview?: ChatpackPreview;
 }
 
 /** The phone scans the code and sends; each conversation that arrives waits for a decision. */
