@@ -1,9 +1,8 @@
 import hashlib
 import io
 import json
-import os
 import pathlib
-import pty
+import shlex
 import subprocess
 import tarfile
 import unittest
@@ -15,18 +14,9 @@ from service import Service
 
 
 def age(arguments, password):
-    """The tool asks for passwords on a terminal only."""
-    child, terminal = pty.fork()
-    if child == 0:
-        os.execvp("age", ["age", *arguments])
-    asked = 0
-    try:
-        while said := os.read(terminal, 1000):
-            if b":" in said and (asked := asked + 1) <= (2 if "-p" in arguments else 1):
-                os.write(terminal, password.encode() + b"\n")
-    except OSError:
-        pass  # It has closed the terminal.
-    return os.waitpid(child, 0)[1]
+    """The tool asks for passwords on a terminal only. For a new one it asks twice."""
+    command = ["script", "--quiet", "--return", "--command", shlex.join(["age", *map(str, arguments)]), "/dev/null"]
+    return subprocess.run(command, input=f"{password}\n" * 2, text=True, stdout=subprocess.DEVNULL).returncode
 
 
 def text_of(value):
@@ -64,7 +54,7 @@ class Phone:
         sealed, archive = self.folder / "sealed", self.folder / "archive.tar"
         self.ask(f"package/{package['id']}", "-o", sealed)
         assert hashlib.sha256(sealed.read_bytes()).hexdigest() == package["sha256"]
-        assert age(["-d", "-o", str(archive), str(sealed)], self.code["password"]) == 0
+        assert age(["-d", "-o", archive, sealed], self.code["password"]) == 0
         subprocess.run(["tar", "-tf", archive], check=True, stdout=subprocess.DEVNULL)
         assert self.ask(f"complete/{package['id']}", "-X", "POST")[0] == 204
         with tarfile.open(archive) as files:
@@ -77,7 +67,7 @@ class Phone:
                 entry = tarfile.TarInfo(path)
                 entry.size = len(content)
                 packed.addfile(entry, io.BytesIO(content))
-        assert age(["-p", "-o", str(sealed), str(archive)], password or self.code["password"]) == 0
+        assert age(["-p", "-o", sealed, archive], password or self.code["password"]) == 0
         return self.ask(f"upload/{name}", "--data-binary", f"@{sealed}")
 
 
