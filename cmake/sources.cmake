@@ -45,6 +45,9 @@ endfunction()
 
 korvel_library(base FOLDERS src/base
     USES PkgConfig::SQLITE PkgConfig::SODIUM PkgConfig::OPENSSL PkgConfig::ZSTD ICU::uc ICU::i18n)
+if(KORVEL_AUTOMATION)
+    target_compile_definitions(base PRIVATE KORVEL_AUTOMATION)
+endif()
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
 korvel_library(app FOLDERS src EXCEPT src/base src/net src/shell USES net shell)

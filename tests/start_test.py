@@ -1,3 +1,6 @@
+import contextlib
+import socket
+import sqlite3
 import unittest
 
 from korvel import KorvelTest, Refused
@@ -19,6 +22,17 @@ class Start(KorvelTest):
         self.korvel.user("answer", button=0)
         self.korvel.user("choose_tray_item", item="tray_quit")
         self.assertEqual(self.korvel.process.wait(10), 0)
+
+    def test_the_window_moves_while_a_port_is_taken_and_a_database_locked(self):
+        with contextlib.closing(sqlite3.connect(self.write(".cc-switch/cc-switch.db", ""))) as other, \
+                socket.create_server(("127.0.0.1", 0)) as taken:
+            other.executescript("CREATE TABLE providers (id); BEGIN EXCLUSIVE")
+            self.korvel.start("start_codex_proxy", options={"preferredPort": taken.getsockname()[1]})
+            scan = self.korvel.start("scan_cc_switch_codex_providers")
+            self.assertEqual(self.korvel.call("plugin:window|title"), "Korvel")
+            self.assertFalse([line for line in self.korvel.lines if line.get("id") == scan.number])
+            other.rollback()
+        self.assertIsNotNone(scan.result()["message"])
 
     def test_ends_when_the_tray_cannot_be_built(self):
         self.write(self.cache, "a file where the folder should be")

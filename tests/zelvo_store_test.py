@@ -300,8 +300,9 @@ class Conversation(StoreTest):
         operation = self.accept("c1")
         event = self.append("a", operationId=operation)
         self.assertEqual((event["seq"], event["operationId"], event["payload"]), (2, operation, {"text": "a"}))
-        for number in range(3, 103):
-            self.append(number, kind=f"note-{number}")
+        self.sql("INSERT INTO zelvo_timeline_events WITH RECURSIVE n(i) AS (SELECT 3 UNION SELECT i + 1 FROM n WHERE i < 102)"
+                 " SELECT 't1', ?, i, NULL, 'note-' || i, '{\"text\":' || i || '}', 1 FROM n", event["epoch"])
+        self.sql("UPDATE zelvo_threads SET last_seq = 102")
         self.assertEqual(self.call("timeline_event_for_operation", operationId=operation, kind="note"), event)
         self.assertIsNone(self.call("timeline_event_for_operation", operationId=operation, kind="other"))
 
@@ -410,9 +411,10 @@ class Conversation(StoreTest):
                              [(pause * 1000, "failed")])
         self.assertEqual(self.refusal("fail_notification", notificationId="n1"), "读取通知重试次数失败：no such row")
 
-        for number in range(2, 60):
-            self.call("enqueue_notification", input=notify(number))
         self.sql("UPDATE zelvo_notification_outbox SET available_at = 5, created_at = 5, state = 'pending'")
+        self.sql("INSERT INTO zelvo_notification_outbox"
+                 " WITH RECURSIVE n(i) AS (SELECT 2 UNION SELECT i + 1 FROM n WHERE i < 59)"
+                 " SELECT 'n' || i, 'phone', 'turn_completed', 't', 'k' || i, 'pending', 0, 5, 5, 5 FROM n")
         self.sql("UPDATE zelvo_notification_outbox SET available_at = 4 WHERE notification_id = 'n7'")
         claim = lambda **limit: [notification["notificationId"] for notification in self.call("claim_notifications", **limit)]
         self.assertEqual(claim(limit=0), ["n7"])

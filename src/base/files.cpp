@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include "base/blocking.h"
 #include "base/crypto.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -32,6 +33,7 @@ auto retry(F call) {
 }
 
 Descriptor open(const Path& path, int flags, Links links = Links::follow) {
+    check_may_block(path.native());
     if (links == Links::refuse) flags |= O_NOFOLLOW;
     return Descriptor(retry([&] { return ::open(path.c_str(), flags | O_CLOEXEC, private_file); }));
 }
@@ -193,6 +195,7 @@ bool is_folder(const Path& path) {
 }
 
 std::vector<Path> entries(const Path& folder) {
+    check_may_block(folder.native());
     std::vector<Path> result;
     std::error_code error;
     std::filesystem::directory_iterator entry(folder, error), end;

@@ -10,6 +10,8 @@
 
 #include <ranges>
 
+#include "base/blocking.h"
+
 namespace korvel::process {
 
 namespace {
@@ -161,6 +163,7 @@ bool ProcessWatchdog::has_fired() const {
 // ---- Child
 
 Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio errors_kind) {
+    check_may_block(command.program);
     // Writing to a program that has ended is an error like others, not our end.
     static const auto ignored = signal(SIGPIPE, SIG_IGN);
     static_cast<void>(ignored);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sqlite3.h>
 
+#include "base/blocking.h"
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -122,6 +123,7 @@ void Rows::step() {
 // ---- Statements
 
 Rows Statement::query(Values values) const {
+    check_may_block("a database");
     auto* statement = statement_.get();
     sqlite3_reset(statement);
     if (sqlite3_bind_parameter_count(statement) != static_cast<int>(values.size())) {
@@ -172,6 +174,7 @@ struct Database::Connection {
 
 Database::Database(const std::string& name, int flags, std::chrono::milliseconds busy_limit)
     : connection_(std::make_shared<Connection>()) {
+    check_may_block("a database");
     sqlite3* handle = nullptr;
     const auto result = sqlite3_open_v2(name.c_str(), &handle,
                                         flags | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX, nullptr);
@@ -213,6 +216,7 @@ Statement Database::prepare(std::string_view sql) const {
 }
 
 void Database::run_script(const std::string& sql) const {
+    check_may_block("a database");
     auto* handle = connection_->handle.get();
     if (sqlite3_exec(handle, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
         fail(Step::read, handle);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <charconv>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +28,18 @@ std::vector<std::string_view> lines(std::string_view text);
 // Whether the text holds these bytes. Made for long texts, where it is several times as fast as the
 // standard library's search.
 bool holds(std::string_view text, std::string_view bytes);
+
+// The number that the whole text is, a "+" before it allowed. Nothing when more stands there or
+// when it doesn't fit the type.
+template <class Number>
+std::optional<Number> to_number(std::string_view text) {
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+    Number number = 0;
+    const auto* end = text.data() + text.size();
+    const auto [stopped, error] = std::from_chars(text.data(), end, number);
+    if (error != std::errc() || stopped != end) return std::nullopt;
+    return number;
+}
 
 std::size_t length(std::string_view text);
 // As JavaScript counts.

@@ -2,6 +2,8 @@
 
 #include <ctime>
 
+#include "base/guarded.h"
+
 namespace korvel::times {
 
 using namespace std::chrono;
@@ -14,6 +16,15 @@ constexpr std::int64_t day_seconds = 86'400;
 std::atomic<bool> clock_stopped = false;
 std::atomic<std::int64_t> stopped_unix_ns = 0;
 std::atomic<std::int64_t> stopped_steady_ns = 0;
+
+struct Waiting {
+    std::int64_t until_steady_ns;
+    std::function<void(nanoseconds left)> reached;
+};
+Guarded<std::vector<Waiting>>& waiting_for_stopped_clock() {
+    static auto* waiting = new Guarded<std::vector<Waiting>>;
+    return *waiting;
+}
 
 std::int64_t unix_ns() {
     if (clock_stopped) return stopped_unix_ns;
@@ -195,12 +206,33 @@ StoppedClock::StoppedClock(std::int64_t now_ms) {
 }
 
 StoppedClock::~StoppedClock() {
-    clock_stopped = false;
+    waiting_for_stopped_clock().with([](auto& all) {
+        clock_stopped = false;
+        for (const auto& one : std::exchange(all, {})) {
+            one.reached(nanoseconds(one.until_steady_ns - stopped_steady_ns));
+        }
+    });
 }
 
 void StoppedClock::advance(nanoseconds duration) {
-    stopped_unix_ns += duration.count();
-    stopped_steady_ns += duration.count();
+    waiting_for_stopped_clock().with([&](auto& all) {
+        stopped_unix_ns += duration.count();
+        stopped_steady_ns += duration.count();
+        std::erase_if(all, [](const Waiting& one) {
+            if (one.until_steady_ns > stopped_steady_ns) return false;
+            one.reached(0ns);
+            return true;
+        });
+    });
+}
+
+bool wait_on_stopped_clock(nanoseconds duration, std::function<void(nanoseconds)> reached) {
+    if (!clock_stopped) return false;
+    return waiting_for_stopped_clock().with([&](auto& all) {
+        if (!clock_stopped) return false;
+        all.push_back({stopped_steady_ns + duration.count(), std::move(reached)});
+        return true;
+    });
 }
 
 }  // namespace korvel::times

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,5 +53,10 @@ class StoppedClock {
 
     void advance(std::chrono::nanoseconds duration);
 };
+
+// For what waits by a timer: while a StoppedClock lives, `reached` is called once it has been moved
+// on that far, or at its end with the time that is left. False when the clocks run as usual.
+bool wait_on_stopped_clock(std::chrono::nanoseconds duration,
+                           std::function<void(std::chrono::nanoseconds left)> reached);
 
 }  // namespace korvel::times

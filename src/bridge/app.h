@@ -1,11 +1,13 @@
 #pragma once
 
 #include <filesystem>
+#include <future>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/json/records.h"
+#include "net/background_tasks.h"
 #include "shell/shell.h"
 
 namespace desktop_lib {
@@ -33,6 +35,18 @@ class App {
 
     const Folders& folders() const { return folders_; }
     shell::Shell& shell() { return shell_; }
+    // Runs the job on the window's thread and gives its result, or throws what it throws. For other
+    // threads that may wait.
+    template <class Job>
+    auto on_window_thread(Job job) {
+        std::packaged_task<std::invoke_result_t<Job>()> task(std::move(job));
+        auto result = task.get_future();
+        shell_.post(std::move(task));
+        return result.get();
+    }
+
+    // For tasks that nobody waits for. They end before the application does.
+    BackgroundTasks& background() { return background_; }
 
     // Sends an event to all windows, or to one. Never waits.
     template <class Payload>
@@ -47,6 +61,7 @@ class App {
  private:
     shell::Shell& shell_;
     const Folders folders_;
+    BackgroundTasks background_;
 };
 
 // Brings the main window to the front. On the window's thread.

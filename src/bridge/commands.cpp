@@ -1,5 +1,7 @@
 #include "bridge/commands.h"
 
+#include "base/blocking.h"
+
 namespace desktop_lib {
 
 const json::Value* Arguments::find(std::string_view key, bool may_be_absent) const {
@@ -21,10 +23,13 @@ void Arguments::refuse(std::string_view key, std::string_view cause) const {
     throw Failure(fmt::format("invalid args `{}` for command `{}`: {}", key, command_, cause));
 }
 
-Commands::Function& Commands::add(std::string name, Function function) {
+void Commands::add(Way way, std::string name, Function function) {
+    if (function.task && way != Way::in_background) {
+        throw std::logic_error(name + " gives a task, which runs in the background");
+    }
+    function.way = way;
     const auto [place, added] = functions_.emplace(std::move(name), std::move(function));
     if (!added) throw std::logic_error("two commands are called " + place->first);
-    return place->second;
 }
 
 void Commands::lost_job_text(const std::string& command, std::string text_with_cause) {
@@ -35,20 +40,36 @@ bool Commands::call(App& app, shell::Call call) const {
     const auto found = functions_.find(call.name);
     if (found == functions_.end()) return false;
     const auto& function = found->second;
-
-    if (!function.on_main_thread) {
-        Runtime::shared().start(run(app, function, std::move(call))).detach();
-        return true;
+    auto& calls = app.shell().calls();
+    switch (function.way) {
+        case Way::in_order:
+            calls.on_own_thread(
+                [&app, &function, call = std::move(call)] { answer(app, function, call); });
+            break;
+        case Way::on_window_thread:
+            calls.on_window_thread([&app, &function, call = std::move(call)] {
+                const NoBlocking window_stands_still;
+                answer(app, function, call);
+            });
+            break;
+        case Way::in_background:
+            calls.on_window_thread([&app, &function, call = std::move(call)]() mutable {
+                app.background().start(answer_later(app, function, std::move(call)));
+            });
+            break;
     }
+    return true;
+}
+
+void Commands::answer(App& app, const Function& function, const shell::Call& call) {
     try {
         call.resolve(json::write(function.plain(app, Arguments(call.name, call.arguments))));
     } catch (const std::exception& error) {
         call.reject(error.what());
     }
-    return true;
 }
 
-Task<void> Commands::run(App& app, const Function& function, shell::Call call) {
+Task<void> Commands::answer_later(App& app, const Function& function, shell::Call call) {
     std::string failure;
     try {
         const Arguments arguments(call.name, call.arguments);

@@ -41,7 +41,7 @@ class Arguments {
 // All commands that pages can call. Each feature adds its own:
 //
 //     void add_commands(Commands& commands) {
-//         commands.on_main_thread("save_custom_relay_config", save, "ownerUserId", "input");
+//         commands.in_order("save_custom_relay_config", save, "ownerUserId", "input");
 //         commands.in_background("list_custom_relay_models", list_models, "ownerUserId", "id");
 //         commands.event(route_changed);
 //     }
@@ -50,18 +50,29 @@ class Arguments {
 // the application. Its result goes back as JSON, a Failure as the text that rejects the call.
 class Commands {
  public:
-    // For functions that are done at once: they run on the main thread, one after the other.
+    // A call begins when those before it, of the next two kinds, have ended: pages rely on that.
+
+    // For what is done at once. Files, databases and other programs are used here, on a thread of
+    // their own.
     template <class F, class... Names>
-    void on_main_thread(std::string name, F function, Names... arguments) {
-        add(std::move(name), Function::of(std::move(function), arguments...)).on_main_thread = true;
+    void in_order(std::string name, F function, Names... arguments) {
+        add(Way::in_order, std::move(name), Function::of(std::move(function), arguments...));
     }
 
-    // For all others. A function that gives a Task runs as one; any other runs on the pool for
-    // blocking work. `lost_text` holds a "{}" for the cause when the job ends by something else
-    // than a Failure.
+    // Only for what touches windows, tray or notifications. The window stands still meanwhile, so
+    // nothing in here may wait.
+    template <class F, class... Names>
+    void on_window_thread(std::string name, F function, Names... arguments) {
+        add(Way::on_window_thread, std::move(name),
+            Function::of(std::move(function), arguments...));
+    }
+
+    // For what takes its time: nobody waits for it. A function that gives a Task runs as one; any
+    // other runs on the pool for blocking work. `lost_text` holds a "{}" for the cause when the job
+    // ends by something else than a Failure.
     template <class F, class... Names>
     void in_background(std::string name, F function, Names... arguments) {
-        add(std::move(name), Function::of(std::move(function), arguments...));
+        add(Way::in_background, std::move(name), Function::of(std::move(function), arguments...));
     }
     void lost_job_text(const std::string& command, std::string text_with_cause);
 
@@ -80,21 +91,23 @@ class Commands {
 
  private:
     using TypeOf = std::string (*)(Contract&);
+    enum class Way { in_order, on_window_thread, in_background };
 
     struct Function {
         std::function<json::Value(App&, const Arguments&)> plain;
         std::function<Task<json::Value>(App&, const Arguments&)> task;
         std::vector<std::pair<std::string, TypeOf>> arguments;
         TypeOf result;
-        bool on_main_thread = false;
+        Way way;
         std::string lost_text = "{}";
 
         template <class F, class... Names>
         static Function of(F function, Names... names);
     };
 
-    Function& add(std::string name, Function function);
-    static Task<void> run(App& app, const Function& function, shell::Call call);
+    void add(Way way, std::string name, Function function);
+    static void answer(App& app, const Function& function, const shell::Call& call);
+    static Task<void> answer_later(App& app, const Function& function, shell::Call call);
 
     std::map<std::string, Function, std::less<>> functions_;
     std::map<std::string, std::function<std::string(Contract&)>> events_;

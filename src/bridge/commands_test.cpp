@@ -2,8 +2,6 @@
 
 #include <doctest/doctest.h>
 
-#include <future>
-
 #include "shell/headless/headless_shell.h"
 
 using namespace desktop_lib;
@@ -32,22 +30,26 @@ void lose_job() {
 std::string answer_to(const std::string& name, std::optional<json::Value> arguments) {
     static const Commands commands = [] {
         Commands commands;
-        commands.on_main_thread("save_note", save_note, "id", "note");
+        commands.in_order("save_note", save_note, "id", "note");
         commands.in_background("find_note", find_note, "id", "in");
         commands.in_background("lose_job", lose_job);
         commands.lost_job_text("lose_job", "任务失败: {}");
         return commands;
     }();
-    static shell::HeadlessShell shell({}, {});
-    static App app(shell, {});
-    std::promise<std::string> answer;
-    const bool known = commands.call(
-        app, {.window = "main",
-              .name = name,
-              .arguments = std::move(arguments),
-              .resolve = [&](std::string text) { answer.set_value(text); },
-              .reject = [&](const json::Value& why) { answer.set_value("! " + *why.string()); }});
-    return known ? answer.get_future().get() : "not found";
+    std::string outcome;
+    shell::HeadlessShell shell({.main_window = {.label = "main"}}, {});
+    App app(shell, {});
+    const auto end = [&](std::string text) {
+        outcome = std::move(text);
+        shell.exit(0);
+    };
+    shell.call({.window = "main",
+                .name = name,
+                .arguments = std::move(arguments),
+                .resolve = end,
+                .reject = [&](const json::Value& why) { end("! " + *why.string()); }});
+    shell.run({.command = [&](shell::Call call) { return commands.call(app, std::move(call)); }});
+    return outcome;
 }
 
 }  // namespace
@@ -70,9 +72,9 @@ TEST_CASE("a command gets its arguments by name, and every call has one answer")
         {"find_note", R"([])",
          "! invalid args `id` for command `find_note`: command find_note missing required key id"},
         {"lose_job", "{}", "! 任务失败: out of luck"},
-        {"Save_note", "{}", "not found"},
-        {"save_not", "{}", "not found"},
-        {"", "{}", "not found"},
+        {"Save_note", "{}", "! Command Save_note not found"},
+        {"save_not", "{}", "! Command save_not not found"},
+        {"", "{}", "! Command  not found"},
     };
     for (const auto& [name, arguments, expected] : cases) {
         CAPTURE(name);
@@ -88,7 +90,7 @@ TEST_CASE("a command gets its arguments by name, and every call has one answer")
 
 TEST_CASE("the page's contract names arguments, results and events") {
     Commands commands;
-    commands.on_main_thread("save_note", save_note, "id", "note");
+    commands.in_order("save_note", save_note, "id", "note");
     commands.in_background("find_note", find_note, "id", "in");
     commands.event(Event<Note>{"note-changed"});
     const auto contract = commands.contract();

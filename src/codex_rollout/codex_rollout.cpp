@@ -222,7 +222,7 @@ std::vector<RolloutEvent> active_task_snapshot() {
 }
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("desktop_pet_active_tasks", active_task_snapshot);
+    commands.in_order("desktop_pet_active_tasks", active_task_snapshot);
     commands.event(rollout_event);
 }
 
@@ -275,7 +275,7 @@ Task<void> watch(App& app, path sessions) {
 
 void on_start(App& app) {
     if (auto sessions = sessions_folder()) {
-        Runtime::shared().start(watch(app, std::move(*sessions))).detach();
+        app.background().start(watch(app, std::move(*sessions)));
     }
 }
 

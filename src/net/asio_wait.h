@@ -16,16 +16,6 @@ class AsioWait : public Wait {
  public:
     explicit AsioWait(Start start) : start_(std::move(start)) {}
 
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        if (!suspend(caller)) return false;
-        start_(boost::asio::bind_cancellation_slot(
-            stop_.slot(), [this](boost::system::error_code error, Results... results) {
-                outcome_ = {error, std::move(results)...};
-                resume();
-            }));
-        return true;
-    }
     auto await_resume() {
         check_stopped();
         if constexpr (sizeof...(Results) == 0) {
@@ -37,6 +27,15 @@ class AsioWait : public Wait {
     void cancel() override { stop_.emit(boost::asio::cancellation_type::all); }
 
  private:
+    bool begin() override {
+        start_(boost::asio::bind_cancellation_slot(
+            stop_.slot(), [this](boost::system::error_code error, Results... results) {
+                outcome_ = {error, std::move(results)...};
+                resume();
+            }));
+        return true;
+    }
+
     Start start_;
     boost::asio::cancellation_signal stop_;
     std::tuple<boost::system::error_code, Results...> outcome_;

@@ -99,10 +99,10 @@ Request checked(Request request) {
     return request;
 }
 
-std::string proxy_of(const ClientOptions& options, const std::string& url, const Target& target) {
-    if (!options.proxy_for || target.is_loopback()) return {};
+Task<std::string> proxy_of(const ClientOptions& options, const std::string& url) {
+    if (!options.proxy_for || target_of(url).is_loopback()) co_return std::string();
     try {
-        return options.proxy_for(url).url;
+        co_return co_await blocking([&] { return options.proxy_for(url).url; });
     } catch (const Failure& failure) {
         throw not_begun(failure.message());
     }
@@ -139,11 +139,11 @@ namespace {
 
 class Transfer final : public Stream, CurlTransfer {
  public:
-    Transfer(Worker& worker, const ClientOptions& options, Request request)
+    Transfer(Worker& worker, const ClientOptions& options, Request request, std::string proxy)
         : request_(checked(std::move(request))),
           target_(target_of(request_.url)),
           lines_(header_lines(request_.headers, options.user_agent)),
-          proxy_(proxy_of(options, request_.url, target_)),
+          proxy_(std::move(proxy)),
           loop_(CurlLoop::of(worker)),
           handle_(loop_.take_handle()) {
         furnish(options);
@@ -177,12 +177,6 @@ class Transfer final : public Stream, CurlTransfer {
     class News : public Wait {
      public:
         explicit News(Transfer& transfer) : transfer_(transfer) {}
-        template <class Promise>
-        bool await_suspend(std::coroutine_handle<Promise> caller) {
-            if (!suspend(caller)) return false;
-            transfer_.reader_ = this;
-            return true;
-        }
         void await_resume() const { check_stopped(); }
         void come() { resume(); }
         void cancel() override {
@@ -192,6 +186,11 @@ class Transfer final : public Stream, CurlTransfer {
         }
 
      private:
+        bool begin() override {
+            transfer_.reader_ = this;
+            return true;
+        }
+
         Transfer& transfer_;
     };
 
@@ -446,7 +445,9 @@ RequestError Transfer::error_of(CURLcode code) const {
 Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> options,
                                           Request request) {
     auto& worker = (co_await this_task()).worker;
-    auto transfer = std::make_unique<Transfer>(worker, *options, std::move(request));
+    auto proxy = co_await proxy_of(*options, request.url);
+    auto transfer =
+        std::make_unique<Transfer>(worker, *options, std::move(request), std::move(proxy));
     co_await transfer->head_arrived();
     co_return transfer;
 }

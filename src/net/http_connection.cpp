@@ -44,14 +44,6 @@ void print_failure(const std::string& method, std::string_view reason) {
 class Connection::Arrival : public Wait {
  public:
     explicit Arrival(Connection& connection) : connection_(connection) {}
-
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        if (!suspend(caller)) return false;
-        connection_.reader_ = this;
-        connection_.receive();
-        return true;
-    }
     void await_resume() const { check_stopped(); }
     // Receiving goes on: it also tells when the client leaves.
     void cancel() override {
@@ -62,6 +54,12 @@ class Connection::Arrival : public Wait {
     void notice() { resume(); }
 
  private:
+    bool begin() override {
+        connection_.reader_ = this;
+        connection_.receive();
+        return true;
+    }
+
     Connection& connection_;
 };
 

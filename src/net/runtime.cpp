@@ -9,7 +9,9 @@
 #include <condition_variable>
 #include <list>
 
+#include "base/blocking.h"
 #include "base/log.h"
+#include "base/times.h"
 
 namespace korvel {
 
@@ -46,6 +48,7 @@ Worker::Worker(const std::string& thread_name) : loop_(std::make_unique<Loop>())
     loop_->thread = std::thread([this, name = thread_name.substr(0, 15)] {
         pthread_setname_np(pthread_self(), name.c_str());
         current_worker = this;
+        const NoBlocking many_tasks_wait_here;
         loop_->io.run();
     });
 }
@@ -188,16 +191,41 @@ Running Runtime::start(Task<void> task) {
 // ---- Time
 
 struct sleep_for::Timer {
-    asio::steady_timer timer;
+    asio::steady_timer clock;
+    std::chrono::nanoseconds left{0};  // to be waited for once `clock` has ended
 };
 
-void sleep_for::begin() {
-    timer_ = std::make_shared<Timer>(asio::steady_timer(context_->worker.io(), duration_));
-    timer_->timer.async_wait([this](const boost::system::error_code&) { resume(); });
+bool sleep_for::begin() {
+    auto& worker = context_->worker;
+    timer_ = std::make_shared<Timer>(asio::steady_timer(worker.io(), duration_));
+    const std::weak_ptr waiting = timer_;
+    const auto reached = [waiting, &worker](std::chrono::nanoseconds left) {
+        // It lives as long as the task, and the task no longer than its worker.
+        const auto timer = waiting.lock();
+        if (!timer) return;
+        worker.post([timer, left] {
+            timer->left = left;
+            timer->clock.cancel();
+        });
+    };
+    if (times::wait_on_stopped_clock(duration_, reached)) {
+        timer_->clock.expires_after(std::chrono::hours(24 * 365));
+    }
+    wait_for_timer();
+    return true;
+}
+
+void sleep_for::wait_for_timer() {
+    timer_->clock.async_wait([this](const boost::system::error_code&) {
+        const auto left = std::exchange(timer_->left, {});
+        if (left.count() <= 0 || context_->stopping) return resume();
+        timer_->clock.expires_after(left);
+        wait_for_timer();
+    });
 }
 
 void sleep_for::cancel() {
-    timer_->timer.cancel();
+    timer_->clock.cancel();
 }
 
 // ---- Blocking work
@@ -209,17 +237,24 @@ class BlockingPool {
  public:
     void run(Job job) {
         const std::scoped_lock lock(mutex_);
+        // First the thread: who is told that none is to be had must not find the job done.
+        if (idle_ <= jobs_.size() && threads_ < most_threads) add_thread();
         jobs_.push_back(std::move(job));
-        if (idle_ >= jobs_.size() || threads_ == most_threads) {
-            wake_.notify_one();
-        } else {
-            ++threads_;
-            std::thread([this] { serve(); }).detach();
-        }
+        wake_.notify_one();
     }
 
  private:
     static constexpr std::size_t most_threads = 256;
+
+    void add_thread() {
+        try {
+            std::thread([this] { serve(); }).detach();
+            ++threads_;
+        } catch (const std::system_error&) {
+            // With others at work the job only waits longer.
+            if (threads_ == 0) throw;
+        }
+    }
 
     void serve() {
         pthread_setname_np(pthread_self(), "korvel-blocking");
@@ -286,18 +321,19 @@ void stop_all(Together::State& state) {
 
 class AllEnded : public Wait {
  public:
-    explicit AllEnded(Together::State& state) : state_(state) {}
-    bool await_ready() const noexcept { return state_.running == 0; }
-    template <class Promise>
-    void await_suspend(std::coroutine_handle<Promise> caller) {
-        suspend_even_stopped(caller);
-        state_.when_all_ended = [this] { resume(); };
-        if (context_->stopping) cancel();
-    }
+    explicit AllEnded(Together::State& state)
+        : Wait(WhenStopped::wait_all_the_same), state_(state) {}
     void await_resume() const noexcept {}
     void cancel() override { stop_all(state_); }
 
  private:
+    bool begin() override {
+        if (state_.running == 0) return false;
+        state_.when_all_ended = [this] { resume(); };
+        if (context_->stopping) cancel();
+        return true;
+    }
+
     Together::State& state_;
 };
 
@@ -371,19 +407,6 @@ class Ticket : public Wait {
  public:
     explicit Ticket(Wakeup::State& state) : state_(state) {}
 
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        if (!suspend(caller)) return false;
-        const std::scoped_lock lock(state_.mutex);
-        if (state_.open) {
-            state_.open = state_.stays_open;
-            granted_ = true;
-            context_->waiting = nullptr;
-            return false;
-        }
-        state_.queue.push_back(this);
-        return true;
-    }
     void await_resume() {
         if (!context_->stopping) return;
         if (granted_) state_.release();
@@ -404,6 +427,17 @@ class Ticket : public Wait {
     }
 
  private:
+    bool begin() override {
+        const std::scoped_lock lock(state_.mutex);
+        if (!state_.open) {
+            state_.queue.push_back(this);
+            return true;
+        }
+        state_.open = state_.stays_open;
+        granted_ = true;
+        return false;
+    }
+
     Wakeup::State& state_;
     bool granted_ = false;
 };

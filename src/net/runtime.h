@@ -88,19 +88,16 @@ class Runtime {
     std::atomic<unsigned> next_ = 0;
 };
 
-// Waits without holding the thread.
+// Waits without holding the thread. It follows a stopped clock of the tests.
 class sleep_for : public Wait {
  public:
     explicit sleep_for(std::chrono::nanoseconds duration) : duration_(duration) {}
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        return suspend(caller) && (begin(), true);
-    }
     void await_resume() const { check_stopped(); }
     void cancel() override;
 
  private:
-    void begin();
+    bool begin() override;
+    void wait_for_timer();
 
     struct Timer;
     std::chrono::nanoseconds duration_;
@@ -109,7 +106,8 @@ class sleep_for : public Wait {
 
 namespace task_detail {
 
-// Runs a job on the pool for blocking work, then `done` on the worker.
+// Runs a job on the pool for blocking work, then `done` on the worker. Throws a std::system_error,
+// and does neither, when the system gives no thread for it.
 void run_blocking(Job job, Worker& worker, Job done);
 
 template <class F>
@@ -119,12 +117,6 @@ class Blocking : public Wait {
 
     explicit Blocking(F work) : work_(std::move(work)) {}
 
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        if (!suspend(caller)) return false;
-        run_blocking([this] { work(); }, context_->worker, [this] { resume(); });
-        return true;
-    }
     Result await_resume() {
         check_stopped();
         if (failure_) std::rethrow_exception(failure_);
@@ -134,6 +126,10 @@ class Blocking : public Wait {
     void cancel() override {}
 
  private:
+    bool begin() override {
+        run_blocking([this] { work(); }, context_->worker, [this] { resume(); });
+        return true;
+    }
     void work() noexcept {
         try {
             if constexpr (std::is_void_v<Result>) {

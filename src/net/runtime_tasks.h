@@ -50,6 +50,8 @@ Task<void> hand_over(Task<T> task, std::promise<T>& result) {
 
 template <class T>
 T Runtime::run(Task<T> task) {
+    // It would wait for tasks of its own worker.
+    if (Worker::current()) throw std::logic_error("a task has to co_await another");
     std::promise<T> result;
     auto future = result.get_future();
     const auto running = start(task_detail::hand_over(std::move(task), result));

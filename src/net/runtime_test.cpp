@@ -1,8 +1,11 @@
 #include "net/runtime.h"
 
 #include <doctest/doctest.h>
+#include <pthread.h>
 
-#include "base/failure.h"
+#include "base/files.h"
+#include "base/times.h"
+#include "net/background_tasks.h"
 
 using namespace korvel;
 using namespace std::chrono_literals;
@@ -128,4 +131,74 @@ TEST_CASE("a wake-up before the waiting counts once, a signal stays") {
         CHECK(signal.given());
     };
     runtime().run(waiting());
+}
+
+TEST_CASE("a task sleeps by the stopped clock, and by the real one once that is gone") {
+    std::atomic<int> woken = 0;
+    const auto sleep = [](std::chrono::milliseconds duration, auto& woken) -> Task<void> {
+        co_await sleep_for(duration);
+        ++woken;
+    };
+    std::optional<times::StoppedClock> clock(std::in_place);
+    auto first = runtime().start(sleep(20ms, woken));
+    auto second = runtime().start(sleep(1h + 20ms, woken));
+    std::this_thread::sleep_for(50ms);
+    CHECK(woken == 0);
+    clock->advance(1h);
+    CHECK(first.wait(5s));
+    CHECK(woken == 1);
+    clock.reset();
+    CHECK(second.wait(5s));
+}
+
+TEST_CASE("tasks neither wait for each other's worker nor for files") {
+    const auto outer = []() -> Task<void> {
+        CHECK_THROWS_AS(runtime().run(later(1ms, 1)), std::logic_error);
+        CHECK_THROWS_AS(files::read("/proc/self/stat"), std::logic_error);
+        co_await blocking([] { files::read("/proc/self/stat"); });
+    };
+    runtime().run(outer());
+}
+
+TEST_CASE("work for which the system gives no thread is either done later or refused") {
+    pthread_attr_t usual, refused;
+    REQUIRE(pthread_getattr_default_np(&usual) == 0);
+    pthread_attr_init(&refused);
+    pthread_attr_setstacksize(&refused, std::size_t{1} << 46);
+
+    std::array<std::atomic<int>, 300> outcomes{};
+    const auto work = [](auto& outcome) -> Task<void> {
+        try {
+            co_await blocking([&] {
+                std::this_thread::sleep_for(1ms);
+                ++outcome;
+            });
+        } catch (const std::system_error&) {
+            ++outcome;
+        }
+    };
+    REQUIRE(pthread_setattr_default_np(&refused) == 0);
+    CHECK_THROWS_AS(std::thread([] {}).join(), std::system_error);
+    {
+        std::vector<Running> tasks;
+        for (auto& outcome : outcomes) tasks.push_back(runtime().start(work(outcome)));
+        for (auto& task : tasks) CHECK(task.wait(10s));
+    }
+    pthread_setattr_default_np(&usual);
+    CHECK(std::ranges::all_of(outcomes, [](const auto& outcome) { return outcome == 1; }));
+}
+
+TEST_CASE("background tasks end with their owner, and none begins afterwards") {
+    bool ended = false, late = true;
+    BackgroundTasks tasks;
+    tasks.start(for_ever(ended));
+    std::this_thread::sleep_for(5ms);
+    CHECK(tasks.stop(5s));
+    CHECK(ended);
+    tasks.start([](bool& late) -> Task<void> {
+        late = false;
+        co_return;
+    }(late));
+    CHECK(tasks.stop(5s));
+    CHECK(late);
 }

@@ -163,37 +163,31 @@ struct this_task {
 };
 
 // Base of everything that a task can wait for. The derived awaiter starts the operation in
-// `begin(TaskContext&)`, ends it early in `cancel()`, and calls `resume()` exactly once on the
-// task's worker, never from within `begin`.
+// `begin()`, ends it early in `cancel()`, and calls `resume()` exactly once on the task's worker,
+// never from within `begin`. Its `await_resume()` first calls `check_stopped()`.
 class Wait : public Waiting {
  public:
     bool await_ready() noexcept { return false; }
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> caller) {
+        caller_ = caller;
+        return suspend(*caller.promise().context);
+    }
 
  protected:
+    enum class WhenStopped { go_on, wait_all_the_same };
+    explicit Wait(WhenStopped when_stopped = WhenStopped::go_on) : when_stopped_(when_stopped) {}
     ~Wait() = default;
 
-    // False when the task has been stopped: it does not even begin to wait.
-    template <class Promise>
-    bool suspend(std::coroutine_handle<Promise> caller) noexcept {
-        suspend_even_stopped(caller);
-        if (context_->stopping) context_->waiting = nullptr;
-        return !context_->stopping;
-    }
-
-    // For what must be waited for in any case.
-    template <class Promise>
-    void suspend_even_stopped(std::coroutine_handle<Promise> caller) noexcept {
-        context_ = caller.promise().context;
-        caller_ = caller;
-        context_->waiting = this;
-    }
+    // False when there is nothing to wait for after all: `resume()` is not called then. What it
+    // throws comes out of the `co_await`.
+    virtual bool begin() = 0;
 
     void resume() {
         context_->waiting = nullptr;
         caller_.resume();
     }
 
-    // To be called first in await_resume.
     void check_stopped() const {
         if (context_->stopping) throw Cancelled();
     }
@@ -201,6 +195,21 @@ class Wait : public Waiting {
     TaskContext* context_ = nullptr;
 
  private:
+    bool suspend(TaskContext& context) {
+        context_ = &context;
+        if (context.stopping && when_stopped_ == WhenStopped::go_on) return false;
+        context.waiting = this;
+        try {
+            if (begin()) return true;
+        } catch (...) {
+            context.waiting = nullptr;
+            throw;
+        }
+        context.waiting = nullptr;
+        return false;
+    }
+
+    const WhenStopped when_stopped_;
     std::coroutine_handle<> caller_;
 };
 

@@ -38,10 +38,6 @@ class Connecting final : public Wait, CurlTransfer {
     ~Connecting() { loop_.give_back(handle_, *this); }
 
     bool await_ready() const { return ended_; }
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        return waits_ = suspend(caller);
-    }
     // The connection, if there is one.
     std::optional<tcp::socket> await_resume() {
         check_stopped();
@@ -52,6 +48,8 @@ class Connecting final : public Wait, CurlTransfer {
     }
 
  private:
+    bool begin() override { return waits_ = true; }
+
     void ended(CURLcode code) override {
         ended_ = true;
         curl_socket_t socket = CURL_SOCKET_BAD;

@@ -1,8 +1,16 @@
 #include "shell/common_shell.h"
 
+#include "base/log.h"
 #include "shell/grants.h"
 
 namespace korvel::shell {
+
+namespace {
+
+// For what pages have called before the end: a database may be busy for some seconds.
+constexpr auto patience = std::chrono::seconds(15);
+
+}  // namespace
 
 int CommonShell::run(Handlers handlers) {
     handlers_ = std::move(handlers);
@@ -10,7 +18,6 @@ int CommonShell::run(Handlers handlers) {
         create_window(application_.main_window);
         if (handlers_.set_up) handlers_.set_up();
     });
-    leave_desktop();
     if (handlers_.exiting) handlers_.exiting();
     if (restarting_) start_anew();
     return exit_status_.value_or(0);
@@ -18,8 +25,15 @@ int CommonShell::run(Handlers handlers) {
 
 void CommonShell::exit(int status) {
     post([this, status] {
-        if (!exit_status_) exit_status_ = status;
-        loop_.quit();
+        if (exit_status_) return;
+        exit_status_ = status;
+        leave_desktop();
+        // What pages have called before still takes effect.
+        calls_.on_window_thread([this] { loop_.quit(); });
+        loop_.post_after(patience, [this] {
+            log_line("[shell] the end cuts off a call of a page");
+            loop_.quit();
+        });
     });
 }
 
@@ -37,6 +51,7 @@ bool CommonShell::on_main_thread() const {
 }
 
 void CommonShell::serve(Call call) {
+    if (exit_status_) return;
     if (call.name.starts_with(operation_start)) return operations_.run(call);
 
     const auto name = call.name;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "shell/call_order.h"
 #include "shell/event_loop.h"
 #include "shell/operations.h"
 #include "shell/shell.h"
@@ -17,6 +18,8 @@ class CommonShell : public Shell {
     void post(std::move_only_function<void()> job) final;
     bool on_main_thread() const final;
 
+    CallOrder& calls() final { return calls_; }
+
     SettingsStore& settings() final { return settings_; }
 
  protected:
@@ -29,7 +32,7 @@ class CommonShell : public Shell {
                           if (handlers_.page_event) handlers_.page_event(event, payload);
                       }) {}
 
-    // The event loop has ended, and the application takes its time to end.
+    // The program is about to end and may take its time.
     virtual void leave_desktop() {}
     // At the very end of a restart. Returns only when that fails.
     virtual void start_anew() {}
@@ -46,6 +49,7 @@ class CommonShell : public Shell {
     EventLoop loop_;
     Handlers handlers_;
     Operations operations_;
+    CallOrder calls_{loop_};
     std::optional<int> exit_status_;
     bool restarting_ = false;
 };

@@ -57,7 +57,14 @@ void EventLoop::quit() {
 }
 
 void EventLoop::post(Job job) {
-    auto* source = g_idle_source_new();
+    add(g_idle_source_new(), std::move(job));
+}
+
+void EventLoop::post_after(std::chrono::milliseconds pause, Job job) {
+    add(g_timeout_source_new(static_cast<guint>(pause.count())), std::move(job));
+}
+
+void EventLoop::add(GSource* source, Job job) {
     g_source_set_priority(source, G_PRIORITY_DEFAULT);
     g_source_set_callback(source, run_job, new Job(std::move(job)),
                           [](gpointer data) { delete static_cast<Job*>(data); });

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <thread>
 
 typedef struct _GMainContext GMainContext;
 typedef struct _GMainLoop GMainLoop;
+typedef struct _GSource GSource;
 
 namespace korvel::shell {
 
@@ -28,10 +30,13 @@ class EventLoop {
     // From any thread: runs the job on the loop's thread, later and in order. A job that is still
     // waiting when the loop ends never runs.
     void post(std::move_only_function<void()> job);
+    void post_after(std::chrono::milliseconds pause, std::move_only_function<void()> job);
 
     bool on_this_thread() const;
 
  private:
+    void add(GSource* source, std::move_only_function<void()> job);
+
     GMainContext* context_;
     GMainLoop* loop_;
     std::atomic<std::thread::id> thread_;

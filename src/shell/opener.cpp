@@ -4,7 +4,7 @@
 
 #include "base/failure.h"
 #include "base/log.h"
-#include "shell/session_bus.h"
+#include "shell/dbus.h"
 
 namespace korvel::shell {
 

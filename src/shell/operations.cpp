@@ -3,10 +3,10 @@
 #include <gio/gio.h>
 
 #include "base/json/records.h"
+#include "shell/dbus.h"
 #include "shell/grants.h"
 #include "shell/launch_at_login.h"
 #include "shell/opener.h"
-#include "shell/session_bus.h"
 
 namespace korvel::shell {
 
@@ -267,18 +267,22 @@ const std::map<std::string_view, Operation> answered_at_once = {
     {"window|set_title", set_title},
     {"window|center", center},
     {"window|start_dragging", start_dragging},
+    {"opener|open_url", open_url},
+    {"process|exit", exit},
+    {"process|restart", restart},
+};
+
+// These use files, so they take their turn on the thread for that.
+const std::map<std::string_view, Operation> answered_in_order = {
     {"store|load", load},
     {"store|get", get},
     {"store|set", set},
     {"store|delete", erase},
     {"store|save", save},
-    {"opener|open_url", open_url},
     {"autostart|is_enabled",
      [](auto& on, auto&) -> json::Value { return launch_at_login::is_enabled(on.application); }},
     {"autostart|enable", enable_launch_at_login},
     {"autostart|disable", disable_launch_at_login},
-    {"process|exit", exit},
-    {"process|restart", restart},
 };
 
 using SlowOperation = void (*)(Operations&, const Call&);
@@ -293,10 +297,22 @@ const std::map<std::string_view, SlowOperation> answered_later = {
      [](auto&, auto& call) { ask_for_notifications(call, R"("granted")", R"("denied")"); }},
 };
 
+void answer(Operation operation, Operations& operations, const Call& call) {
+    try {
+        call.resolve(json::write(operation(operations, call)));
+    } catch (const std::exception& error) {
+        call.reject(error.what());
+    }
+}
+
 void run_granted(Operations& operations, const Call& call) {
     const auto name = std::string_view(call.name).substr(operation_start.size());
     if (const auto found = answered_at_once.find(name); found != answered_at_once.end()) {
-        return call.resolve(json::write(found->second(operations, call)));
+        return answer(found->second, operations, call);
+    }
+    if (const auto found = answered_in_order.find(name); found != answered_in_order.end()) {
+        return operations.shell.calls().on_own_thread(
+            [&operations, call, run = found->second] { answer(run, operations, call); });
     }
     if (const auto found = answered_later.find(name); found != answered_later.end()) {
         return found->second(operations, call);

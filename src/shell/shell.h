@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "shell/call_order.h"
 #include "shell/settings_store.h"
 
 // The window shell: everything that the application sees of the desktop it runs on. `gtk/` shows
@@ -170,6 +171,9 @@ class Shell {
     // Runs the job on the main thread, later.
     virtual void post(std::move_only_function<void()> job) = 0;
     virtual bool on_main_thread() const = 0;
+
+    // In which the calls of the pages are answered. On the main thread.
+    virtual CallOrder& calls() = 0;
 
     // Sends an event to the page of one window or of all. Never waits.
     virtual void emit(std::string_view event, std::string json_payload,

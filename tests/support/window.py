@@ -132,7 +132,7 @@ class Window:
     def _find(self, selector):
         """Waits until the page has the element. A selector that begins with "//" is an XPath."""
         using = "xpath" if selector.startswith("//") else "css selector"
-        end = time.monotonic() + 10
+        end = time.monotonic() + 30
         while True:
             try:
                 found = self._in_session("POST", "/element", {"using": using, "value": selector})

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/text.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -19,13 +20,8 @@ std::optional<std::uint32_t> generation_of(std::string_view name) {
     constexpr std::string_view start = "state_", end = ".sqlite";
     if (!name.starts_with(start) || !name.ends_with(end)) return {};
     if (name.size() <= start.size() + end.size()) return {};
-    auto digits = name.substr(start.size(), name.size() - start.size() - end.size());
-    if (digits.size() > 1 && digits.front() == '+') digits.remove_prefix(1);
-
-    std::uint32_t number = 0;
-    const auto [rest, error] = std::from_chars(digits.begin(), digits.end(), number);
-    if (error != std::errc() || rest != digits.end()) return {};
-    return number;
+    return text::to_number<std::uint32_t>(
+        name.substr(start.size(), name.size() - start.size() - end.size()));
 }
 
 std::vector<Path> entries_or_none(const Path& folder) {

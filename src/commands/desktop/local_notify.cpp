@@ -10,7 +10,7 @@
 #include "base/process.h"
 #include "base/times.h"
 #include "deployment.h"
-#include "shell/session_bus.h"
+#include "shell/dbus.h"
 
 namespace desktop_lib::commands::local_notify {
 
@@ -63,12 +63,9 @@ void record(const App& app, const std::string& event) {
 }
 
 void record_later(App& app, std::vector<std::string> events) {
-    const auto write = [](App& app, std::vector<std::string> events) -> Task<void> {
-        co_await blocking([&] {
-            for (const auto& event : events) record(app, event);
-        });
-    };
-    Runtime::shared().start(write(app, std::move(events))).detach();
+    app.background().start_blocking([&app, events = std::move(events)] {
+        for (const auto& event : events) record(app, event);
+    });
 }
 
 // ---- The desktop's service
@@ -228,9 +225,9 @@ void add_commands(Commands& commands) {
     commands.in_background("notification_authorization", authorization);
     commands.in_background("open_notification_settings", open_settings);
     commands.in_background("notify_system", notify_system, "title", "body", "target");
-    commands.on_main_thread("notify_local", notify_local, "input");
-    commands.on_main_thread("pending_notification_activation", [] { return state().pending; });
-    commands.on_main_thread(
+    commands.on_window_thread("notify_local", notify_local, "input");
+    commands.on_window_thread("pending_notification_activation", [] { return state().pending; });
+    commands.on_window_thread(
         "acknowledge_notification_activation",
         [](const std::string& id) {
             if (state().pending && state().pending->id == id) state().pending.reset();

@@ -1,69 +1,31 @@
 #include "commands/desktop/power.h"
 
 #include <gio/gio.h>
-#include <gio/gunixfdlist.h>
 
-#include "base/descriptor.h"
 #include "base/guarded.h"
 #include "base/log.h"
 #include "deployment.h"
+#include "shell/dbus.h"
 
 namespace desktop_lib::commands::power {
 
+using shell::Bus;
+
 namespace {
 
-constexpr int patience_ms = 1000;  // For each of the two services.
 constexpr auto reason = "Korvel 正在为手机和工具保持连接";
-
-struct Answer {
-    std::shared_ptr<GVariant> values;
-    Descriptor descriptor;  // When the service hands one over.
-};
-
-std::string take_text(GError* error) {
-    const std::string text = error->message;
-    g_error_free(error);
-    return text;
-}
-
-std::shared_ptr<GDBusConnection> connect(GBusType bus) {
-    GError* error = nullptr;
-    auto* connection = g_bus_get_sync(bus, nullptr, &error);
-    if (!connection) throw Failure(take_text(error));
-    g_dbus_connection_set_exit_on_close(connection, false);
-    return {connection, g_object_unref};
-}
-
-Answer call(GBusType bus, const char* service, const char* object, const char* interface,
-            const char* method, GVariant* arguments, const char* answer_type) {
-    const std::shared_ptr<GVariant> sent(g_variant_ref_sink(arguments), g_variant_unref);
-    const auto connection = connect(bus);
-    GError* error = nullptr;
-    GUnixFDList* descriptors = nullptr;
-    auto* values = g_dbus_connection_call_with_unix_fd_list_sync(
-        connection.get(), service, object, interface, method, arguments,
-        G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, patience_ms, nullptr, &descriptors,
-        nullptr, &error);
-    if (!values) throw Failure(take_text(error));
-
-    Answer answer{{values, g_variant_unref}, {}};
-    if (descriptors) {
-        answer.descriptor = Descriptor(g_unix_fd_list_get(descriptors, 0, nullptr));
-        g_object_unref(descriptors);
-    }
-    return answer;
-}
 
 // The system stays awake as long as somebody holds the descriptor: also a crash lets it sleep.
 class SystemAwake {
  public:
     SystemAwake()
-        : held_(
-              call(G_BUS_TYPE_SYSTEM, "org.freedesktop.login1", "/org/freedesktop/login1",
-                   "org.freedesktop.login1.Manager", "Inhibit",
-                   g_variant_new("(ssss)", "idle:sleep", deployment::product_name, reason, "block"),
-                   "(h)")
-                  .descriptor) {}
+        : held_(ask_bus(Bus::system,
+                        {"org.freedesktop.login1", "/org/freedesktop/login1",
+                         "org.freedesktop.login1.Manager", "Inhibit"},
+                        g_variant_new("(ssss)", "idle:sleep", deployment::product_name, reason,
+                                      "block"),
+                        "(h)")
+                    .descriptor) {}
 
  private:
     Descriptor held_;
@@ -87,10 +49,11 @@ class DisplayAwake {
     }
 
  private:
-    static Answer screen_saver(const char* method, GVariant* arguments, const char* answer_type) {
+    static shell::BusAnswer screen_saver(const char* method, GVariant* arguments,
+                                         const char* answer_type) {
         constexpr auto service = "org.freedesktop.ScreenSaver";
-        return call(G_BUS_TYPE_SESSION, service, "/org/freedesktop/ScreenSaver", service, method,
-                    arguments, answer_type);
+        return ask_bus(Bus::session, {service, "/org/freedesktop/ScreenSaver", service, method},
+                       arguments, answer_type);
     }
 
     std::uint32_t cookie_ = 0;
@@ -126,7 +89,7 @@ void on_exit(App&) {
 }
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("set_prevent_sleep", keep_awake, "system", "display");
+    commands.in_order("set_prevent_sleep", keep_awake, "system", "display");
 }
 
 }  // namespace desktop_lib::commands::power

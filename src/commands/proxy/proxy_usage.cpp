@@ -180,7 +180,7 @@ Usage refresh(const Folders& folders) {
 }
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("read_proxy_usage_rollups", [](App& app) {
+    commands.in_order("read_proxy_usage_rollups", [](App& app) {
         const auto held = codex_proxy_log::hold_still();
         return refresh(app.folders()).days;
     });

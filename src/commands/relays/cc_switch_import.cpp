@@ -218,9 +218,8 @@ CcSwitchImport import_services(App& app, const std::string& owner_user_id,
 }  // namespace
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("scan_cc_switch_codex_providers", scan);
-    commands.on_main_thread("import_cc_switch_codex_providers", import_services, "ownerUserId",
-                            "items");
+    commands.in_order("scan_cc_switch_codex_providers", scan);
+    commands.in_order("import_cc_switch_codex_providers", import_services, "ownerUserId", "items");
 }
 
 }  // namespace desktop_lib::commands::cc_switch_import

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <future>
+
 using namespace korvel;
 using shell::Call;
 
@@ -48,4 +50,29 @@ TEST_CASE("calls are served in order after the setup step, events go out, exit g
     CHECK(seen == std::vector<std::string>{"Korvel", "served \"first\"", "null",
                                            "Command unknown not found", "served \"last\"", "null",
                                            "exiting"});
+}
+
+TEST_CASE("quitting waits for what pages have called before") {
+    std::string done;
+    shell::HeadlessShell shell({.main_window = {.label = "main"}}, {});
+    shell.run({
+        .set_up =
+            [&] {
+                shell.call({.window = "main", .name = "edit"});
+                shell.exit(0);
+            },
+        .command =
+            [&](const Call&) {
+                shell.calls().on_own_thread([&] {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                    // The window's thread still answers meanwhile.
+                    std::promise<void> written;
+                    shell.post([&] { done += "edit ", written.set_value(); });
+                    written.get_future().wait();
+                });
+                return true;
+            },
+        .exiting = [&] { done += "end"; },
+    });
+    CHECK(done == "edit end");
 }

@@ -1,5 +1,5 @@
 import { Download, Star } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { t } from "../../i18n";
 import type { SkillHubCategory } from "../../native/contract";
 import { classes } from "../../ui/classes";
@@ -16,10 +16,10 @@ interface Props {
 }
 
 const card =
-  "relative flex flex-col gap-2.5 rounded-xl border border-line bg-surface p-4 shadow-card transition-colors " +
-  "has-[h3>button:hover]:border-line-strong " +
-  // Cards far outside the window cost nothing, however many there are.
-  "[contain-intrinsic-size:auto_9.5rem] [content-visibility:auto]";
+  "relative flex flex-col gap-2.5 rounded-xl border border-line bg-surface p-4 transition-colors " +
+  "has-[h3>button:hover]:border-line-strong";
+
+const grid = "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3 transition-opacity";
 
 /** A skill in a list. A click anywhere but on its buttons opens it. */
 export function SkillCard({ shown, categories, onOpen, children }: Props) {
@@ -82,27 +82,41 @@ const Figure = ({ icon, text, children }: { icon: ReactNode; text: string; child
 interface ListProps {
   /** Others are on their way. */
   stale?: boolean;
-  children: ReactNode;
+  children: ReactNode[];
 }
 
-export const SkillList = ({ stale, children }: ListProps) => (
-  <ul
-    aria-busy={stale}
-    className={classes(
-      "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3 transition-opacity",
-      stale && "opacity-50 delay-150",
-    )}
-  >
-    {children}
-  </ul>
-);
+const atOnce = 40;
+
+/** However long the list is, only what the user has scrolled to is drawn. */
+export function SkillList({ stale, children }: ListProps) {
+  const [drawn, setDrawn] = useState(atOnce);
+  const end = useRef<HTMLDivElement>(null);
+  const hasMore = drawn < children.length;
+  useEffect(() => {
+    if (!hasMore) return;
+    const watch = new IntersectionObserver(
+      ([entry]) => entry!.isIntersecting && setDrawn((before) => before + atOnce),
+      { rootMargin: "1000px" },
+    );
+    watch.observe(end.current!);
+    return () => watch.disconnect();
+  }, [hasMore, drawn]);
+  return (
+    <>
+      <ul aria-busy={stale} className={classes(grid, stale && "opacity-50 delay-150")}>
+        {children.slice(0, drawn)}
+      </ul>
+      {hasMore && <div ref={end} />}
+    </>
+  );
+}
 
 /** Holds the place of the cards while they are being read. */
 export function SkillPlaceholders() {
   const block = "rounded-md bg-sunken";
   return (
     <div role="status" aria-label={t("common.loading")} className="animate-pulse">
-      <SkillList>
+      <ul className={grid}>
         {[0, 1, 2, 3, 4, 5].map((card) => (
           <li key={card} className="flex flex-col gap-3 rounded-xl border border-line bg-surface p-4">
             <div className="flex items-center gap-3">
@@ -113,7 +127,7 @@ export function SkillPlaceholders() {
             <div className={`${block} mb-9 h-4 w-2/3`} />
           </li>
         ))}
-      </SkillList>
+      </ul>
     </div>
   );
 }

@@ -76,6 +76,7 @@ export function InstallButton({ shown, actions, primary }: ActionProps & { prima
   const busy = running?.action === "install" && running.id === shown.skill.id;
   return (
     <Button
+      data-first={primary || undefined}
       look={primary ? "primary" : "plain"}
       busy={busy}
       disabled={running !== null}

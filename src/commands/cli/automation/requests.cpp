@@ -184,10 +184,10 @@ void write_for_request(const std::string& id, const std::function<void()>& write
 void add_request_commands(Commands& commands) {
     commands.event(request_event);
     commands.event(log_event);
-    commands.on_main_thread("desktop_cli_claim", claim, "id");
-    commands.on_main_thread("desktop_cli_request_active", request_active, "id");
-    commands.on_main_thread("desktop_cli_complete", complete, "id", "method", "result", "error");
-    commands.on_main_thread("desktop_cli_controller_ready", set_controller_ready, "ready");
+    commands.in_order("desktop_cli_claim", claim, "id");
+    commands.in_order("desktop_cli_request_active", request_active, "id");
+    commands.in_order("desktop_cli_complete", complete, "id", "method", "result", "error");
+    commands.in_order("desktop_cli_controller_ready", set_controller_ready, "ready");
 }
 
 }  // namespace desktop_lib::commands::automation

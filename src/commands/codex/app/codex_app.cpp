@@ -179,15 +179,14 @@ std::vector<AppProcess> running_processes(const path& bundle) {
     std::vector<AppProcess> found;
     const auto folder = paths::canonical(bundle);
     for (const auto& entry : files::entries("/proc")) {
-        const auto name = entry.filename().native();
-        int id = 0;
-        if (std::from_chars(name.data(), name.data() + name.size(), id).ec != std::errc()) continue;
+        const auto id = text::to_number<int>(entry.filename().native());
+        if (!id) continue;
         // Processes of others, and those that end meanwhile, can't be looked at.
         std::error_code error;
         const auto program = std::filesystem::read_symlink(entry / "exe", error);
         if (error || !paths::is_inside(program, folder)) continue;
         try {
-            found.push_back({id, has_argument(id, "app-server")});
+            found.push_back({*id, has_argument(*id, "app-server")});
         } catch (const Failure&) {
             continue;
         }
@@ -250,7 +249,7 @@ void add_commands(Commands& commands) {
         if (is_running()) throw Failure("请先退出 ChatGPT 再升级,否则会中断正在进行的会话");
         throw Failure(unsupported_text);
     });
-    commands.on_main_thread(
+    commands.in_order(
         "set_codex_host", [](const std::string& host) { codex_host::CURRENT = host == "cli"; },
         "host");
 }

@@ -77,7 +77,7 @@ WindowConfig read_config(App& app) {
 }
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("read_context_window_setting", read_setting);
+    commands.in_order("read_context_window_setting", read_setting);
     commands.in_background("save_context_window_setting", save_setting, "config", "menuModels",
                            "cliRequestId");
 }

@@ -8,7 +8,7 @@
 namespace desktop_lib::commands::codex {
 
 void on_start(App& app) {
-    std::thread(retire_stale_top_keys_on_startup, std::ref(app)).detach();
+    app.background().start_blocking([&app] { retire_stale_top_keys_on_startup(app); });
 }
 
 void add_commands(Commands& commands) {

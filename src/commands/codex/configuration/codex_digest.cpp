@@ -24,14 +24,6 @@ struct Target {
     std::optional<std::uint16_t> port;
 };
 
-std::optional<std::uint16_t> port_in(std::string_view digits) {
-    if (digits.size() > 1 && digits.front() == '+') digits.remove_prefix(1);
-    std::uint16_t port = 0;
-    const auto* end = digits.data() + digits.size();
-    const auto [rest, error] = std::from_chars(digits.data(), end, port);
-    return error == std::errc() && rest == end ? std::optional(port) : std::nullopt;
-}
-
 Target target_of(std::string_view address) {
     if (const auto scheme = address.find("://"); scheme != address.npos) {
         address.remove_prefix(scheme + 3);
@@ -40,7 +32,7 @@ Target target_of(std::string_view address) {
     std::optional<std::uint16_t> port;
     // The colons of "[::1]" stand before no port.
     if (const auto colon = host.rfind(':'); colon != host.npos && !host.ends_with(']')) {
-        port = port_in(host.substr(colon + 1));
+        port = text::to_number<std::uint16_t>(host.substr(colon + 1));
         host = host.substr(0, colon);
     }
     host = text::strip(host, "[]");

@@ -86,9 +86,9 @@ std::vector<std::filesystem::path> codex_spawn_candidates() {
 }
 
 void add_spawn_commands(Commands& commands) {
-    commands.on_main_thread("list_codex_spawn_candidates", list_codex_spawn_candidates);
-    commands.on_main_thread("get_machine_label", get_machine_label);
-    commands.on_main_thread("canonicalize_existing_dir", canonicalize_existing_dir, "path");
+    commands.in_order("list_codex_spawn_candidates", list_codex_spawn_candidates);
+    commands.in_order("get_machine_label", get_machine_label);
+    commands.in_order("canonicalize_existing_dir", canonicalize_existing_dir, "path");
 }
 
 }  // namespace desktop_lib::commands::remote

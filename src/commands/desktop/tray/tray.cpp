@@ -173,21 +173,24 @@ void on_start(App& app) {
 
 void add_commands(Commands& commands) {
     const auto change = [](App& app, const std::function<void(TraySnapshot&)>& change) {
-        apply_tray_snapshot(app, TrayState::shared().change(change));
+        const auto snapshot = TrayState::shared().change(change);
+        // Written here, so that the window's thread finds it.
+        picture_file(app, snapshot);
+        app.on_window_thread([&] { apply_tray_snapshot(app, snapshot); });
     };
-    commands.on_main_thread(
+    commands.in_order(
         "set_tray_account",
         [change](App& app, std::optional<TrayAccount> account) {
             change(app, [&](TraySnapshot& snapshot) { snapshot.account = std::move(account); });
         },
         "account");
-    commands.on_main_thread(
+    commands.in_order(
         "set_tray_active",
         [change](App& app, bool active) {
             change(app, [&](TraySnapshot& snapshot) { snapshot.service_active = active; });
         },
         "active");
-    commands.on_main_thread(
+    commands.in_order(
         "set_tray_update",
         [change](App& app, std::optional<std::string> version) {
             change(app,

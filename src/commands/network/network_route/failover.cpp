@@ -98,7 +98,7 @@ void model_result(App& app, const std::optional<RouteToken>& route,
     const auto change = [](App& app, RouteToken failed) -> Task<void> {
         co_await fallback(app, std::move(failed));
     };
-    Runtime::shared().start(change(app, *route)).detach();
+    app.background().start(change(app, *route));
 }
 
 Task<std::optional<std::string>> fallback(App& app, RouteToken failed) {
@@ -113,7 +113,7 @@ Task<std::optional<std::string>> fallback(App& app, RouteToken failed) {
     std::erase_if(origins, [](const std::string& origin) { return !is_usable_origin(origin); });
     const auto samples = co_await measure_all(std::move(origins));
     if (samples.empty()) co_return std::nullopt;
-    co_return take_best(app, failed, samples);
+    co_return co_await blocking([&] { return take_best(app, failed, samples); });
 }
 
 }  // namespace desktop_lib::commands::network_route

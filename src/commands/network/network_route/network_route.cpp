@@ -228,11 +228,11 @@ RouteChange configure(App& app, const std::string& origin, const RoutePreference
 
 void add_commands(Commands& commands) {
     commands.event(route_changed);
-    commands.on_main_thread("network_route_is_dev", deployment::development);
-    commands.on_main_thread("network_route_snapshot", [] { return current().copy().for_pages(); });
-    commands.on_main_thread("configure_network_route", configure, "origin", "preferences",
-                            "expectedRevision");
-    commands.on_main_thread("choose_network_route", choose, "samples", "manualId");
+    commands.in_order("network_route_is_dev", deployment::development);
+    commands.in_order("network_route_snapshot", [] { return current().copy().for_pages(); });
+    commands.in_order("configure_network_route", configure, "origin", "preferences",
+                      "expectedRevision");
+    commands.in_order("choose_network_route", choose, "samples", "manualId");
 }
 
 }  // namespace desktop_lib::commands::network_route

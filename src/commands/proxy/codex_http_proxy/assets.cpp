@@ -189,12 +189,7 @@ struct PresignResponse {
 std::uint64_t creation_ms(std::string_view url) {
     auto digits = url.substr(url.rfind('_') + 1);
     digits = digits.substr(0, digits.find('.'));
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint64_t ms = 0;
-    const auto* end = digits.data() + digits.size();
-    const auto read = std::from_chars(digits.data(), end, ms);
-    const bool is_number = !digits.empty() && read.ec == std::errc() && read.ptr == end;
-    return is_number ? ms : times::now_ms();
+    return text::to_number<std::uint64_t>(digits).value_or(times::now_ms());
 }
 
 struct Upload {

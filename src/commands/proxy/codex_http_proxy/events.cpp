@@ -69,13 +69,13 @@ std::vector<ProxyEvent> EventSink::recent() const {
 }
 
 void emit_end(EventSink& sink, const ProxyEvent& known, int status, std::string error,
-              std::optional<std::string_view> failure) {
+              std::optional<std::string> failure) {
     auto end = early_end(known);
     end.kind = "end";
     end.at_ms = now_ms();
     end.status = status;
     end.error = std::move(error);
-    end.failure = failure;
+    end.failure = std::move(failure);
     sink.emit(std::move(end));
 }
 
@@ -97,10 +97,10 @@ std::uint64_t EndEventGuard::age_ms() const {
     return ms_since(started_at_);
 }
 
-void EndEventGuard::show_phase(std::string_view phase) const {
+void EndEventGuard::show_phase(std::string phase) const {
     sink.show({.id = known.id,
                .kind = "phase",
-               .phase = phase,
+               .phase = std::move(phase),
                .at_ms = now_ms(),
                .bytes_in = known.bytes_in,
                .bytes_sent = known.bytes_sent,

@@ -14,18 +14,18 @@ namespace desktop_lib::commands::codex_http_proxy {
 // tells of a new stage and "progress" how the answer grows.
 struct ProxyEvent {
     std::uint64_t id = 0;
-    std::string_view kind;
-    std::optional<std::string_view> phase;
+    std::string kind;
+    std::optional<std::string> phase;
     std::uint64_t at_ms = 0;
     std::string method, path;
     std::uint64_t bytes_in = 0;               // Of the body as Codex sent it.
     std::optional<std::uint64_t> bytes_sent;  // Of the body as it left.
-    std::optional<std::string_view> encoding;
+    std::optional<std::string> encoding;
     // Inline assets that were uploaded, and their size before and after.
     std::optional<std::uint32_t> images, files;
     std::optional<std::uint64_t> asset_bytes, asset_bytes_after;
     std::optional<std::string> thread_hash, request_kind;
-    std::optional<std::string_view> routing_reason;
+    std::optional<std::string> routing_reason;
     std::optional<std::uint16_t> status;
     std::optional<std::uint64_t> assets_ms;
     std::optional<std::uint64_t> gw_ms, up_ms;  // The gateway's own time and its upstream's.
@@ -37,7 +37,7 @@ struct ProxyEvent {
     std::optional<std::uint64_t> upload_ms;
     std::optional<std::string> request_id, upstream_request_id;
     std::optional<std::string> error;
-    std::optional<std::string_view> failure;
+    std::optional<std::string> failure;
     std::optional<std::string> upstream_id, upstream_label;
     std::optional<std::string> model, reasoning_effort;
 
@@ -129,7 +129,7 @@ class EventSink {
 
 // Ends a request that was refused before it counted as active.
 void emit_end(EventSink& sink, const ProxyEvent& known, int status, std::string error,
-              std::optional<std::string_view> failure = std::nullopt);
+              std::optional<std::string> failure = std::nullopt);
 
 struct ProxyStats {
     std::atomic<std::uint64_t> next_request_id = 0;
@@ -147,7 +147,7 @@ class EndEventGuard {
     EndEventGuard(const EndEventGuard&) = delete;
     ~EndEventGuard() { end(); }
 
-    void show_phase(std::string_view phase) const;
+    void show_phase(std::string phase) const;
     void show_progress(std::uint64_t since_first_piece_ms) const;
     // Ends the request now.
     void end();

@@ -328,8 +328,8 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
         }
         co_return co_await end_with(
             running, exchange,
-            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code,
-             "upstream_unreachable: " + err_chain(error)});
+            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试",
+             std::string(*code), "upstream_unreachable: " + err_chain(error)});
     }
     known.ttfb_ms = running.age_ms();
     known.upload_ms = upload_ms;

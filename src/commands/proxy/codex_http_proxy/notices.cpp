@@ -199,13 +199,7 @@ void RiskNotice::tell(const std::vector<RiskScanner::Outcome>& outcomes) {
 // ---- Headers of the gateway
 
 std::optional<GatewayTiming> parse_gateway_timing(std::string_view value) {
-    const auto number = [](std::string_view text) -> std::optional<std::uint64_t> {
-        if (text.starts_with('+')) text.remove_prefix(1);
-        std::uint64_t number = 0;
-        const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
-        if (read.ec != std::errc() || read.ptr != text.data() + text.size()) return std::nullopt;
-        return number;
-    };
+    const auto number = text::to_number<std::uint64_t>;
     std::optional<std::uint64_t> gw;
     std::optional<std::optional<std::uint64_t>> up;
     while (true) {

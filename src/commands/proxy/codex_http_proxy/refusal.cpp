@@ -6,15 +6,15 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 Task<void> refuse(http::Exchange& exchange, Refusal refusal) {
     http::Headers headers{{"content-type", "application/json"}};
-    if (refusal.failure) headers.add("x-korvel-proxy-failure", std::string(*refusal.failure));
+    if (refusal.failure) headers.add("x-korvel-proxy-failure", *refusal.failure);
     const json::Object error{{"message", refusal.message}, {"type", refusal.type}};
     co_await exchange.answer(refusal.status, std::move(headers),
                              json::write(json::Object{{"error", error}}));
 }
 
-Refusal too_large(std::string_view failure) {
+Refusal too_large(std::string failure) {
     return {413, "payload_too_large", "当前会话累积的内容已超出单次请求上限。请开始新会话后重试。",
-            failure};
+            std::move(failure)};
 }
 
 }  // namespace desktop_lib::commands::codex_http_proxy

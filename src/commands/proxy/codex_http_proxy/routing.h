@@ -29,6 +29,10 @@ class SessionRoutes {
  public:
     using RouteKey = std::optional<std::string>;  // Absent: the default upstream.
 
+    SessionRoutes() = default;
+    // What finds the entries points into them.
+    SessionRoutes(const SessionRoutes&) = delete;
+
     void remember(const std::string& key, RouteKey route_key);
     void forget_old();
     // Null when nothing is remembered.

@@ -37,6 +37,9 @@ Guarded<std::optional<ProxyServer>>& state() {
     return server;
 }
 
+// The same for the window's thread, which can't wait until a start has found its port.
+std::atomic<bool> running = false;
+
 std::string new_id() {
     auto id = crypto::new_uuid();
     std::erase(id, '-');
@@ -161,6 +164,7 @@ CodexProxyStatus start_codex_proxy(App* app, const StartCodexProxyOptions& optio
     return state().with([&](auto& server) {
         if (!server) {
             server = start(app, options);
+            running = true;
         } else if (options.upstream) {
             check_upstream(options, "上游地址不合法，已拒绝更新");
             server->shared->upstream.with([&](auto& upstream) { upstream = options.upstream; });
@@ -171,7 +175,10 @@ CodexProxyStatus start_codex_proxy(App* app, const StartCodexProxyOptions& optio
 
 void stop_codex_proxy() {
     const std::scoped_lock alone(lifecycle());
-    auto server = state().with([](auto& server) { return std::exchange(server, std::nullopt); });
+    auto server = state().with([](auto& server) {
+        running = false;
+        return std::exchange(server, std::nullopt);
+    });
     if (server && !server->server->stop(2s)) {
         log_line("[codex-proxy] drain deadline reached; cancelling active connections");
     }
@@ -183,7 +190,7 @@ CodexProxyStatus codex_proxy_status() {
 }
 
 bool is_running() {
-    return running_proxy() != nullptr;
+    return running;
 }
 
 std::shared_ptr<ProxyShared> running_proxy() {
@@ -206,14 +213,14 @@ void add_commands(Commands& commands) {
     commands.lost_job_text("start_codex_proxy", "启动代理任务失败: {}");
     commands.in_background("stop_codex_proxy_cmd", stop_codex_proxy);
     commands.lost_job_text("stop_codex_proxy_cmd", "停止代理任务失败: {}");
-    commands.on_main_thread("codex_proxy_status", codex_proxy_status);
+    commands.in_order("codex_proxy_status", codex_proxy_status);
 
-    commands.on_main_thread("update_codex_proxy_upstream", update_codex_proxy_upstream, "config");
-    commands.on_main_thread("set_codex_proxy_upstream_override", set_codex_proxy_upstream_override,
-                            "config");
-    commands.on_main_thread("set_codex_catalog_routes", set_codex_catalog_routes, "routes");
+    commands.in_order("update_codex_proxy_upstream", update_codex_proxy_upstream, "config");
+    commands.in_order("set_codex_proxy_upstream_override", set_codex_proxy_upstream_override,
+                      "config");
+    commands.in_order("set_codex_catalog_routes", set_codex_catalog_routes, "routes");
 
-    commands.on_main_thread("codex_proxy_recent_events", codex_proxy_recent_events);
+    commands.in_order("codex_proxy_recent_events", codex_proxy_recent_events);
     commands.event(proxy_event);
     commands.event(gate_event);
     commands.event(catalog_refresh_due);

@@ -19,11 +19,10 @@ Task<CustomRelayService> read_secret(App& app, std::string owner_user_id, std::s
 }  // namespace
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("read_custom_relay_config", read_config, "ownerUserId");
-    commands.on_main_thread("save_custom_relay_config", save_config, "ownerUserId", "config");
-    commands.on_main_thread("delete_custom_relay_config", delete_config, "ownerUserId", "id");
-    commands.on_main_thread("reorder_custom_relay_services", reorder_services, "ownerUserId",
-                            "order");
+    commands.in_order("read_custom_relay_config", read_config, "ownerUserId");
+    commands.in_order("save_custom_relay_config", save_config, "ownerUserId", "config");
+    commands.in_order("delete_custom_relay_config", delete_config, "ownerUserId", "id");
+    commands.in_order("reorder_custom_relay_services", reorder_services, "ownerUserId", "order");
     commands.in_background("read_custom_relay_secret", read_secret, "ownerUserId", "id");
     commands.in_background("list_custom_relay_models", list_models, "ownerUserId", "id", "draft");
     commands.in_background("test_custom_relay_service", test_service, "ownerUserId", "id", "model");

@@ -296,7 +296,7 @@ Task<void> keep_fresh(App& app, Manager& manager) {
                 account.refresh_blocked_until > now()) {
                 continue;
             }
-            Runtime::shared().start(renew_in_background(manager, account.binding())).detach();
+            app.background().start(renew_in_background(manager, account.binding()));
         }
         co_await sleep_for(30s);
     }
@@ -312,7 +312,7 @@ Manager& manager(App& app) {
         const auto path = custom_relay::store_path(app).replace_filename("provider-oauth.json");
         // Tasks use it until the process ends.
         instance = new Manager(path, auth::refresh);
-        Runtime::shared().start(keep_fresh(app, *instance)).detach();
+        app.background().start(keep_fresh(app, *instance));
     }
     return *instance;
 }

@@ -21,7 +21,7 @@ struct Accounts {
 
     std::atomic<int> refreshes = 0;
     std::function<Task<void>(Account&)> service = [](Account& account) -> Task<void> {
-        co_await sleep_for(20ms);
+        co_await blocking([] { std::this_thread::sleep_for(20ms); });
         account.expires_at = now() + 3600;
     };
     std::optional<Manager> manager;
@@ -130,8 +130,7 @@ TEST_CASE("a new sign-in wins over a renewal that is under way") {
         auto signed_in = account;
         signed_in.access_token = "signed in";
         signed_in.generation = 1;
-        accounts.manager->put(signed_in);
-        co_return;
+        co_await blocking([&] { accounts.manager->put(signed_in); });
     };
     CHECK(accounts.outcome(accounts.manager->valid_account(accounts.ann)) == "signed in");
     CHECK(accounts.manager->account(accounts.ann).access_token == "signed in");

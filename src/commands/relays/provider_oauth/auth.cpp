@@ -141,12 +141,7 @@ std::string text_field(const Value& value, std::string_view key) {
 std::int64_t number(const Value& value, std::string_view key, std::int64_t otherwise) {
     const auto* text = value[key].string();
     if (!text) return value[key].integer().value_or(otherwise);
-    std::string_view digits = *text;
-    if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
-    std::int64_t result = 0;
-    const auto* end = digits.data() + digits.size();
-    const auto [stopped, error] = std::from_chars(digits.data(), end, result);
-    return error == std::errc() && stopped == end ? result : otherwise;
+    return text::to_number<std::int64_t>(*text).value_or(otherwise);
 }
 
 void apply_tokens(Account& account, const Value& answer) {

@@ -23,12 +23,9 @@ Value picture(const Part& part) {
 }
 
 Value whole_number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint32_t number = 0;
-    const auto* end = text.data() + text.size();
-    const auto [stopped, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc() || stopped != end) throw Failure("图片参数格式不正确。");
-    return number;
+    const auto number = text::to_number<std::uint32_t>(text);
+    if (!number) throw Failure("图片参数格式不正确。");
+    return *number;
 }
 
 // A field without a file, as what it stands for.

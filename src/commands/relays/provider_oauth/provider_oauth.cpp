@@ -77,7 +77,7 @@ void add_commands(Commands& commands) {
     commands.in_background("start_provider_oauth", start_sign_in, "ownerUserId", "provider", "name",
                            "serviceId");
     commands.in_background("poll_provider_oauth", poll_sign_in, "ownerUserId", "loginId");
-    commands.on_main_thread("cancel_provider_oauth", cancel_sign_in, "ownerUserId", "loginId");
+    commands.in_order("cancel_provider_oauth", cancel_sign_in, "ownerUserId", "loginId");
     commands.in_background("provider_oauth_status", status, "ownerUserId", "serviceId",
                            "refreshToken");
     commands.in_background("provider_oauth_quota", read_quota, "ownerUserId", "serviceId", "force");

@@ -14,13 +14,7 @@ constexpr std::size_t most_extra_limits = 64;
 std::optional<double> number(const Value& value) {
     const auto* text = value.string();
     if (!text) return value.number();
-    std::string_view digits = *text;
-    if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
-    double result = 0;
-    const auto* end = digits.data() + digits.size();
-    const auto [stopped, error] = std::from_chars(digits.data(), end, result);
-    if (error != std::errc() || stopped != end) return std::nullopt;
-    return result;
+    return text::to_number<double>(*text);
 }
 
 // Rounded down; what is too large becomes the largest.

@@ -226,7 +226,7 @@ Task<LoginStart> start_sign_in(App& app, std::string owner_user_id, Provider pro
                                                      .interval = code.interval,
                                                      .next_poll_at = now() + code.interval});
     in_progress().with([&](auto& all) { all[login_id] = sign_in; });
-    Runtime::shared().start(forget_later(login_id, expires_at)).detach();
+    app.background().start(forget_later(login_id, expires_at));
     co_return LoginStart{.login_id = login_id,
                          .user_code = code.user_code,
                          .verification_uri = deployment::outside(account_service("/codex/device")),

@@ -292,14 +292,12 @@ void finish_backup(const Path& skills_root, const Path& state_root, const Backup
     }
 }
 
-// A new version lies in its place, but the owner record still speaks of the old one.
+// A new version lies in its place, but the owner record is missing or speaks of the old one.
 void finish_installation(const Path& state_root, const Path& folder) {
     const auto info = files::info(folder, files::Links::refuse);
     if (!info || !info->is_folder()) return;
     const auto marker = read_marker_file(folder / marker_file);
-    if (!marker || folder.filename() != marker->id) return;
-    if (read_marker(state_root, folder, marker->id) == marker || !is_intact(folder, *marker))
-        return;
+    if (!marker || folder.filename() != marker->id || !is_intact(folder, *marker)) return;
     write_owner_record(state_root, *marker);
     forget_marker_file(folder);
 }

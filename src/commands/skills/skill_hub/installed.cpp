@@ -84,7 +84,7 @@ std::optional<SkillHubManagedInstall> install_at(const Path& folder, const Path&
 
 std::vector<SkillHubManagedInstall> local_installs() {
     const auto skills_root = user_skills_root(), state_root = user_state_root();
-    const auto config = read_codex_config();
+    const SkillSwitches switches(read_codex_config());
     const auto folders =
         io_step("scan managed skills", skills_root, "无法读取本机已安装 Skill，请稍后重试", [&] {
             return files::info(skills_root) ? files::entries(skills_root) : std::vector<Path>();
@@ -93,7 +93,7 @@ std::vector<SkillHubManagedInstall> local_installs() {
     for (const auto& folder : folders) {
         auto install = install_at(folder, state_root);
         if (!install) continue;
-        install->enabled = skill_enabled(config, folder);
+        install->enabled = switches.is_on(folder);
         installs.push_back(std::move(*install));
     }
     std::ranges::sort(installs, {}, [](const auto& install) { return install.skill.id; });
@@ -215,9 +215,11 @@ void remember(const std::string& id, const ApiInstalledPresentation& skill) {
             if (!files::is_folder(folder)) return;
             auto marker = read_marker(state_root, folder, id);
             if (!marker || marker->id != id) return;
+            const auto before = *marker;
             if (const auto name = safe_display_name(skill.display_name))
                 marker->display_name = name;
             marker->icon_url = safe_icon_url(skill.icon_url);
+            if (*marker == before && !files::info(folder / marker_file)) return;
             write_owner_record(state_root, *marker);
             forget_marker_file(folder);
         });

@@ -15,13 +15,12 @@ void add_commands(Commands& commands) {
     commands.in_background("skill_hub_installed", skill_hub_installed);
     commands.in_background("install_skill_hub_skill", install_skill_hub_skill, "request");
 
-    commands.on_main_thread("skill_hub_status", skill_hub_status, "catalog");
-    commands.on_main_thread("set_skill_hub_skill_enabled", set_skill_hub_skill_enabled, "id",
-                            "enabled");
-    commands.on_main_thread("remove_skill_hub_skill", remove_skill_hub_skill, "id");
-    commands.on_main_thread("skill_hub_backups", skill_hub_backups);
-    commands.on_main_thread("restore_skill_hub_backup", restore_skill_hub_backup, "backupId");
-    commands.on_main_thread("delete_skill_hub_backup", delete_skill_hub_backup, "backupId");
+    commands.in_order("skill_hub_status", skill_hub_status, "catalog");
+    commands.in_order("set_skill_hub_skill_enabled", set_skill_hub_skill_enabled, "id", "enabled");
+    commands.in_order("remove_skill_hub_skill", remove_skill_hub_skill, "id");
+    commands.in_order("skill_hub_backups", skill_hub_backups);
+    commands.in_order("restore_skill_hub_backup", restore_skill_hub_backup, "backupId");
+    commands.in_order("delete_skill_hub_backup", delete_skill_hub_backup, "backupId");
 }
 
 void on_start(App&) {

@@ -1,5 +1,7 @@
 #include "commands/skills/skill_hub/switching.h"
 
+#include <ranges>
+
 #include "base/files.h"
 #include "base/log.h"
 #include "base/paths.h"
@@ -21,18 +23,30 @@ std::optional<Path> real_path(const Path& path) {
     }
 }
 
-// People write the skill's folder as well as its file, and reach both through links.
-bool config_path_matches(const Path& entry, const Path& folder) {
-    const auto file = folder / "SKILL.md";
-    if (paths::same(entry, folder) || paths::same(entry, file)) return true;
-    const auto real = real_path(entry);
-    return real && (real == real_path(folder) || real == real_path(file));
-}
+// A path as it is written, and where it leads. People reach a skill through links too.
+struct Place {
+    explicit Place(const Path& path) : components(paths::components(path)), real(real_path(path)) {}
 
-bool names_skill(const toml::Item& entry, const Path& folder) {
-    const auto path = entry["path"].string();
-    return path && config_path_matches(*path, folder);
-}
+    std::vector<std::string> components;
+    std::optional<Path> real;
+
+    bool operator==(const Place& other) const {
+        return components == other.components || (real && real == other.real);
+    }
+};
+
+// People write the skill's folder as well as its file.
+struct Skill {
+    explicit Skill(const Path& folder) : folder(folder), file(folder / "SKILL.md") {}
+
+    Place folder, file;
+
+    bool is_named_by(const Place& place) const { return place == folder || place == file; }
+    bool is_named_by(const toml::Item& entry) const {
+        const auto path = entry["path"].string();
+        return path && is_named_by(Place(*path));
+    }
+};
 
 const toml::Item& skill_entries(const toml::Document& config) {
     static const toml::Item none;
@@ -99,9 +113,10 @@ void inherit_renamed_skill_disabled(toml::Document& config, const Path& old_file
     if (!new_folder) throw Failure("无法定位新 Skill 目录");
 
     if (skill_enabled(config, *old_folder)) return;
-    const bool is_decided = std::ranges::any_of(
-        skill_entries(config).items(),
-        [&](const toml::Item& entry) { return names_skill(entry, *new_folder); });
+    const Skill skill(*new_folder);
+    const bool is_decided =
+        std::ranges::any_of(skill_entries(config).items(),
+                            [&](const toml::Item& entry) { return skill.is_named_by(entry); });
     if (!is_decided) set_skill_enabled_in_doc(config, *new_folder, false);
 }
 
@@ -120,13 +135,30 @@ toml::Document read_codex_config() {
     }
 }
 
-bool skill_enabled(const toml::Document& config, const Path& folder) {
-    bool enabled = true;
+struct SkillSwitches::Entry {
+    Place place;
+    bool enabled;
+};
+
+SkillSwitches::SkillSwitches(const toml::Document& config) {
     for (const auto& entry : skill_entries(config).items()) {
-        // As in Codex, the last one counts.
-        if (names_skill(entry, folder)) enabled = entry["enabled"].boolean().value_or(true);
+        const auto path = entry["path"].string();
+        if (path) entries_.push_back({Place(*path), entry["enabled"].boolean().value_or(true)});
     }
-    return enabled;
+}
+SkillSwitches::~SkillSwitches() = default;
+
+bool SkillSwitches::is_on(const Path& folder) const {
+    const Skill skill(folder);
+    // As in Codex, the last one counts.
+    const auto entry =
+        std::ranges::find_if(entries_ | std::views::reverse,
+                             [&](const Entry& entry) { return skill.is_named_by(entry.place); });
+    return entry == entries_.rend() || entry->enabled;
+}
+
+bool skill_enabled(const toml::Document& config, const Path& folder) {
+    return SkillSwitches(config).is_on(folder);
 }
 
 void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool enabled) {
@@ -137,7 +169,8 @@ void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool e
         throw Failure("本机配置中的 skills.config 格式无效，暂时无法修改");
     }
 
-    entries.remove_if([&](const toml::Item& entry) { return names_skill(entry, folder); });
+    const Skill skill(folder);
+    entries.remove_if([&](const toml::Item& entry) { return skill.is_named_by(entry); });
     if (enabled) return;
     auto& entry = entries.append_table();
     entry.set("path", paths::text_of(folder / "SKILL.md"));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "base/toml/document.h"
 #include "commands/skills/skill_hub/store.h"
@@ -17,6 +18,18 @@ namespace desktop_lib::commands::skill_hub {
 
 // The file as it stands; empty when there is none.
 toml::Document read_codex_config();
+
+// For looking at many skills.
+class SkillSwitches {
+ public:
+    explicit SkillSwitches(const toml::Document& config);
+    ~SkillSwitches();
+    bool is_on(const Path& folder) const;
+
+ private:
+    struct Entry;
+    std::vector<Entry> entries_;
+};
 
 bool skill_enabled(const toml::Document& config, const Path& folder);
 void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool enabled);

@@ -85,11 +85,11 @@ void zelvo_stop_all_runners() {
 }  // namespace
 
 void add_commands(Commands& commands) {
-    commands.on_main_thread("start_codex_app_server", start_codex_app_server, "port", "codexPath");
-    commands.on_main_thread("zelvo_start_runner", zelvo_start_runner, "runnerId", "codexPath",
-                            "runScopeToken");
-    commands.on_main_thread("zelvo_stop_runner", zelvo_stop_runner, "runnerId");
-    commands.on_main_thread("zelvo_stop_all_runners", zelvo_stop_all_runners);
+    commands.in_order("start_codex_app_server", start_codex_app_server, "port", "codexPath");
+    commands.in_order("zelvo_start_runner", zelvo_start_runner, "runnerId", "codexPath",
+                      "runScopeToken");
+    commands.in_order("zelvo_stop_runner", zelvo_stop_runner, "runnerId");
+    commands.in_order("zelvo_stop_all_runners", zelvo_stop_all_runners);
 }
 
 void on_exit(App&) {

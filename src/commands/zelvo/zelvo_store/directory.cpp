@@ -96,27 +96,31 @@ std::string prompt_of(const std::string& request) {
     return *prompt;
 }
 
-std::vector<DirectoryApproval> pending_approvals(const Store& store, const std::string& thread_id) {
-    std::vector<DirectoryApproval> approvals;
+// All at once: no index leads from a thread to its approvals.
+void add_pending_approvals(const Store& store, std::vector<ThreadRow>& rows) {
+    std::map<std::string_view, DirectoryThread*> threads;
+    for (auto& row : rows) threads[row.thread.id] = &row.thread;
     store.each({"准备待审批目录失败", "读取待审批目录失败", "解码待审批目录失败"},
-               "SELECT a.approval_id, a.operation_id, a.state, a.request_payload, a.expires_at,"
-               " a.updated_at FROM zelvo_approvals a"
+               "SELECT o.thread_id, a.approval_id, a.operation_id, a.state, a.request_payload,"
+               " a.expires_at, a.updated_at FROM zelvo_approvals a"
                " JOIN zelvo_operations o ON o.operation_id=a.operation_id"
-               " WHERE o.thread_id=?1 AND a.state='pending' ORDER BY a.created_at",
-               {thread_id}, [&](const sqlite::Row& row) {
-                   const auto payload = row.get<std::string>(3);
+               " WHERE a.state='pending' ORDER BY a.created_at",
+               {}, [&](const sqlite::Row& row) {
+                   const auto thread = threads.find(row.get<std::string>(0));
+                   if (thread == threads.end()) return;
+                   const auto payload = row.get<std::string>(4);
                    const auto request =
                        attempt("待审批 request 已损坏", [&] { return json::parse(payload); });
                    const auto* summary = request["summary"].string();
-                   approvals.push_back({.approval_id = row.get<std::string>(0),
-                                        .expires_at = row.get<std::int64_t>(4),
-                                        .operation_id = row.get<std::string>(1),
-                                        .state = row.get<std::string>(2),
-                                        .summary = summary ? *summary : "当前工具请求确认操作",
-                                        .thread_id = thread_id,
-                                        .updated_at = row.get<std::int64_t>(5)});
+                   thread->second->pending_approvals.push_back(
+                       {.approval_id = row.get<std::string>(1),
+                        .expires_at = row.get<std::int64_t>(5),
+                        .operation_id = row.get<std::string>(2),
+                        .state = row.get<std::string>(3),
+                        .summary = summary ? *summary : "当前工具请求确认操作",
+                        .thread_id = thread->second->id,
+                        .updated_at = row.get<std::int64_t>(6)});
                });
-    return approvals;
 }
 
 // ---- What Codex says of the threads
@@ -171,6 +175,7 @@ std::vector<DirectoryThread> directory_threads(const Store& store,
                threads_sql, {}, [&](const sqlite::Row& row) { rows.push_back(read_thread(row)); });
     const auto codex = facts_of(rows);
     give_tokens(store, phone_device_id, rows);
+    add_pending_approvals(store, rows);
 
     std::vector<DirectoryThread> threads;
     for (auto& row : rows) {
@@ -179,7 +184,6 @@ std::vector<DirectoryThread> directory_threads(const Store& store,
             thread.latest_operation->prompt = prompt_of(*row.latest_request);
         }
         thread.archived_at = archived_at(row, codex);
-        thread.pending_approvals = pending_approvals(store, thread.id);
         thread.title = title_of(row, codex);
         threads.push_back(std::move(thread));
     }

@@ -11,8 +11,8 @@ bool is_owner(std::string_view owner) {
     return owner == "idle" || owner == "zelvo" || owner == "local_external" || owner == "unknown";
 }
 
-// What happened to a thread of an unknown owner has to be found out first, and a program that
-// takes over an idle thread shows as unknown before it is known.
+// Who has taken an idle thread is unknown at first, and what an unknown owner did is settled before
+// Zelvo goes on.
 bool may_follow(std::string_view from, std::string_view to) {
     return !(from == "idle" && to == "local_external") && !(from == "unknown" && to == "zelvo");
 }

@@ -1,11 +1,16 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string_view>
+
+#include "base/descriptor.h"
 
 typedef struct _GVariant GVariant;
 
 namespace korvel::shell {
+
+// The desktop's other programs and the system's services, by D-Bus.
 
 struct BusMethod {
     const char* service;
@@ -26,5 +31,18 @@ void find_session_service(const char* service, std::function<void(bool)> done);
 // program runs.
 void watch_session_bus(const char* interface,
                        std::function<void(std::string_view signal, GVariant* values)> handler);
+
+// ---- Waiting for the answer
+
+enum class Bus { session, system };
+
+struct BusAnswer {
+    std::shared_ptr<GVariant> values;
+    Descriptor descriptor;  // When the service hands one over.
+};
+
+// On any thread that may wait, a second at most. The answer has the given type, as in "(u)". Fails
+// with the bus's own reason. Takes the arguments over.
+BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const char* answer_type);
 
 }  // namespace korvel::shell

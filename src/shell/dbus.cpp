@@ -1,12 +1,16 @@
-#include "shell/session_bus.h"
+#include "shell/dbus.h"
 
 #include <gio/gio.h>
+#include <gio/gunixfdlist.h>
+
+#include "base/blocking.h"
+#include "base/failure.h"
 
 namespace korvel::shell {
 
 namespace {
 
-constexpr int patience_ms = 3000;
+constexpr int patience_ms = 3000, waiting_patience_ms = 1000;
 
 // The connection to the bus, made with its first use. What asks for it is served in order.
 class SessionBus {
@@ -54,6 +58,21 @@ void pass_on(GDBusConnection*, const char*, const char*, const char*, const char
     (*static_cast<SignalHandler*>(data))(signal, values);
 }
 
+std::string take_text(GError* error) {
+    const std::string text = error->message;
+    g_error_free(error);
+    return text;
+}
+
+std::shared_ptr<GDBusConnection> connect_now(Bus bus) {
+    GError* error = nullptr;
+    auto* connection = g_bus_get_sync(bus == Bus::system ? G_BUS_TYPE_SYSTEM : G_BUS_TYPE_SESSION,
+                                      nullptr, &error);
+    if (!connection) throw Failure(take_text(error));
+    g_dbus_connection_set_exit_on_close(connection, false);
+    return {connection, g_object_unref};
+}
+
 }  // namespace
 
 void call_session_bus(const BusMethod& method, GVariant* arguments, Done done) {
@@ -80,6 +99,26 @@ void watch_session_bus(const char* interface, SignalHandler handler) {
             pass_on, new SignalHandler(handler),
             [](gpointer data) { delete static_cast<SignalHandler*>(data); });
     });
+}
+
+BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const char* answer_type) {
+    const std::shared_ptr<GVariant> sent(g_variant_ref_sink(arguments), g_variant_unref);
+    check_may_block("a bus");
+    const auto connection = connect_now(bus);
+    GError* error = nullptr;
+    GUnixFDList* descriptors = nullptr;
+    auto* values = g_dbus_connection_call_with_unix_fd_list_sync(
+        connection.get(), method.service, method.object, method.interface, method.name, arguments,
+        G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, waiting_patience_ms, nullptr,
+        &descriptors, nullptr, &error);
+    if (!values) throw Failure(take_text(error));
+
+    BusAnswer answer{{values, g_variant_unref}, {}};
+    if (descriptors) {
+        answer.descriptor = Descriptor(g_unix_fd_list_get(descriptors, 0, nullptr));
+        g_object_unref(descriptors);
+    }
+    return answer;
 }
 
 }  // namespace korvel::shell
