@@ -23,7 +23,7 @@ export function followUsage(): () => void {
   const read = () => {
     timer = undefined;
     lastAt = Date.now();
-    for (const queryKey of [["account", "overview"], ["proxy-usage-rollups"]])
+    for (const queryKey of [["account", "overview"], ["usage-summary"], ["proxy-usage-rollups"]])
       void queries.invalidateQueries({ queryKey });
   };
   // Each request has several events. A hidden page does without them.
