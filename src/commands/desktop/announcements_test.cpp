@@ -14,6 +14,7 @@ TEST_CASE("each announcement is news once, and none of those before the first lo
     const auto folders = application_folders();
     shell::HeadlessShell shell(application_context(folders), [](const auto&...) {});
     const App app(shell, folders);
+    files::make_folders(folders.data);
     const auto file = folders.data / "notified-announcements-v2.json";
     const auto fresh = [&](std::vector<std::string> ids) {
         std::vector<Announcement> all;
