@@ -59,6 +59,12 @@ const Plan* plan_of(std::string_view id) {
     return found == plans().end() ? nullptr : &*found;
 }
 
+// Of what was bought once. A plan that is no longer sold counts as the smallest.
+const Plan& known_plan(std::string_view id) {
+    const auto* plan = plan_of(id);
+    return plan ? *plan : plans().front();
+}
+
 Value as_json(const Plan& plan) {
     Array features;
     for (const auto* feature : plan.features) features.push_back(feature);
@@ -73,21 +79,29 @@ Value as_json(const Plan& plan) {
 constexpr std::int64_t pack_5h = 100, pack_1w = 500, pack_per_day = 100;
 
 struct Seat {
-    std::string id;
-    const Plan* plan;
-    std::int64_t ends_ms;
+    std::string id, plan;
+    std::int64_t ends_ms = 0;
     std::string user_id;  // empty while nobody has it
+
+    bool active() const { return ends_ms > times::now_ms(); }
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &Seat::id),
+        json::required("plan", &Seat::plan),
+        json::required("ends_ms", &Seat::ends_ms),
+        json::required("user_id", &Seat::user_id),
+    };
 };
 
 struct Customer {
     std::int64_t wallet = 12'850;
-    const Plan* plan = nullptr;
+    std::string plan;
     std::int64_t ends_ms = 0;
     std::int64_t packs = 0;
     std::vector<Seat> seats;
     Array redeemed, invoice_titles;
 
-    bool subscribed() const { return plan && ends_ms > times::now_ms(); }
+    bool subscribed() const { return ends_ms > times::now_ms(); }
     std::int64_t days_left() const { return (ends_ms - times::now_ms() + day_ms - 1) / day_ms; }
     // When all seats of the team end; 0 without one.
     std::int64_t seats_end_ms() const {
@@ -95,24 +109,64 @@ struct Customer {
         for (const auto& seat : seats) end = std::max(end, seat.ends_ms);
         return end > times::now_ms() ? end : 0;
     }
+
+    static constexpr auto fields = std::tuple{
+        json::required("wallet", &Customer::wallet),
+        json::required("plan", &Customer::plan),
+        json::required("ends_ms", &Customer::ends_ms),
+        json::required("packs", &Customer::packs),
+        json::required("seats", &Customer::seats),
+        json::required("redeemed", &Customer::redeemed),
+        json::required("invoice_titles", &Customer::invoice_titles),
+    };
 };
 
 struct Order {
-    std::string id, customer, kind;
+    std::string id, customer;
+    std::string kind;  // "wallet", "plan", "upgrade", "boost", "seats" or "system_gift"
     std::int64_t amount = 0, created_ms = 0;
     std::string status, exception, invoice;
-    Object details;  // what else the records show
-    std::function<void(Customer&)> deliver;
+    std::string plan;
+    std::int64_t packs = 0;
+    // The plan of each seat, and when they end. A renewal moves the end of those that are there.
+    std::vector<std::string> seats;
+    std::int64_t seats_end_ms = 0;
+    bool renews = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &Order::id),
+        json::required("customer", &Order::customer),
+        json::required("kind", &Order::kind),
+        json::required("amount", &Order::amount),
+        json::required("created_ms", &Order::created_ms),
+        json::required("status", &Order::status),
+        json::required("exception", &Order::exception),
+        json::required("invoice", &Order::invoice),
+        json::required("plan", &Order::plan),
+        json::required("packs", &Order::packs),
+        json::required("seats", &Order::seats),
+        json::required("seats_end_ms", &Order::seats_end_ms),
+        json::required("renews", &Order::renews),
+    };
 };
 
 struct Invoice {
     std::string id, customer;
-    std::int64_t amount, created_ms;
+    std::int64_t amount = 0, created_ms = 0;
     Value title;
     std::vector<std::string> orders;
 
     bool issued() const { return times::now_ms() - created_ms >= invoice_takes_ms; }
     std::string number() const { return "26" + fmt::format("{:018}", created_ms); }
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &Invoice::id),
+        json::required("customer", &Invoice::customer),
+        json::required("amount", &Invoice::amount),
+        json::required("created_ms", &Invoice::created_ms),
+        json::required("title", &Invoice::title),
+        json::required("orders", &Invoice::orders),
+    };
 };
 
 std::string text(const Value& value) {
@@ -174,6 +228,17 @@ std::string pdf_of(const std::vector<std::string>& lines) {
 class Till {
  public:
     explicit Till(Stand& stand) : stand_(stand) {
+        const auto kept = stand.keep("billing", [this] {
+            const std::lock_guard lock(mutex_);
+            return Value(Object{{"customers", json::encode(customers_)},
+                                {"orders", json::encode(orders_)},
+                                {"invoices", json::encode(invoices_)}});
+        });
+        if (!kept.is_null()) {
+            customers_ = json::decode<std::map<std::string, Customer>>(kept["customers"]);
+            orders_ = json::decode<std::vector<Order>>(kept["orders"]);
+            invoices_ = json::decode<std::vector<Invoice>>(kept["invoices"]);
+        }
         add_purchases();
         add_team();
         add_orders();
@@ -190,12 +255,13 @@ class Till {
             const auto cap = plan + customer.packs * pack;
             return Object{{"usedFen", std::min(used_fen, cap)}, {"capFen", cap}};
         };
+        const auto& plan = known_plan(customer.plan);
         return {customer.wallet, Object{{"active", true},
-                                        {"plan", as_json(*customer.plan)},
+                                        {"plan", as_json(plan)},
                                         {"expiresAt", date(customer.ends_ms)},
                                         {"isTrial", false},
-                                        {"fiveHours", limit(customer.plan->cap_5h, pack_5h)},
-                                        {"week", limit(customer.plan->cap_1w, pack_1w)},
+                                        {"fiveHours", limit(plan.cap_5h, pack_5h)},
+                                        {"week", limit(plan.cap_1w, pack_1w)},
                                         {"allowOverflow", true}}};
     }
 
@@ -265,10 +331,7 @@ class Till {
         on("POST", "/api/billing/recharge", [this](const Request& request, Customer&) -> Value {
             const auto amount = request.json()["amountFen"].integer().value_or(0);
             if (amount < 100) return refusal("amount_too_small", "最低充值金额 ¥1。");
-            return sell(request,
-                        {.kind = "wallet", .amount = amount, .deliver = [=](Customer& customer) {
-                             customer.wallet += amount;
-                         }});
+            return sell(request, {.kind = "wallet", .amount = amount});
         });
         on("POST", "/api/subscription/subscribe",
            [this](const Request& request, Customer& customer) -> Value {
@@ -276,14 +339,7 @@ class Till {
                if (!plan) return refusal("plan_not_found", "套餐不存在或已下架。");
                if (customer.subscribed())
                    return refusal("active_sub", "当前套餐到期后可重新购买。");
-               return sell(request, {.kind = "plan",
-                                     .amount = plan->price,
-                                     .details = {{"planName", plan->name}},
-                                     .deliver = [=](Customer& customer) {
-                                         customer.plan = plan;
-                                         customer.ends_ms = times::now_ms() + plan->days * day_ms;
-                                         customer.packs = 0;
-                                     }});
+               return sell(request, {.kind = "plan", .amount = plan->price, .plan = plan->id});
            });
 
         on("POST", "/api/subscription/upgrade/preview",
@@ -297,8 +353,7 @@ class Till {
                if (preview["quote"].is_null()) return refusal("not_upgradable", "暂时无法升级");
                return sell(request, {.kind = "upgrade",
                                      .amount = *preview["quote"]["diffFen"].integer(),
-                                     .details = {{"planName", plan->name}},
-                                     .deliver = [=](Customer& customer) { customer.plan = plan; }});
+                                     .plan = plan->id});
            });
 
         on("GET", "/api/subscription/boost/preview",
@@ -309,11 +364,10 @@ class Till {
                const auto preview = boost_of(customer);
                if (!preview["error"].is_null()) return preview;
                if (packs < 1 || packs > 50) return refusal("bad_packs", "一次可购买 1 到 50 份。");
-               return sell(request,
-                           {.kind = "boost",
-                            .amount = packs * *preview["perPackFen"].integer(),
-                            .details = {{"planName", customer.plan->name}, {"boostPacks", packs}},
-                            .deliver = [=](Customer& customer) { customer.packs += packs; }});
+               return sell(request, {.kind = "boost",
+                                     .amount = packs * *preview["perPackFen"].integer(),
+                                     .plan = customer.plan,
+                                     .packs = packs});
            });
     }
 
@@ -323,7 +377,7 @@ class Till {
         };
         if (!customer.subscribed()) return no("no_active_sub");
         if (!to) return no("plan_not_found");
-        const auto& from = *customer.plan;
+        const auto& from = known_plan(customer.plan);
         if (from.tier == std::string_view(to->tier)) return no("not_upgrade");
         if (to->price * from.days <= from.price * to->days) return no("downgrade");
         const auto days = customer.days_left();
@@ -344,7 +398,7 @@ class Till {
 
     static Value boost_of(const Customer& customer) {
         if (!customer.subscribed()) return refusal("no_active_sub", "你当前没有生效中的套餐。");
-        const auto& plan = *customer.plan;
+        const auto& plan = known_plan(customer.plan);
         const auto days = customer.days_left();
         const auto price = days * pack_per_day;
         const auto cap_5h = plan.cap_5h + customer.packs * pack_5h;
@@ -381,10 +435,10 @@ class Till {
             for (const auto& seat : customer.seats) {
                 seats.push_back(
                     Object{{"id", seat.id},
-                           {"status", seat.ends_ms > times::now_ms() ? "active" : "expired"},
+                           {"status", seat.active() ? "active" : "expired"},
                            {"expiresAt", date(seat.ends_ms)},
                            {"assignedUserId", seat.user_id.empty() ? Value() : seat.user_id},
-                           {"plan", as_json(*seat.plan)}});
+                           {"plan", as_json(known_plan(seat.plan))}});
             }
             return Object{{"seats", seats}, {"balance", Object{{"amountFen", customer.wallet}}}};
         });
@@ -415,7 +469,7 @@ class Till {
         std::vector<const Plan*> bought;
         if (operation == "renew") {
             for (const auto& seat : customer.seats) {
-                if (seat.ends_ms > now) bought.push_back(seat.plan);
+                if (seat.active()) bought.push_back(&known_plan(seat.plan));
             }
         } else if (const auto* items = body["items"].array()) {
             for (const auto& item : *items) {
@@ -435,40 +489,57 @@ class Till {
         for (const auto* plan : bought) {
             total += adds ? divided_up(plan->price * days, 30) : plan->price * months;
         }
-        const auto bonus = (total + 5) / 10;
         const auto new_end = adds ? end : std::max(end, now) + months * 30 * day_ms;
-        const auto count = static_cast<std::int64_t>(bought.size());
 
-        const auto deliver = [=, this, customer_id = customer_of(request)](Customer& customer) {
-            if (operation == "renew") {
-                for (auto& seat : customer.seats) {
-                    if (seat.ends_ms > times::now_ms()) seat.ends_ms = new_end;
-                }
-            } else {
-                for (const auto* plan : bought) {
-                    customer.seats.push_back({crypto::new_uuid(), plan, new_end, ""});
-                }
-            }
-            customer.wallet += bonus;
-            gifts_.push_back({.id = "team-seat-bonus-" + crypto::new_uuid(),
-                              .customer = customer_id,
-                              .kind = "system_gift",
-                              .amount = bonus,
-                              .created_ms = times::now_ms(),
-                              .status = "paid"});
-        };
-        auto answer = sell(request, {.kind = "plan",
-                                     .amount = total,
-                                     .details = {{"planName", bought.front()->name},
-                                                 {"workspaceId", customer_of(request)},
-                                                 {"seatCount", count}},
-                                     .deliver = deliver});
+        Order order{.kind = "seats",
+                    .amount = total,
+                    .plan = bought.front()->id,
+                    .seats_end_ms = new_end,
+                    .renews = operation == "renew"};
+        for (const auto* plan : bought) order.seats.push_back(plan->id);
+        auto answer = sell(request, std::move(order));
         answer.add("operation", operation);
         answer.add("monthCount", adds ? Value() : Value(months));
         answer.add("targetExpiresAt", date(new_end));
-        answer.add("bonusFen", bonus);
-        answer.add("seatCount", count);
+        answer.add("bonusFen", bonus_of(total));
+        answer.add("seatCount", bought.size());
         return answer;
+    }
+
+    // A tenth of what is paid for seats goes into the team's wallet.
+    static std::int64_t bonus_of(std::int64_t amount) { return (amount + 5) / 10; }
+
+    void deliver(const Order& order) {
+        auto& customer = customers_[order.customer];
+        if (order.kind == "wallet") customer.wallet += order.amount;
+        if (order.kind == "boost") customer.packs += order.packs;
+        if (order.kind == "upgrade") customer.plan = order.plan;
+        if (order.kind == "plan") {
+            customer.plan = order.plan;
+            customer.ends_ms = times::now_ms() + known_plan(order.plan).days * day_ms;
+            customer.packs = 0;
+        }
+        if (order.kind == "seats") deliver_seats(order, customer);
+    }
+
+    void deliver_seats(const Order& order, Customer& customer) {
+        if (order.renews) {
+            for (auto& seat : customer.seats) {
+                if (seat.active()) seat.ends_ms = order.seats_end_ms;
+            }
+        } else {
+            for (const auto& plan : order.seats) {
+                customer.seats.push_back({crypto::new_uuid(), plan, order.seats_end_ms, ""});
+            }
+        }
+        const auto bonus = bonus_of(order.amount);
+        customer.wallet += bonus;
+        orders_.push_back({.id = "team-seat-bonus-" + order.id,
+                           .customer = order.customer,
+                           .kind = "system_gift",
+                           .amount = bonus,
+                           .created_ms = times::now_ms(),
+                           .status = "paid"});
     }
 
     Order* order(std::string_view id) {
@@ -492,11 +563,16 @@ class Till {
                       {"createdAt", date(order.created_ms)},
                       {"status", order.status},
                       {"method", "alipay"},
-                      {"kind", order.kind},
+                      {"kind", order.kind == "seats" ? "plan" : order.kind},
                       {"exceptionState", order.exception.empty() ? Value() : order.exception},
                       {"invoiceStatus", invoice_status(order)},
                       {"invoiceApplicationId", order.invoice.empty() ? Value() : order.invoice}};
-        for (const auto& [key, value] : order.details) record.add(key, value);
+        if (!order.plan.empty()) record.add("planName", known_plan(order.plan).name);
+        if (order.packs > 0) record.add("boostPacks", order.packs);
+        if (order.kind == "seats") {
+            record.add("workspaceId", order.customer);
+            record.add("seatCount", order.seats.size());
+        }
         return record;
     }
 
@@ -506,9 +582,6 @@ class Till {
             for (auto& each : orders_) {
                 if (each.customer == customer_of(request))
                     items.push_back(record_of(*order(each.id)));
-            }
-            for (const auto& gift : gifts_) {
-                if (gift.customer == customer_of(request)) items.push_back(record_of(gift));
             }
             return Object{{"items", items}};
         });
@@ -562,7 +635,8 @@ class Till {
         if (!found || found->status != "pending") return;
         found->status = result == "expired" ? "expired" : "paid";
         if (result == "unfulfilled") found->exception = "pending";
-        if (result == "paid") found->deliver(customers_[found->customer]);
+        // A copy: what is delivered may add to the records.
+        if (result == "paid") deliver(Order(*found));
     }
 
     std::string payment_page(const std::string& id) {
@@ -721,7 +795,7 @@ class Till {
              {{"type", "plan"}, {"planName", plans()[0].name}},
              [](Customer& customer) {
                  const auto now = times::now_ms();
-                 if (!customer.subscribed()) customer.plan = &plans()[0];
+                 if (!customer.subscribed()) customer.plan = plans()[0].id;
                  customer.ends_ms = std::max(customer.ends_ms, now) + 30 * day_ms;
              }},
         };
@@ -753,7 +827,7 @@ class Till {
     std::mutex mutex_;  // for all that follows
     // By phone number or team.
     std::map<std::string, Customer> customers_;
-    std::vector<Order> orders_, gifts_;
+    std::vector<Order> orders_;
     std::vector<Invoice> invoices_;
 };
 

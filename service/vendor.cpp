@@ -145,6 +145,12 @@ std::string query_value(const Request& request, std::string_view name) {
 // What a user has made of his account, in the form of the answers.
 struct Account {
     Array devices, teams, api_keys;
+
+    static constexpr auto fields = std::tuple{
+        json::required("devices", &Account::devices),
+        json::required("teams", &Account::teams),
+        json::required("api_keys", &Account::api_keys),
+    };
 };
 
 // The entry of a list whose member `key` has this text.
@@ -157,6 +163,12 @@ Array::iterator find(Array& list, std::string_view key, std::string_view value) 
 class Vendor {
  public:
     explicit Vendor(Stand& stand) : stand_(stand) {
+        const auto kept = stand.keep("accounts", [this] { return json::encode(accounts_.copy()); });
+        if (!kept.is_null()) {
+            accounts_.with([&](auto& accounts) {
+                accounts = json::decode<std::map<std::string, Account>>(kept);
+            });
+        }
         open("GET", "/api/health", [](const Request&) { return Object{{"ok", true}}; });
         open("GET", "/api/status", [](const Request&) {
             return Object{

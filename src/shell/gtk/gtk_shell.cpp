@@ -71,7 +71,7 @@ class GtkShell final : public CommonShell {
               only = std::move(window)] {
             for (const auto& [label, window] : windows_) {
                 if (only && *only != label) continue;
-                PageBridge::send_event(window->view(), event, payload);
+                window->send_event(event, payload);
             }
         });
     }

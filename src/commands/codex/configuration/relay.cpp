@@ -7,6 +7,7 @@
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/home.h"
 #include "commands/hub/codex_tools.h"
+#include "commands/sessions/codex_migrate.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -44,6 +45,12 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     auto changes = write_config_toml(config, app);
     write_auth_json(config.api_key);
     record_applied_config(config);
+    try {
+        // An earlier version has called our provider "relay".
+        codex_migrate::migrate_provider("relay", "custom");
+    } catch (const Failure&) {
+        // The service works without these conversations, and the user can still adopt them.
+    }
 
     auto status = read_status();
     status.config_changes = std::move(changes);
