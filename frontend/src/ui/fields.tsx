@@ -156,6 +156,11 @@ export function Select<Value extends string>({
   );
 }
 
+/** Stands inside the `<label>` that names it. */
+export const Checkbox = (props: Omit<InputHTMLAttributes<HTMLInputElement>, "type" | "className">) => (
+  <input {...props} type="checkbox" className="size-4 shrink-0 accent-accent" />
+);
+
 interface SwitchProps {
   label: string;
   /** One quiet line below the label. */
