@@ -230,9 +230,7 @@ class InTheWindow(WindowTest, DesktopCliTest):
         self.eventually(lambda: text in self.window.text("body"), timeout=30)
 
     def test_the_user_switches_quenda_on_and_answers_for_what_it_asks(self):
-        self.window.type("input", "13800138000")
-        self.window.press("获取验证码")
-        self.window.press("登录")
+        self.sign_in()
         self.wait_for("服务已开启")
         self.window.press("更多功能")
         self.window.click("//button[starts-with(normalize-space(), 'Quenda')]")

@@ -18,9 +18,7 @@ class MainRoad(WindowTest):
         self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
 
     def sign_in(self):
-        self.window.type("input", "13800138000")
-        self.window.press("获取验证码")
-        self.window.press("登录")
+        super().sign_in()
         self.wait_for("服务已开启")
 
     def ask_codex(self, *arguments):

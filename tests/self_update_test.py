@@ -40,9 +40,7 @@ class SelfUpdate(window.WindowTest):
         self.assertEqual(self.installed.read_bytes(), before)
 
         self.offer("0.41.51")
-        self.window.type("input", "13800138000")
-        self.window.press("获取验证码")
-        self.window.press("登录")
+        self.sign_in()
         self.window.press("更新到 v0.41.51")
         self.assertIn("更快的启动", self.window.text("dialog"))
         self.window.press("更新并重启")

@@ -45,6 +45,7 @@ class RealWindow(WindowTest):
             return heard;""")
         self.assertEqual(heard, {"text": "你好"})
 
+        self.pass_setup()
         self.window.type("input", "13800138000")
         self.assertEqual(self.window.run("return document.querySelector('input').value"), "13800138000")
         self.assertEqual(self.quit(), 0)

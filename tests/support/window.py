@@ -193,6 +193,18 @@ class WindowTest(KorvelTest):
         self.addCleanup(self._quit)
         return self._window
 
+    def pass_setup(self):
+        """Goes on without Codex, which the first start asks for."""
+        self.window.press("跳过，直接登录")
+        self.window.click("dialog [type=submit]")
+
+    def sign_in(self):
+        """Signs in at the first start."""
+        self.pass_setup()
+        self.window.type("input", "13800138000")
+        self.window.press("获取验证码")
+        self.window.press("登录")
+
     def quit(self):
         """Ends the program and gives its exit status."""
         window, self._window = self._window, None
