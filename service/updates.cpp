@@ -9,6 +9,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/tar.h"
 #include "service/stand.h"
 
 namespace korvel::service {
@@ -51,23 +52,12 @@ std::string signature_file(std::string content, const std::string& version) {
 // ---- Packing
 
 std::string pack(const std::string& program) {
-    std::string header(512, '\0');
-    const auto put = [&](std::size_t place, std::string_view text) {
-        header.replace(place, text.size(), text);
-    };
-    put(0, "korvel");
-    put(100, "0000755");
-    put(124, fmt::format("{:011o}", program.size()));
-    put(148, "        ");
-    put(156, "0");
-    put(257, "ustar  ");
-    unsigned sum = 0;
-    for (const unsigned char byte : header) sum += byte;
-    put(148, fmt::format("{:06o}", sum));
-    header[154] = '\0';
+    std::string archive;
+    tar::Writer writer([&](std::string_view bytes) { archive += bytes; });
+    writer.begin("korvel", program.size());
+    writer.write(program);
+    writer.finish();
 
-    auto archive = header + program;
-    archive.resize((archive.size() + 511) / 512 * 512 + 1024);
     constexpr int as_gzip = 15 + 16;
     z_stream stream{};
     deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, as_gzip, 8, Z_DEFAULT_STRATEGY);

@@ -4,17 +4,14 @@ from unittest import mock
 
 import window
 from korvel import Refused
-from service import Service
+from window import ServiceWindowTest
 
 built, version = window.program, "0.41.50"
 
 
-class SelfUpdate(window.WindowTest):
+class SelfUpdate(ServiceWindowTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
         # The tests need the built program once more.
         self.installed = self.home / "bin/korvel"
         self.installed.parent.mkdir()

@@ -4,7 +4,7 @@ import { InstallDialog } from "../../codex/InstallDialog";
 import { codexAppQuery } from "../../codex/restart";
 import { codexCliQuery, codexPreference, useCodex } from "../../codex/target";
 import { t } from "../../i18n";
-import { call, exists } from "../../native";
+import { call } from "../../native";
 import { Problem } from "../../problem";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
@@ -12,20 +12,6 @@ import { Card } from "../../ui/Card";
 import { Row } from "../../ui/Row";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { toast } from "../../ui/toasts";
-
-declare module "../../native" {
-  interface PlannedCommands {
-    codex_legacy_thread_count: {
-      arguments: Record<never, never>;
-      result: { active: number; archived: number };
-    };
-    adopt_codex_legacy_threads: {
-      arguments: Record<never, never>;
-      /** `skipped` says why not all of them could be moved. */
-      result: { migrated: number; skipped: string | null };
-    };
-  }
-}
 
 /** The Codex on this computer, and its conversations of the time before Korvel. */
 export function CodexCard() {
@@ -71,7 +57,7 @@ export function CodexCard() {
             />
           </Row>
         )}
-        {exists("codex_legacy_thread_count") && <EarlierConversations />}
+        <EarlierConversations />
       </div>
       {installing && <InstallDialog onClose={() => setInstalling(false)} />}
     </Card>

@@ -3,8 +3,11 @@
 #include <sys/stat.h>
 #include <zlib.h>
 
+#include <span>
+
 #include "base/crypto.h"
 #include "base/log.h"
+#include "base/tar.h"
 #include "base/version.h"
 #include "commands/desktop/self_update/signature.h"
 #include "deployment.h"
@@ -40,35 +43,19 @@ class Unpacked {
     Unpacked(const Unpacked&) = delete;
     ~Unpacked() { inflateEnd(&stream_); }
 
-    // Exactly so many bytes.
-    std::string read(std::size_t count) {
-        std::string bytes(count, '\0');
-        stream_.next_out = reinterpret_cast<Bytef*>(bytes.data());
-        stream_.avail_out = count;
-        while (stream_.avail_out > 0) {
-            const auto state = inflate(&stream_, Z_NO_FLUSH);
-            if (state != Z_OK && stream_.avail_out > 0) throw Failure("更新包不完整");
-        }
-        return bytes;
+    // Fills the block; less only at the end.
+    std::size_t read(std::span<char> block) {
+        stream_.next_out = reinterpret_cast<Bytef*>(block.data());
+        stream_.avail_out = block.size();
+        int state = Z_OK;
+        while (state == Z_OK && stream_.avail_out > 0) state = inflate(&stream_, Z_NO_FLUSH);
+        if (state != Z_OK && state != Z_STREAM_END) throw Failure("更新包不完整");
+        return block.size() - stream_.avail_out;
     }
 
  private:
     z_stream stream_{};
 };
-
-// Reads the archive's first header, which must be the program's, and gives the program's size.
-std::uint64_t read_header(Unpacked& archive) {
-    const auto header = archive.read(512);
-    const std::string name = header.c_str();
-    const char type = header[156];
-    const auto* const size = header.data() + 124;
-    std::uint64_t bytes = 0;
-    std::from_chars(size, size + 11, bytes, 8);
-    if (name != "korvel" || (type != '0' && type != '\0') || bytes == 0) {
-        throw Failure("更新包里没有 Korvel 程序");
-    }
-    return bytes;
-}
 
 // Programs begin with their mark and word length; the processor stands a little later.
 bool run_on_same_machine(std::string_view a, std::string_view b) {
@@ -123,11 +110,17 @@ std::optional<CachedPackage> read_cache(const Path& cache) {
 }
 
 void install_program(std::string_view package, const Path& program) {
-    Unpacked archive(package);
-    auto left = read_header(archive);
-    constexpr std::uint64_t most_at_once = 1 << 20;
+    Unpacked unpacked(package);
+    tar::Reader archive([&](std::span<char> block) { return unpacked.read(block); });
+    const auto member = archive.next();
+    if (!member || member->path != "korvel" || !member->is_file) {
+        throw Failure("更新包里没有 Korvel 程序");
+    }
+    auto left = member->size;
     const auto next_piece = [&] {
-        auto piece = archive.read(std::min(left, most_at_once));
+        constexpr std::uint64_t most_at_once = 1 << 20;
+        std::string piece(std::min(left, most_at_once), '\0');
+        if (archive.read(piece) != piece.size()) throw Failure("更新包不完整");
         left -= piece.size();
         return piece;
     };
