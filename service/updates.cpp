@@ -10,6 +10,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/tar.h"
+#include "net/runtime.h"
 #include "service/stand.h"
 
 namespace korvel::service {
@@ -118,8 +119,9 @@ void add_updates(Stand& stand) {
              });
     stand.on("GET", "/api/update/{system}/{machine}/{version}",
              [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
-                 const auto found =
-                     offer->with([&](Offer& offer) { return answer(offer, request); });
+                 const auto found = co_await blocking([&] {
+                     return offer->with([&](Offer& offer) { return answer(offer, request); });
+                 });
                  if (found.is_null()) {
                      co_await exchange.answer(204);
                  } else {
