@@ -39,7 +39,7 @@ class SelfUpdate(ServiceWindowTest):
         self.offer("0.41.51")
         self.sign_in()
         self.window.press("更新到 v0.41.51")
-        self.assertIn("更快的启动", self.window.text("dialog"))
+        self.wait_for("更快的启动")
         self.window.press("更新并重启")
         self.eventually(lambda: self.installed.read_bytes() != before, timeout=60)
         self.window.attach()
