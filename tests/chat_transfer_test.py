@@ -60,14 +60,14 @@ class Phone:
         with tarfile.open(archive) as files:
             return {file.name: files.extractfile(file).read() for file in files}
 
-    def send(self, name, files, password=None):
+    def send(self, name, files):
         archive, sealed = self.folder / "archive.tar", self.folder / "sealed"
         with tarfile.open(archive, "w") as packed:
             for path, content in files.items():
                 entry = tarfile.TarInfo(path)
                 entry.size = len(content)
                 packed.addfile(entry, io.BytesIO(content))
-        assert age(["-p", "-o", sealed, archive], password or self.code["password"]) == 0
+        assert age(["-p", "-o", sealed, archive], self.code["password"]) == 0
         return self.ask(f"upload/{name}", "--data-binary", f"@{sealed}")
 
 
@@ -187,11 +187,11 @@ class ChatTransfer(KorvelTest):
         self.assertEqual(self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])["status"], "expired")
         for name, body, status in (("Upper", "x", 400), ("a" * 81, "x", 400), ("empty", "", 400)):
             self.assertEqual(self.phone.ask(f"upload/{name}", "-d", body)[0], status, name)
-        changed = files | {"portable/events.jsonl": files["portable/events.jsonl"].replace(b"hello", b"hullo")}
-        for name, content, password, problem in (
-                ("changed", changed, None, "迁移文件校验失败,无法导入。"),
-                ("locked", files, "another password", "迁移密码不正确,或文件已经损坏。")):
-            self.assertEqual(self.phone.send(name, content, password)[0], 200)
+        # Sealed for the session before, with its password.
+        self.assertEqual(self.phone.ask("upload/locked", "--data-binary", f"@{self.phone.folder}/sealed")[0], 200)
+        changed = files["portable/events.jsonl"].replace(b"hello", b"hullo")
+        self.assertEqual(self.phone.send("changed", files | {"portable/events.jsonl": changed})[0], 200)
+        for name, problem in (("locked", "迁移密码不正确,或文件已经损坏。"), ("changed", "迁移文件校验失败,无法导入。")):
             with self.assertRaises(Refused) as refusal:
                 self.korvel.call("import_received_chatpack", uploadId=name, workDir=str(self.home / "work"))
             self.assertEqual(str(refusal.exception), problem, name)
