@@ -1,5 +1,5 @@
-// korvel-service [--port N]: answers on 127.0.0.1 until its standard input ends or it is stopped.
-// Its first line is the address.
+// korvel-service [--port N] [--memory FILE]: answers on 127.0.0.1 until it is stopped. Its first
+// line is the address. In the file it keeps what its users have.
 #include <csignal>
 #include <cstdlib>
 
@@ -9,10 +9,12 @@ using namespace korvel;
 
 int main(int count, char** arguments) {
     http::ServerOptions options{.thread_name = "service"};
+    std::filesystem::path memory;
     for (int i = 1; i + 1 < count; ++i) {
         if (std::string_view(arguments[i]) == "--port") {
             options.port = static_cast<std::uint16_t>(std::atoi(arguments[i + 1]));
         }
+        if (std::string_view(arguments[i]) == "--memory") memory = arguments[i + 1];
     }
     sigset_t ending;
     sigemptyset(&ending);
@@ -20,7 +22,7 @@ int main(int count, char** arguments) {
     sigaddset(&ending, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &ending, nullptr);
 
-    service::Stand stand;
+    service::Stand stand(memory);
     service::add_all(stand);
     http::Server server(options, [&](http::Exchange& exchange) { return stand.serve(exchange); });
     fmt::print("http://127.0.0.1:{}\n", server.port());
@@ -29,4 +31,5 @@ int main(int count, char** arguments) {
     int signal = 0;
     sigwait(&ending, &signal);
     server.stop(std::chrono::milliseconds(200));
+    stand.save();
 }

@@ -3,6 +3,7 @@
 #include <zlib.h>
 #include <zstd.h>
 
+#include "base/files.h"
 #include "base/text.h"
 
 namespace korvel::service {
@@ -84,7 +85,16 @@ Task<void> answer_json(http::Exchange& exchange, int status, json::Value value) 
     co_await exchange.answer(status, {{"content-type", "application/json"}}, json::write(value));
 }
 
-Stand::Stand() {
+Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
+    if (const auto text =
+            memory_.empty() ? std::nullopt : files::read_if_exists(memory_, most_bytes)) {
+        remembered_ = json::parse(*text);
+    }
+    if (const auto uses = keep("uses", [this] { return json::encode(uses_.copy()); });
+        !uses.is_null()) {
+        uses_.with([&](auto& known) { known = json::decode<std::vector<Use>>(uses); });
+    }
+
     // What arrived so far, oldest first; DELETE forgets it.
     router_.add("GET", "/control/requests",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
@@ -109,6 +119,19 @@ Stand::Stand() {
                     });
                     co_await exchange.answer(204);
                 });
+}
+
+json::Value Stand::keep(std::string name, std::function<json::Value()> content) {
+    auto known = remembered_[name];
+    kept_[std::move(name)] = std::move(content);
+    return known;
+}
+
+void Stand::save() {
+    if (memory_.empty()) return;
+    json::Object all;
+    for (const auto& [name, content] : kept_) all.add(name, content());
+    files::write_atomic(memory_, json::write(all));
 }
 
 void Stand::on(std::string method, std::string path, Answer answer) {

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "base/guarded.h"
-#include "base/json/json.h"
+#include "base/json/records.h"
 #include "net/http_server.h"
 
 // One program on loopback that stands in for every outside service, for development and tests. Each
@@ -43,6 +43,12 @@ struct Use {
     std::int64_t at_ms;
     std::string model;
     std::uint64_t input, cached, output;
+
+    static constexpr auto fields = std::tuple{
+        json::required("at_ms", &Use::at_ms),   json::required("model", &Use::model),
+        json::required("input", &Use::input),   json::required("cached", &Use::cached),
+        json::required("output", &Use::output),
+    };
 };
 
 // Callable from any thread.
@@ -50,7 +56,8 @@ class Stand {
  public:
     using Answer = std::function<Task<void>(const Request&, http::Exchange&)>;
 
-    Stand();
+    // `memory` is a file in which its users find their things again after a restart.
+    explicit Stand(std::filesystem::path memory = {});
 
     // A service adds its answers. The path may hold parameters, see http::Router.
     void on(std::string method, std::string path, Answer answer);
@@ -63,10 +70,18 @@ class Stand {
     }
     std::vector<Use> uses() { return uses_.copy(); }
 
+    // Lets a service keep something: gives what the last run has kept, or null, and asks for it
+    // again in `save`.
+    json::Value keep(std::string name, std::function<json::Value()> content);
+    void save();
+
  private:
     Task<void> serve_path(Answer answer, http::Exchange& exchange);
     std::optional<Fault> next_fault(std::string_view path);
 
+    const std::filesystem::path memory_;
+    json::Value remembered_;
+    std::map<std::string, std::function<json::Value()>> kept_;
     http::Router router_;
     Guarded<json::Array> requests_;
     Guarded<std::vector<Fault>> faults_;
@@ -74,6 +89,9 @@ class Stand {
 };
 
 Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
+
+// The phone number of the user whose session makes the request; empty when there is none.
+std::string phone_of(const Request& request);
 
 // What models answer, to every service that has some: models.cpp tells how to make them do things.
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange);

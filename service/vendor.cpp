@@ -26,12 +26,6 @@ std::string text(const Value& value) {
 // The session token names its user, so that it stays good when this program starts anew.
 constexpr std::string_view token_start = "session-";
 
-std::string phone_of(const Request& request) {
-    const auto bearer = request.headers.get("authorization");
-    const auto start = "Bearer " + std::string(token_start);
-    return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
-}
-
 Value user_of(const std::string& phone) {
     return Object{{"id", "user-" + phone}, {"phone", phone}};
 }
@@ -151,6 +145,13 @@ std::string query_value(const Request& request, std::string_view name) {
 // What a user has made of his account, in the form of the answers.
 struct Account {
     Array devices, teams, invoice_titles, api_keys;
+
+    static constexpr auto fields = std::tuple{
+        json::required("devices", &Account::devices),
+        json::required("teams", &Account::teams),
+        json::required("invoice_titles", &Account::invoice_titles),
+        json::required("api_keys", &Account::api_keys),
+    };
 };
 
 // The entry of a list whose member `key` has this text.
@@ -163,6 +164,12 @@ Array::iterator find(Array& list, std::string_view key, std::string_view value) 
 class Vendor {
  public:
     explicit Vendor(Stand& stand) : stand_(stand) {
+        const auto kept = stand.keep("accounts", [this] { return json::encode(accounts_.copy()); });
+        if (!kept.is_null()) {
+            accounts_.with([&](auto& accounts) {
+                accounts = json::decode<std::map<std::string, Account>>(kept);
+            });
+        }
         open("GET", "/api/health", [](const Request&) { return Object{{"ok", true}}; });
         open("GET", "/api/status", [](const Request&) {
             return Object{
@@ -480,6 +487,12 @@ class Vendor {
 };
 
 }  // namespace
+
+std::string phone_of(const Request& request) {
+    const auto bearer = request.headers.get("authorization");
+    const auto start = "Bearer " + std::string(token_start);
+    return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
+}
 
 void add_vendor(Stand& stand) {
     // Lives as long as the answers that use it.

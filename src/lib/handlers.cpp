@@ -1,5 +1,7 @@
 #include "base/log.h"
+#include "base/open_files.h"
 #include "commands/desktop/tray/tray.h"
+#include "commands/pet/desktop_pet.h"
 #include "lib/application.h"
 #include "lib/features.h"
 
@@ -11,6 +13,8 @@ namespace {
 
 // Only the tray's failure ends the program.
 void set_up(App& app, const std::vector<std::string>& arguments) {
+    // Each request that passes the local proxy takes two connections.
+    open_files::raise_limit();
     try {
         for (const auto& step : start_steps()) step.run(app);
     } catch (const Failure& failure) {
@@ -35,6 +39,7 @@ void shut_down(App& app) {
 
 void close_window(App& app, const std::string& label) {
     if (auto* window = app.shell().window(label)) window->hide();
+    commands::desktop_pet::on_close_requested(app, label);
 }
 
 }  // namespace
@@ -48,6 +53,10 @@ shell::Handlers application_handlers(App& app, std::vector<std::string> argument
                 if (event == "korvel://show-main-window") show_main_window(app);
             },
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
+        .moved =
+            [&app](const std::string& window, shell::Position position) {
+                commands::desktop_pet::on_moved(app, window, position);
+            },
         .tray_item_chosen =
             [&app](const std::string& item) { commands::tray::handle_tray_menu_event(app, item); },
         .started_again = [&app] { show_main_window(app); },

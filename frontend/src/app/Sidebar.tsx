@@ -8,6 +8,7 @@ import { openView, place, type ViewKey } from "../navigation";
 import { entries, openTile } from "../navigation/entries";
 import type { Tile } from "../navigation/tiles";
 import { useTiles } from "../navigation/useTiles";
+import { PetSwitch } from "../pet/PetSwitch";
 import { ServiceSwitch } from "../service/ServiceSwitch";
 import { classes } from "../ui/classes";
 import { useMedia } from "../useMedia";
@@ -49,6 +50,7 @@ export function Sidebar() {
         ))}
         <Entry entry="lab" here={inLab} note={<WindowPeak />} onClick={() => openView("lab")} />
       </nav>
+      <PetSwitch />
       <ServiceSwitch />
       <AccountMenu />
     </aside>

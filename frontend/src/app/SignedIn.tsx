@@ -12,6 +12,7 @@ import { runService } from "../service/watch";
 import { type Session, workspaceId } from "../session/session";
 import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
+import { followService } from "../zelvo/standby";
 import { AboutDialog } from "./AboutDialog";
 import { reportClientProfile } from "./clientProfile";
 import { serveCommandLine } from "./commandLine/controller";
@@ -33,6 +34,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(followTeamMessages, []);
   useEffect(reportRouteChanges, []);
   useEffect(runService, []);
+  useEffect(followService, []);
   useEffect(serveCommandLine, []);
   useTrayAccount();
   useCodexHost();

@@ -1,12 +1,7 @@
 import { report } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { call, exists } from "../native";
-
-interface PresencePayload {
-  remoteControlEnabled: boolean;
-  zelvoRunning: boolean;
-  capabilities: unknown;
-}
+import { type PresencePayload, presence } from "../zelvo/presence";
 
 declare module "../native" {
   interface PlannedCommands {
@@ -18,31 +13,27 @@ declare module "../native" {
 
 const everyMs = 5 * 60_000;
 
-/** What this computer offers to the user's phones. */
-const payload = (): PresencePayload => ({
-  remoteControlEnabled: false,
-  zelvoRunning: false,
-  capabilities: null,
-});
-
 /** Lets the service know that this computer is there, until the returned function is called. */
 export function keepPresence(token: string): () => void {
   if (!exists("presence_heartbeat_start")) return () => {};
   const failed = (error: unknown) => report({ kind: "runtime", message: String(error), path: "presence" });
-  const update = () => {
-    call("presence_heartbeat_update", { payload: payload(), immediate: false }).catch(failed);
-  };
+  const send = (immediate: boolean) =>
+    void call("presence_heartbeat_update", { payload: presence.get(), immediate }).catch(failed);
+  const update = () => send(false);
   let gone = false;
   routes
     .ready()
-    .then(() => (gone ? null : call("presence_heartbeat_start", { token, payload: payload() })))
+    .then(() => (gone ? null : call("presence_heartbeat_start", { token, payload: presence.get() })))
     .catch(failed);
   const timer = setInterval(update, everyMs);
+  // Phones see at once what they can do here.
+  const stopWatching = presence.watch(() => send(true));
   window.addEventListener("focus", update);
   document.addEventListener("visibilitychange", update);
   return () => {
     gone = true;
     clearInterval(timer);
+    stopWatching();
     window.removeEventListener("focus", update);
     document.removeEventListener("visibilitychange", update);
     call("presence_heartbeat_stop").catch(failed);

@@ -8,6 +8,15 @@ let lastChange: Promise<unknown> = Promise.resolve();
 /** Whether the user wants the computer to stay awake while Korvel runs. */
 export const staysAwake = new Watched(false);
 
+let awakeForPhones = false;
+
+/** The system may not sleep while phones count on it; the display may. */
+export const keepAwakeForPhones = (on: boolean) =>
+  inTurn(async () => {
+    awakeForPhones = on;
+    await apply(staysAwake.get());
+  });
+
 /** Takes up the stored preference; what can't be read counts as "no". */
 export async function restoreSleepPreference() {
   const stored = await file.get("preventAutomaticSleep").catch(() => false);
@@ -29,7 +38,7 @@ export function stayAwake(on: boolean) {
 }
 
 async function apply(on: boolean) {
-  await call("set_prevent_sleep", { system: on, display: on });
+  await call("set_prevent_sleep", { system: on || awakeForPhones, display: on });
   staysAwake.set(on);
 }
 

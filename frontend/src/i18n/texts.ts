@@ -1,4 +1,5 @@
 const texts = {
+  "common.back": "返回",
   "common.cancel": "取消",
   "common.close": "关闭",
   "common.copied": "已复制",

@@ -16,6 +16,7 @@ import {
   workspaceId,
 } from "../session/session";
 import { Watched } from "../watched";
+import { standby } from "../zelvo/standby";
 
 declare module "../native" {
   interface PlannedCommands {
@@ -70,6 +71,7 @@ export async function signOut() {
   leaving = true;
   serviceGate.close();
   await tellWorkBuddy("signOut.workbuddy", null);
+  await attempt("signOut.zelvo", () => standby.stop());
   await attempt("signOut.revoke", async () => {
     const revoked = request("POST", "/api/relay/revoke", { body: { deviceId: await deviceId() } });
     await Promise.race([revoked, rejectAfter(revokeLimitMs)]);
@@ -87,8 +89,10 @@ refusedToken.watch(() => void expireSession());
 async function expireSession() {
   if (leaving || session.get().phase !== "signedIn") return;
   serviceGate.close();
+  const phonesGone = attempt("expired.zelvo", () => standby.stop());
   const left = leave("expired");
   await tellWorkBuddy("expired.workbuddy", null);
+  await phonesGone;
   await stopService("expired");
   await left;
 }

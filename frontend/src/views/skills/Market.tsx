@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight, SearchX } from "lucide-react";
 import type { ReactNode } from "react";
+import { count } from "../../format";
 import { t } from "../../i18n";
 import type { SkillHubCatalogItem as Skill, SkillHubCategory } from "../../native/contract";
 import { textOf } from "../../problem";
@@ -121,7 +122,9 @@ function Pager({ page, total, onChange }: PagerProps) {
       >
         {t("skills.previous")}
       </Button>
-      <span className="text-ink-soft tabular-nums">{t("skills.page", { page, pages, total })}</span>
+      <span className="text-ink-soft tabular-nums">
+        {t("skills.page", { page, pages, total: count(total) })}
+      </span>
       <Button disabled={page >= pages} onClick={() => onChange(page + 1)}>
         {t("skills.next")}
         <ChevronRight size={14} aria-hidden />

@@ -73,7 +73,7 @@ export default function SkillHub() {
       title={t("skills.title")}
       intro={<Intro total={total} loading={market.catalog.isFetching && !total} />}
     >
-      <div ref={top} className="flex items-center gap-3">
+      <div ref={top} className="flex scroll-mt-6 items-center gap-3">
         <SegmentedControl
           label={t("skills.place")}
           value={tab}

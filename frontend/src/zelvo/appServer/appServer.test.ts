@@ -1,0 +1,176 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Members } from "../../json";
+import { AppServerClient } from "./client";
+import { eventOf } from "./events";
+import type { Transport } from "./transport";
+import { CodexTurn, type TurnOptions } from "./turn";
+
+let sent: Members[];
+let transport: Transport;
+let client: AppServerClient;
+
+beforeEach(() => {
+  sent = [];
+  transport = {
+    send: (text) => void sent.push(JSON.parse(text)),
+    close: () => {},
+    onText: () => {},
+    onClose: () => {},
+  };
+  client = new AppServerClient(transport);
+});
+afterEach(() => void vi.useRealTimers());
+
+const receive = (message: object) => transport.onText(JSON.stringify(message));
+const tell = (method: string, params: object) => receive({ method, params: { threadId: "t1", ...params } });
+/** The answer to the newest request of that kind, once it has come. */
+const answer = async (method: string, result: object) => {
+  const request = await vi.waitFor(() => {
+    const found = sent.findLast((message) => message.method === method && message.id);
+    expect(found, `no ${method} in ${JSON.stringify(sent)}`).toBeTruthy();
+    return found!;
+  });
+  receive({ id: request.id, result });
+};
+
+async function runningTurn(options: TurnOptions = {}) {
+  const turn = new CodexTurn(client);
+  const result = turn.run("hello", options);
+  result.catch(() => {});
+  await answer("initialize", {});
+  await answer("thread/start", { thread: { id: "t1" } });
+  await answer("turn/start", { turn: { id: "turn1" } });
+  await Promise.resolve();
+  return { turn, result };
+}
+
+test("requests of both sides carry the same numbers and never mix", async () => {
+  const answered = client.request("thread/read", { threadId: "t1" });
+  receive({ id: 1, method: "item/tool/requestUserInput", params: {} });
+  receive({ id: 1, result: { thread: {} } });
+  await expect(answered).resolves.toEqual({ thread: {} });
+  await vi.waitFor(() => expect(sent[1]).toEqual({ jsonrpc: "2.0", id: 1, result: { answers: {} } }));
+
+  const refused = client.request("thread/read");
+  receive({ id: 2, error: { code: -32600, message: "no such thread" } });
+  await expect(refused).rejects.toMatchObject({ message: "no such thread", error: { code: -32600 } });
+});
+
+const network = { enabled: true };
+test.each([
+  ["execCommandApproval", { command: ["rm", "-r", "out"] }, "运行命令：rm -r out", "approved", "denied"],
+  [
+    "item/commandExecution/requestApproval",
+    { command: "/bin/bash -lc 'touch x'" },
+    "运行命令：touch x",
+    "accept",
+    "decline",
+  ],
+  ["applyPatchApproval", { fileChanges: { "src\\a.ts": {} } }, "修改 1 个文件（a.ts）", "approved", "denied"],
+  ["item/fileChange/requestApproval", { itemId: "i1" }, "修改 2 个文件（a.ts、b.ts）", "accept", "decline"],
+  ["item/fileChange/requestApproval", { grantRoot: "/home/me/out/" }, "允许写入 out", "accept", "decline"],
+])("%s asks the user and passes the answer on", async (method, params, summary, yes, no) => {
+  const asked: string[] = [];
+  for (const decision of ["approved", "denied"] as const) {
+    client.onApproval(async (request) => (asked.push(request.summary), decision));
+    const changes = [{ path: "src/a.ts" }, { path: "b.ts" }];
+    tell("item/started", { item: { type: "fileChange", id: "i1", changes } });
+    receive({ id: 0, method, params });
+    await vi.waitFor(() => expect(sent).toHaveLength(asked.length));
+  }
+  expect(asked).toEqual([summary, summary]);
+  expect(sent.map(({ result }) => result)).toEqual([{ decision: yes }, { decision: no }]);
+});
+
+test("granted permissions are those that were asked for, and only for the turn", async () => {
+  client.onApproval(async () => "approved");
+  const params = { permissions: { network, fileSystem: null, other: 1 } };
+  receive({ id: 0, method: "item/permissions/requestApproval", params });
+  // Without a word on what is wanted nobody is asked.
+  receive({ id: 1, method: "execCommandApproval", params: {} });
+  receive({ id: 2, method: "something/new", params: {} });
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
+  expect(sent.sort((a, b) => Number(a.id) - Number(b.id))).toMatchObject([
+    { result: { permissions: { network }, scope: "turn" } },
+    { result: { decision: "denied" } },
+    { error: { code: -32000, message: "unsupported server request: something/new" } },
+  ]);
+});
+
+test("a turn gives the last answer and the pictures, and ends with its own end", async () => {
+  const { result } = await runningTurn({ imagePaths: ["/a.png"] });
+  expect(sent.at(-1)).toMatchObject({
+    method: "turn/start",
+    params: { threadId: "t1", input: [{ type: "localImage" }, { type: "text", text: "hello" }] },
+  });
+  // The state of before, and the end of a helper's turn.
+  tell("thread/status/changed", { status: { type: "idle" } });
+  tell("turn/completed", { threadId: "t2", turn: { status: "failed" } });
+  tell("turn/started", { turn: { id: "turn1" } });
+  tell("error", { error: { message: "reconnecting" }, willRetry: true });
+  tell("item/completed", { item: { type: "imageGeneration", result: "iVBO" } });
+  tell("item/agentMessage/delta", { delta: "Do" });
+  tell("item/completed", { item: { type: "agentMessage", text: "Done." } });
+  tell("thread/status/changed", { status: { type: "idle" } });
+  tell("turn/completed", { turn: { status: "completed" } });
+  await expect(result).resolves.toEqual({
+    ...{ text: "Done.", threadId: "t1", interrupted: false, images: ["iVBO"] },
+  });
+});
+
+test("what goes wrong fails the turn, also after it has turned idle", async () => {
+  const failed = await runningTurn();
+  tell("turn/started", { turn: { id: "turn1" } });
+  tell("thread/status/changed", { status: { type: "idle" } });
+  tell("turn/completed", { turn: { status: "failed", error: { message: "no credit left" } } });
+  await expect(failed.result).rejects.toThrow("no credit left");
+
+  const cutOff = new CodexTurn(client).run("hello", { threadId: "t1", rejectOnClose: true });
+  transport.onClose(1006, "");
+  await expect(cutOff).rejects.toMatchObject({ message: "连接已断开 (1006)", code: "transport_closed" });
+});
+
+test("a turn that takes too long is interrupted, and given up when that does not help", async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const { result } = await runningTurn({ timeoutMs: 60_000 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(sent.at(-1)).toMatchObject({
+    ...{ method: "turn/interrupt", params: { threadId: "t1", turnId: "turn1" } },
+  });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await expect(result).rejects.toMatchObject({ code: "turn_timeout" });
+});
+
+const command = (actions: object[], command = "/bin/bash -lc 'npm test'") => ({
+  item: { type: "commandExecution", id: "c", command, cwd: "/w", status: "failed", commandActions: actions },
+});
+test.each([
+  ["item/started", command([]), { type: "tool-started", title: "已运行 npm test", explore: false }],
+  [
+    "item/completed",
+    command([{ type: "search", query: "todo", path: "/w/src" }]),
+    { type: "tool-completed", title: "已在 src 中搜索“todo”", explore: true, ok: false },
+  ],
+  ["item/started", command([{ type: "read", name: "a.md" }]), { title: "已读取 a.md" }],
+  ["item/started", command([{ type: "listFiles", path: null }]), { title: "已列出的文件" }],
+  ["item/started", { item: { type: "mcpToolCall", server: "docs", tool: "find" } }, { title: "docs · find" }],
+  ["item/started", { item: { type: "userMessage" } }, null],
+  ["thread/name/updated", {}, { title: "标题已更新", message: "Codex 更新了会话标题。", level: "info" }],
+  [
+    "model/rerouted",
+    { fromModel: "a", toModel: "b", reason: "busy" },
+    { message: "a → b（busy）", level: "warning" },
+  ],
+  ["hook/completed", { run: { status: "failed" } }, { level: "warning", message: "failed" }],
+  ["thread/status/changed", { status: { type: "active" } }, { title: "会话状态", message: "进行中" }],
+  ["turn/plan/updated", { plan: [{ step: " ", status: "pending" }] }, null],
+  [
+    "thread/tokenUsage/updated",
+    { tokenUsage: { total: { totalTokens: 12345, reasoningOutputTokens: 0 }, last: { totalTokens: 45 } } },
+    { text: "累计 12,345 tokens · 本轮 45", totalTokens: 12345, contextWindow: null },
+  ],
+  ["something/new", { message: "x" }, null],
+])("what %s means for the user", (method, params, expected) => {
+  if (expected) expect(eventOf(method, params)).toMatchObject(expected);
+  else expect(eventOf(method, params)).toBeNull();
+});

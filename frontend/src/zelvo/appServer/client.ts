@@ -1,0 +1,220 @@
+import { listOf, type Members, membersOf, parseJson } from "../../json";
+import { type CodexEvent, eventOf } from "./events";
+import { type ApprovalRequest, approvals, defaultAnswer, describeApproval } from "./requests";
+import type { Transport } from "./transport";
+
+/** The app-server refused a request. */
+export class AppServerError extends Error {
+  override name = "AppServerError";
+  constructor(readonly error: Members) {
+    super(typeof error.message === "string" ? error.message : "app-server error");
+  }
+}
+
+type Listener = (params: Members, method: string) => void;
+type Handler = (params: Members, method: string) => unknown;
+type CloseListener = (code: number, reason: string) => void;
+
+interface Pending {
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+}
+
+export interface ThreadOptions {
+  cwd?: string | null;
+  model?: string | null;
+  modelProvider?: string | null;
+  sandbox?: string | null;
+}
+
+export interface TurnInput {
+  model?: string | null;
+  effort?: string | null;
+  approvalPolicy?: string | null;
+  imagePaths?: string[];
+}
+
+// The connection broke. Who waits for an answer watches the connection itself, or has a time limit.
+const brokenCodes = [1006, 1001, 0];
+
+export const closeText = (code: number, reason: string) => (reason ? `${code} ${reason}` : `${code}`);
+
+/** Speaks JSON-RPC with one Codex app-server. */
+export class AppServerClient {
+  private lastId = 0;
+  private readonly pending = new Map<unknown, Pending>();
+  private readonly listeners = new Map<string, Set<Listener>>();
+  private readonly handlers = new Map<string, Handler>();
+  private readonly closeListeners = new Set<CloseListener>();
+  private initialised: Promise<void> | null = null;
+  private closed: [code: number, reason: string] | null = null;
+
+  constructor(
+    private readonly transport: Transport,
+    private readonly name = "korvel-zelvo",
+  ) {
+    transport.onText = (text) => this.receive(text);
+    transport.onClose = (code, reason) => this.end(code, reason);
+  }
+
+  close() {
+    this.transport.close();
+  }
+
+  request(method: string, params?: object): Promise<Members> {
+    const id = ++this.lastId;
+    return new Promise<unknown>((resolve, reject) => {
+      this.pending.set(id, { resolve, reject });
+      this.send({ id, method, params });
+    }).then(membersOf);
+  }
+
+  notify(method: string, params: object = {}) {
+    this.send({ method, params });
+  }
+
+  /** Once for each connection. */
+  initialize(experimentalApi = false): Promise<void> {
+    return (this.initialised ??= this.request("initialize", {
+      clientInfo: { name: this.name, version: "1.0.0" },
+      capabilities: { experimentalApi },
+    }).then(() => this.notify("initialized")));
+  }
+
+  async startThread(options: ThreadOptions & { approvalPolicy?: string | null }): Promise<string> {
+    const { approvalPolicy = null } = options;
+    const answer = await this.request("thread/start", { ...threadFields(options), approvalPolicy });
+    const { id, threadId, thread_id } = answer;
+    const thread = membersOf(answer.thread).id ?? id ?? threadId ?? thread_id;
+    if (typeof thread !== "string" || !thread) throw new Error("thread/start 未返回 thread id");
+    return thread;
+  }
+
+  resumeThread(threadId: string, options: ThreadOptions) {
+    return this.request("thread/resume", { threadId, ...threadFields(options) });
+  }
+
+  startTurn(threadId: string, text: string, options: TurnInput) {
+    const { model, effort, approvalPolicy, imagePaths = [] } = options;
+    const images = imagePaths.map((path) => ({ type: "localImage", path }));
+    const input = [...images, { type: "text", text }];
+    return this.request("turn/start", { threadId, input, model, effort, approvalPolicy });
+  }
+
+  async listThreads(options: { limit?: number; cursor?: string; cwd?: string; sourceKinds?: string[] } = {}) {
+    const order = { sortKey: "recency_at", sortDirection: "desc" };
+    const { data, nextCursor } = await this.request("thread/list", { limit: 30, ...options, ...order });
+    return { threads: listOf(data), nextCursor };
+  }
+
+  async forkThread(threadId: string): Promise<string> {
+    const answer = await this.request("thread/fork", { threadId });
+    const fork = membersOf(answer.thread).id ?? answer.threadId ?? answer.id;
+    if (typeof fork !== "string" || !fork) throw new Error("thread/fork 未返回新的 threadId");
+    return fork;
+  }
+
+  readThread(threadId: string, includeTurns = true) {
+    return this.request("thread/read", { threadId, includeTurns });
+  }
+
+  async readDirectory(path: string) {
+    return listOf((await this.request("fs/readDirectory", { path })).entries);
+  }
+
+  getMetadata(path: string) {
+    return this.request("fs/getMetadata", { path });
+  }
+
+  /** Listens to one kind of notification, or to all with "*", until the returned function is called. */
+  on(method: string, listener: Listener): () => void {
+    const known = this.listeners.get(method) ?? new Set();
+    this.listeners.set(method, known.add(listener));
+    return () => void known.delete(listener);
+  }
+
+  /** Answers the app-server's own requests of one kind. */
+  handle(method: string, handler: Handler) {
+    this.handlers.set(method, handler);
+  }
+
+  /** Every notification that has a meaning for the user. */
+  onNormalized(listener: (event: CodexEvent) => void): () => void {
+    return this.on("*", (params, method) => {
+      const event = eventOf(method, params);
+      if (event) listener(event);
+    });
+  }
+
+  /** Lets `decide` answer what Codex asks the user for. */
+  onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
+    // A request to change files names only the item that has told of them.
+    const changes = new Map<unknown, unknown>();
+    this.on("item/started", ({ item }) => {
+      const started = membersOf(item);
+      if (started.type === "fileChange") changes.set(started.id, started.changes);
+    });
+    for (const [method, { answer }] of Object.entries(approvals))
+      this.handle(method, async (params) => {
+        const known = changes.get(params.itemId);
+        const request = describeApproval(method, known ? { changes: known, ...params } : params);
+        return answer(request !== null && (await decide(request)) === "approved", params);
+      });
+  }
+
+  /** Also tells of a connection that has ended before. */
+  onClose(listener: CloseListener): () => void {
+    if (this.closed) listener(...this.closed);
+    this.closeListeners.add(listener);
+    return () => void this.closeListeners.delete(listener);
+  }
+
+  private send(message: object) {
+    this.transport.send(JSON.stringify({ jsonrpc: "2.0", ...message }));
+  }
+
+  private receive(text: string) {
+    const message = membersOf(parseJson(text));
+    const { id, method } = message;
+    if (typeof method !== "string") return this.settle(message);
+    const params = membersOf(message.params);
+    // Its requests count their ids from 0, beside ours.
+    if (id !== undefined) return void this.answer(id, method, params);
+    for (const name of [method, "*"])
+      for (const listener of [...(this.listeners.get(name) ?? [])]) listener(params, method);
+  }
+
+  private settle({ id, result, error }: Members) {
+    const request = this.pending.get(id);
+    this.pending.delete(id);
+    if (error) request?.reject(new AppServerError(membersOf(error)));
+    else request?.resolve(result);
+  }
+
+  private async answer(id: unknown, method: string, params: Members) {
+    try {
+      const result = await (this.handlers.get(method) ?? defaultAnswer)(params, method);
+      this.send({ id, result });
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      this.send({ id, error: { code: -32000, message } });
+    }
+  }
+
+  private end(code: number, reason: string) {
+    this.closed = [code, reason];
+    for (const listener of [...this.closeListeners]) listener(code, reason);
+    if (brokenCodes.includes(code)) return;
+    for (const { reject } of this.pending.values())
+      reject(new Error(`transport closed (${closeText(code, reason)})`));
+    this.pending.clear();
+    this.initialised = null;
+  }
+}
+
+const threadFields = ({ cwd = null, model = null, modelProvider = null, sandbox = null }: ThreadOptions) => ({
+  cwd,
+  model,
+  modelProvider,
+  sandbox,
+});

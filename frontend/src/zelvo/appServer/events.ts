@@ -1,0 +1,202 @@
+import { firstText, listOf, type Members, membersOf } from "../../json";
+import { type Notice, notice, noticeOf } from "./notices";
+import { changedPaths, commandLine, cut, fileName } from "./words";
+
+export interface ToolItem {
+  id: string;
+  kind: "command" | "file-change" | "mcp" | "web-search";
+  title: string;
+  detail?: string;
+  /** The command only looks at files. */
+  explore?: boolean;
+  /** How many files change. */
+  files?: number;
+}
+
+/** What a phone shows of a running turn. */
+export type CodexEvent =
+  | Notice
+  | { type: "thread-started"; threadId: string }
+  | { type: "assistant-delta" | "assistant-message"; text: string; itemId: string }
+  | { type: "reasoning-delta"; text: string }
+  | { type: "tool-output"; id: string; chunk: string }
+  | ({ type: "tool-started" } & ToolItem)
+  | ({ type: "tool-completed"; ok: boolean } & ToolItem)
+  | { type: "token-usage"; id: string; text: string; totalTokens: number; contextWindow: number | null }
+  | { type: "diff-updated"; id: string; title: string; diff: string; files?: string[] }
+  | { type: "plan-updated"; id: string; explanation: string; steps: { step: string; status: string }[] }
+  | { type: "turn-completed" }
+  | { type: "error"; message: string };
+
+type Reader = (params: Members, method: string) => CodexEvent | null;
+
+/** What a notification of Codex's app-server means for the user, or null. */
+export const eventOf: (method: string, params: Members) => CodexEvent | null = (method, params) =>
+  (readers[method] ?? asNotice)(params, method);
+
+const asNotice: Reader = (params, method) => noticeOf(method, params);
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+const idOf = (params: Members) => firstText(params.itemId, params.processId, params.processHandle) ?? "";
+
+const reasoning: Reader = ({ delta, text }) => {
+  const said = textOf(delta ?? text);
+  return said ? { type: "reasoning-delta", text: said } : null;
+};
+
+const output: Reader = (params) => {
+  const chunk = textOf(params.delta ?? params.stdin ?? params.message ?? params.chunk);
+  return chunk ? { type: "tool-output", id: idOf(params), chunk } : null;
+};
+
+const transcript =
+  (type: "assistant-delta" | "assistant-message", title: string): Reader =>
+  (params, method) => {
+    const said = textOf(params.delta ?? params.text);
+    if (params.role === "assistant") return said ? { type, text: said, itemId: idOf(params) } : null;
+    return notice(method, params, title, said);
+  };
+
+const readers: Record<string, Reader> = {
+  "thread/started": ({ threadId, thread }) => {
+    const known = firstText(threadId, membersOf(thread).id, membersOf(thread).threadId);
+    return known ? { type: "thread-started", threadId: known } : null;
+  },
+  "item/agentMessage/delta": (params) => {
+    const text = textOf(params.delta ?? params.text);
+    return text ? { type: "assistant-delta", text, itemId: idOf(params) } : null;
+  },
+  "item/reasoning/textDelta": reasoning,
+  "item/reasoning/summaryTextDelta": reasoning,
+  "item/commandExecution/outputDelta": output,
+  "command/exec/outputDelta": output,
+  "process/outputDelta": output,
+  "item/fileChange/outputDelta": output,
+  "item/commandExecution/terminalInteraction": output,
+  "item/mcpToolCall/progress": output,
+  "process/exited": (params) => {
+    const { exitCode } = params;
+    const detail = `exit ${exitCode ?? 0}`;
+    return {
+      ...{ type: "tool-completed", id: idOf(params), kind: "command", title: "后台进程" },
+      ...{ ok: !exitCode, detail },
+    };
+  },
+  "item/started": ({ item }) => {
+    const tool = toolItem(membersOf(item));
+    return tool && { type: "tool-started", ...tool };
+  },
+  "item/completed": ({ item }) => {
+    const done = membersOf(item);
+    if (done.type === "agentMessage")
+      return { type: "assistant-message", text: textOf(done.text), itemId: textOf(done.id) };
+    const tool = toolItem(done);
+    const ok = !/fail|error|abort|denied/i.test(textOf(done.status));
+    return tool && { type: "tool-completed", ...tool, ok };
+  },
+  "thread/tokenUsage/updated": ({ tokenUsage }) => tokenUse(membersOf(tokenUsage)),
+  "turn/diff/updated": ({ diff }) => ({
+    ...{ type: "diff-updated", id: "turn-diff", title: "本轮文件改动", diff: textOf(diff) },
+  }),
+  "item/fileChange/patchUpdated": ({ itemId, changes }) => {
+    const files = changedPaths(changes).map(fileName);
+    const patches = listOf(changes).map(membersOf);
+    return {
+      type: "diff-updated",
+      id: firstText(itemId) ?? "file-change",
+      title: files.length ? `改动 ${files.length} 个文件` : "文件改动",
+      diff: patches.flatMap(({ diff, patch }) => firstText(diff, patch) ?? []).join("\n"),
+      files,
+    };
+  },
+  "turn/plan/updated": ({ explanation, plan, steps: list }) => {
+    const steps = listOf(plan ?? list)
+      .map(membersOf)
+      .map(({ step, status }) => ({ step: textOf(step), status: textOf(status) }))
+      .filter(({ step }) => step.trim());
+    return steps.length
+      ? { type: "plan-updated", id: "turn-plan", explanation: textOf(explanation), steps }
+      : null;
+  },
+  "thread/realtime/transcript/delta": transcript("assistant-delta", "实时转写"),
+  "thread/realtime/transcript/done": transcript("assistant-message", "实时转写完成"),
+  "thread/realtime/error": ({ message }) => ({
+    type: "error",
+    message: firstText(message) ?? "实时会话出错",
+  }),
+  "turn/completed": () => ({ type: "turn-completed" }),
+  error: ({ message, error }) => ({
+    type: "error",
+    message: firstText(message, membersOf(error).message) ?? "服务端错误",
+  }),
+};
+
+function toolItem(item: Members): ToolItem | null {
+  const id = textOf(item.id);
+  switch (item.type) {
+    case "commandExecution": {
+      const actions = listOf(item.commandActions ?? item.parsedCmd).map(membersOf);
+      const explore = actions.length > 0 && actions.every(({ type }) => looks.includes(textOf(type)));
+      const ran = () => `已运行 ${cut(commandLine(item.command), 120)}`;
+      const title = (actions.length === 1 && lookTitle(actions[0]!)) || ran();
+      return { id, kind: "command", title, detail: textOf(item.cwd), explore };
+    }
+    case "fileChange": {
+      const names = changedPaths(item.changes).map(fileName);
+      const title = names.length ? `编辑了 ${names.length} 个文件` : "编辑了文件";
+      return { id, kind: "file-change", title, detail: names.join("、"), files: names.length };
+    }
+    case "mcpToolCall": {
+      const title = [item.server, item.tool].flatMap((name) => firstText(name) ?? []).join(" · ");
+      return { id, kind: "mcp", title: title || "工具调用" };
+    }
+    case "webSearch": {
+      const query = firstText(item.query);
+      return { id, kind: "web-search", title: query ? `搜索：${query}` : "联网搜索" };
+    }
+    default:
+      return null;
+  }
+}
+
+const looks = ["read", "search", "listFiles", "list_files"];
+
+/** Codex says what a command does where it understands it. */
+function lookTitle({ type, name, path, query }: Members): string | null {
+  const place = firstText(path) && fileName(firstText(path)!);
+  const wanted = firstText(query);
+  switch (type) {
+    case "read": {
+      const file = firstText(name) ?? place;
+      return file ? `已读取 ${file}` : null;
+    }
+    case "search":
+      if (!wanted) return "已搜索文件";
+      return place ? `已在 ${place} 中搜索“${wanted}”` : `已对“${wanted}”进行搜索`;
+    case "listFiles":
+    case "list_files":
+      return place ? `已列出 ${place} 中的文件` : "已列出的文件";
+    default:
+      return null;
+  }
+}
+
+function tokenUse({ total, last, modelContextWindow }: Members): CodexEvent | null {
+  const { totalTokens, inputTokens, outputTokens, reasoningOutputTokens } = membersOf(total);
+  const part = (label: string, value: unknown, unit = "") =>
+    typeof value === "number" ? [`${label} ${value.toLocaleString("en-US")}${unit}`] : [];
+  const parts = [
+    ...part("累计", totalTokens, " tokens"),
+    ...part("输入", inputTokens),
+    ...part("输出", outputTokens),
+    ...part("推理", reasoningOutputTokens || null),
+    ...part("本轮", membersOf(last).totalTokens),
+    ...part("窗口", modelContextWindow),
+  ];
+  if (parts.length === 0) return null;
+  return {
+    ...{ type: "token-usage", id: "token-usage", text: parts.join(" · ") },
+    totalTokens: Number(totalTokens ?? 0),
+    contextWindow: typeof modelContextWindow === "number" ? modelContextWindow : null,
+  };
+}

@@ -1,0 +1,149 @@
+import { firstText, type Members, membersOf } from "../../json";
+import { type AppServerClient, closeText, type ThreadOptions, type TurnInput } from "./client";
+
+export interface TurnOptions extends ThreadOptions, TurnInput {
+  /** The thread to go on with; a new one without it. */
+  threadId?: string | null;
+  timeoutMs?: number;
+  /** How long an interrupted turn may take to end. */
+  graceMs?: number;
+  /** A connection that ends is the end of the turn. */
+  rejectOnClose?: boolean;
+  onThreadStarted?: (threadId: string) => unknown;
+  /** From here on the turn may have changed something. */
+  onTurnSubmitted?: (turnId: string | null) => unknown;
+}
+
+export interface TurnResult {
+  text: string;
+  threadId: string;
+  interrupted: boolean;
+  /** The pictures that Codex made, as base64. */
+  images: string[];
+}
+
+export class TurnFailure extends Error {
+  override name = "TurnFailure";
+  constructor(
+    message: string,
+    readonly code?: "transport_closed" | "turn_timeout",
+  ) {
+    super(message);
+  }
+}
+
+type Timer = ReturnType<typeof setTimeout> | undefined;
+
+const idleMs = 1_000;
+
+/** One message to Codex and all that it does about it. */
+export class CodexTurn {
+  private threadId: string | null = null;
+  private turnId: string | null = null;
+  private interrupting = false;
+
+  constructor(private readonly client: AppServerClient) {}
+
+  /** Codex then ends the turn in its own way. */
+  interrupt() {
+    this.interrupting = true;
+    if (!this.threadId || !this.turnId) return;
+    // The turn's end tells whether it worked.
+    this.client.request("turn/interrupt", { threadId: this.threadId, turnId: this.turnId }).catch(() => {});
+  }
+
+  async run(text: string, options: TurnOptions): Promise<TurnResult> {
+    const { client } = this;
+    const { timeoutMs, graceMs = 10_000 } = options;
+    const images: string[] = [];
+    let [running, final] = ["", ""];
+    let [started, timedOut, interrupted] = [false, false, false];
+    let end!: () => void;
+    let fail!: (error: Error) => void;
+    const ended = new Promise<void>((resolve, reject) => ([end, fail] = [resolve, reject]));
+    // Whoever waits for it hears of the failure.
+    ended.catch(() => {});
+    const orFailure = <Result>(step: Promise<Result>): Promise<Result> =>
+      Promise.race([step, ended.then(() => step)]);
+
+    const on = (method: string, listener: (params: Members) => void) =>
+      // Others may run beside it, such as those of helpers that Codex starts.
+      client.on(method, (params) => {
+        if (!params.threadId || params.threadId === this.threadId) listener(params);
+      });
+    const listening = [
+      on("item/agentMessage/delta", ({ delta, text }) => (running += firstPart(delta, text))),
+      on("item/completed", ({ item }) => {
+        const { type, text, result } = membersOf(item);
+        if (type === "agentMessage" && firstText(text)) final = String(text);
+        if (type === "imageGeneration" && firstText(result)) images.push(String(result));
+      }),
+      on("turn/started", ({ turn }) => {
+        started = true;
+        this.know(membersOf(turn).id);
+      }),
+      on("turn/completed", ({ turn }) => {
+        const { status, error } = membersOf(turn);
+        interrupted = status === "interrupted";
+        if (status === "failed") fail(new TurnFailure(errorText({ error })));
+        else end();
+      }),
+      on("thread/status/changed", ({ status }) => {
+        // The turn's own end follows at once, and tells whether it failed.
+        if (started && (membersOf(status).type ?? status) === "idle") idle = setTimeout(end, idleMs);
+      }),
+      on("error", (params) => {
+        // Codex is still trying.
+        if (params.willRetry !== true) fail(new TurnFailure(errorText(params)));
+      }),
+    ];
+    if (options.rejectOnClose)
+      listening.push(
+        client.onClose((code, reason) =>
+          fail(new TurnFailure(`连接已断开 (${closeText(code, reason)})`, "transport_closed")),
+        ),
+      );
+    let idle: Timer;
+    let timer: Timer;
+    if (timeoutMs)
+      timer = setTimeout(() => {
+        timedOut = true;
+        this.interrupt();
+        const late = new TurnFailure("任务超过时长上限，且未能及时收尾", "turn_timeout");
+        timer = setTimeout(() => fail(late), graceMs);
+      }, timeoutMs);
+
+    try {
+      await orFailure(client.initialize());
+      const threadId = await orFailure(this.openThread(options));
+      this.threadId = threadId;
+      await options.onThreadStarted?.(threadId);
+      const { turn } = await orFailure(client.startTurn(threadId, text, options));
+      this.know(membersOf(turn).id);
+      await options.onTurnSubmitted?.(this.turnId);
+      await ended;
+      return { text: final || running.trim(), threadId, interrupted: timedOut || interrupted, images };
+    } finally {
+      clearTimeout(timer);
+      clearTimeout(idle);
+      for (const stop of listening) stop();
+    }
+  }
+
+  private async openThread(options: TurnOptions): Promise<string> {
+    if (!options.threadId) return this.client.startThread(options);
+    await this.client.resumeThread(options.threadId, options);
+    return options.threadId;
+  }
+
+  private know(turnId: unknown) {
+    if (this.turnId || typeof turnId !== "string") return;
+    this.turnId = turnId;
+    if (this.interrupting) this.interrupt();
+  }
+}
+
+const firstPart = (...values: unknown[]) => values.find((value) => typeof value === "string") ?? "";
+
+const errorText = ({ message, error }: Members) =>
+  firstText(message, membersOf(error).message) ?? "Codex 执行出错";

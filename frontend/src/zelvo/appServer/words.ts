@@ -1,0 +1,25 @@
+import { firstText, listOf, membersOf } from "../../json";
+
+/** The last part of a path of any system. */
+export const fileName = (path: string) =>
+  path.replaceAll("\\", "/").split("/").filter(Boolean).at(-1) ?? path;
+
+/** The changed files' paths, listed one by one or as the names of members. */
+export function changedPaths(changes: unknown): string[] {
+  if (!Array.isArray(changes)) return Object.keys(membersOf(changes));
+  return listOf(changes).flatMap((change) => firstText(membersOf(change).path) ?? []);
+}
+
+/** At most so many characters, the last of them "…" when something was left out. */
+export function cut(text: string, length: number): string {
+  const characters = [...text];
+  return characters.length > length ? `${characters.slice(0, length).join("")}…` : text;
+}
+
+/** A command as the user would type it, without the shell that Codex puts around it. */
+export function commandLine(command: unknown): string {
+  const words = (Array.isArray(command) ? command : [command]).filter((word) => typeof word === "string");
+  const line = words.join(" ").trim();
+  const inner = /^\/bin\/(?:ba|z)?sh -lc (.*)$/s.exec(line)?.[1]?.trim();
+  return inner ? (/^'([^']*)'$/s.exec(inner)?.[1] ?? inner) : line;
+}

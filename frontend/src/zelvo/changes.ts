@@ -1,0 +1,36 @@
+import { report } from "../account/reporter";
+import type {
+  ApprovalRecord,
+  ArtifactRecord,
+  OperationRecord,
+  OwnershipRecord,
+  TimelineRecord,
+} from "../native/contract";
+
+/** Something that phones should hear of. */
+export type Change =
+  | { kind: "event"; event: TimelineRecord }
+  | { kind: "operation"; operation: OperationRecord }
+  | { kind: "approval"; approval: ApprovalRecord }
+  | { kind: "ownership"; ownership: OwnershipRecord }
+  | { kind: "artifact"; artifact: ArtifactRecord };
+
+type Follower = (change: Change) => void;
+
+const followers = new Set<Follower>();
+
+/** Whoever fails to follow never holds up the work. */
+export function publish(change: Change) {
+  for (const follower of [...followers])
+    try {
+      follower(change);
+    } catch (error) {
+      report({ kind: "runtime", message: String(error), path: "zelvo.publish" });
+    }
+}
+
+/** Tells `follower` of every change, until the returned function is called. */
+export function followChanges(follower: Follower): () => void {
+  followers.add(follower);
+  return () => void followers.delete(follower);
+}

@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { FakeRunner, FakeZelvo } from "../../test/fakeZelvo";
+import { bridge } from "../../test/setup";
+import { Coordinator, type Turn } from "./coordinator";
+import { outcomeOf } from "./outcomes";
+import { runnerLimit, Scheduler } from "./scheduler";
+
+let store: FakeZelvo;
+let runners: FakeRunner[];
+let coordinator: Coordinator;
+let refuse: (method: string) => string | null;
+
+beforeEach(async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  Object.defineProperty(navigator, "hardwareConcurrency", { value: 4, configurable: true });
+  store = new FakeZelvo(bridge);
+  runners = [];
+  refuse = () => null;
+  coordinator = new Coordinator(
+    async () => {
+      const runner = new FakeRunner((method) => refuse(method));
+      runners.push(runner);
+      return runner;
+    },
+    () => [{ id: "p1", path: "/w" }],
+  );
+  await coordinator.start();
+});
+afterEach(async () => {
+  await coordinator.stop();
+  vi.useRealTimers();
+});
+
+const turn = (clientOperationId: string, threadId: string, more: Partial<Turn> = {}): Turn => ({
+  ...{ clientOperationId, threadId, deviceId: "phone", project: { id: "p1", name: "w", path: "/w" } },
+  ...{ codexThreadId: null, prompt: "hello", artifactIds: [], attachmentPaths: [], model: null },
+  ...{ effort: null, mayFork: false, ...more },
+});
+
+/** Waits until Codex has so many messages to work on. */
+const working = (count: number) =>
+  vi.waitFor(() => {
+    const begun = runners.filter(({ requests }) => requests.some(({ method }) => method === "turn/start"));
+    expect(begun).toHaveLength(count);
+    return begun.at(-1)!;
+  });
+const reaches = (operation: string, state: string) =>
+  vi.waitFor(() => expect(store.state(operation)).toBe(state));
+
+test("a message becomes a turn, and the next one of its thread goes on with the conversation", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  expect(await coordinator.submit(turn("a", "t1"))).toMatchObject({ duplicate: true });
+  await coordinator.submit(turn("b", "t1"));
+  const first = await working(1);
+  first.tell("item/agentMessage/delta", { delta: "He", itemId: "m" });
+  first.tell("item/agentMessage/delta", { delta: "llo", itemId: "m" });
+  first.tell("item/completed", { item: { type: "imageGeneration", result: "iVBO" } });
+  first.finish();
+  const second = await working(2);
+  expect(second.requests.map(({ method }) => method)).toContain("thread/resume");
+  second.finish();
+  await reaches("b", "succeeded");
+  expect(store.kinds("t1")).toEqual([
+    ...["user.message", "user.message", "operation.running", "operation.succeeded"],
+    ...["operation.running", "operation.succeeded"],
+  ]);
+  const said = store.events.filter(({ kind }) => kind === "codex.assistant-delta");
+  expect(said.map(({ payload }) => (payload as { text: string }).text).join("")).toBe("Hello");
+  await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
+  expect(runners.every(({ stopped }) => stopped)).toBe(true);
+});
+
+test("threads run beside each other up to the limit; a cancelled one that waits never begins", async () => {
+  for (const name of ["a", "b", "c", "d"]) await coordinator.submit(turn(name, `thread-${name}`));
+  const last = await working(2);
+  await reaches("c", "waiting_resource");
+  expect(await coordinator.cancel("op-c")).toBe("queued");
+  expect(await coordinator.cancel("op-a")).toBe("active");
+  await reaches("a", "cancelled");
+  (await working(3)).finish();
+  last.finish();
+  await reaches("d", "succeeded");
+  expect([store.state("c"), store.kinds("thread-c").at(-1)]).toEqual(["cancelled", "operation.cancelled"]);
+  expect(await coordinator.cancel("op-d")).toBe("not_found");
+});
+
+const asks = (runner: FakeRunner) => {
+  runner.tell("item/commandExecution/requestApproval", { itemId: "c", command: "rm x" }, 7);
+  return vi.waitFor(() => {
+    const [approval] = [...store.approvals.values()].slice(-1);
+    expect(approval?.state).toBe("pending");
+    return approval!.approvalId;
+  });
+};
+const answersOf = (runner: FakeRunner) =>
+  runner.requests.filter(({ method }) => method === "answer").map(({ params }) => params.decision);
+
+test("Codex waits for the phone's answer, and takes none for a no", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  const runner = await working(1);
+  const first = await asks(runner);
+  await reaches("a", "waiting_approval");
+  await coordinator.resolveApproval(first, "approved");
+  await vi.waitFor(() => expect(answersOf(runner)).toEqual(["accept"]));
+  await reaches("a", "running");
+
+  const second = await asks(runner);
+  await vi.advanceTimersByTimeAsync(120_000);
+  await vi.waitFor(() => expect(answersOf(runner)).toEqual(["accept", "decline"]));
+  expect(store.approvals.get(second)!.state).toBe("expired");
+
+  await asks(runner);
+  await coordinator.cancel("op-a");
+  await vi.waitFor(() => expect(answersOf(runner)).toEqual(["accept", "decline", "decline"]));
+  await reaches("a", "cancelled");
+});
+
+test("a Codex that has hung is ended, and what it did stays open", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  const runner = await working(1);
+  await vi.advanceTimersByTimeAsync(240_000);
+  expect(store.state("a")).toBe("running");
+  runner.answersPings = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await reaches("a", "indeterminate");
+  expect(store.events.at(-1)).toMatchObject({ payload: { reasonCode: "codex_stalled" } });
+});
+
+test.each([
+  [true, "succeeded", "thread.forked"],
+  [false, "failed", "ownership.waiting"],
+])("a conversation that another program holds: going on in a copy allowed %s", async (mayFork, end, note) => {
+  store.codexThreads.set("t1", "codex-0");
+  let held = true;
+  refuse = (method) => {
+    if (method === "thread/fork") held = false;
+    return method === "thread/resume" && held ? "thread codex-0 already has an active writer" : null;
+  };
+  await coordinator.submit(turn("a", "t1", { mayFork }));
+  await vi.waitFor(() => expect(store.owner("t1").owner).toBe("local_external"));
+  await vi.advanceTimersByTimeAsync(11_000);
+  if (mayFork) (await working(1)).finish();
+  await reaches("a", end);
+  expect(store.kinds("t1")).toContain(note);
+  await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
+});
+
+test("a thread that may not be free is looked at before its message runs", async () => {
+  store.owners.set("t1", { threadId: "t1", owner: "unknown", generation: 3, reasonCode: "x" });
+  store.codexThreads.set("t1", "codex-1");
+  await coordinator.submit(turn("a", "t1"));
+  (await working(1)).finish();
+  await reaches("a", "succeeded");
+  expect(runners).toHaveLength(2);
+});
+
+test.each([
+  [16, 6],
+  [8, 4],
+  [2, 2],
+  [1, 2],
+  [undefined, 2],
+])("%s processors run %s turns at once", (processors, expected) => {
+  expect(runnerLimit(processors)).toBe(expected);
+});
+
+test("fewer than two at once are no limit", () => {
+  expect(() => new Scheduler(1.5, {} as never)).toThrow("maxConcurrentRunners 必须是大于 1 的整数");
+});
+
+const nothing = {
+  ...{ owner: null, writerConflict: false, runningElsewhere: false },
+  ...{ stalled: false, submitted: false, finished: false },
+};
+test.each([
+  [{ owner: "unknown" }, "owner_unknown", "none"],
+  [{ owner: "zelvo" }, "owner_busy", "none"],
+  [{ writerConflict: true }, "local_writer_needs_choice", "none"],
+  [{ writerConflict: true, runningElsewhere: true }, "local_writer_still_active", "none"],
+  [{ owner: "local_external" }, "local_writer_still_active", "none"],
+  [{ stalled: true, submitted: true }, "codex_stalled", "possible"],
+  [{ submitted: true, finished: true }, "artifact_persistence_failed", "confirmed"],
+  [{ submitted: true }, "effect_result_unknown", "possible"],
+  [{}, "runner_start_failed", "none"],
+])("a run that failed with %j is told as %s", (facts, reasonCode, effect) => {
+  expect(outcomeOf({ ...nothing, ...facts })).toMatchObject({ reasonCode, effect });
+});

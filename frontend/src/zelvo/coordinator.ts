@@ -1,0 +1,182 @@
+import { report } from "../account/reporter";
+import { call } from "../native";
+import type {
+  CodexProjectInput,
+  DispatchableOperation,
+  OperationRecord,
+  OwnershipRecord,
+} from "../native/contract";
+import { workspaceId } from "../session/session";
+import { publish } from "./changes";
+import { recheckOwnership } from "./ownership";
+import { type Project, scratchId } from "./projects";
+import { type Decision, recordCancelled, Run } from "./run";
+import type { StartRunner } from "./runner";
+import { runnerLimit, Scheduler } from "./scheduler";
+import { moveOperation, published } from "./store";
+import { Timeline } from "./timeline";
+
+/** One message from a phone. */
+export interface Turn {
+  clientOperationId: string;
+  deviceId: string;
+  project: Project;
+  threadId: string | null;
+  codexThreadId: string | null;
+  prompt: string;
+  artifactIds: string[];
+  attachmentPaths: string[];
+  model: string | null;
+  effort: string | null;
+  mayFork: boolean;
+}
+
+const rescheduleMs = 30_000;
+
+/** Takes messages from phones, and sees to it that Codex works on all of them, also after a restart. */
+export class Coordinator {
+  readonly scheduler: Scheduler;
+  private readonly forkable = new Set<string>();
+  private prepared: Promise<unknown> | null = null;
+  private readonly probing = new Set<string>();
+  private lastSubmit: Promise<unknown> = Promise.resolve();
+  private timer: ReturnType<typeof setInterval> | undefined;
+
+  constructor(
+    private readonly startRunner: StartRunner,
+    private readonly projects: () => CodexProjectInput[],
+  ) {
+    this.scheduler = new Scheduler(runnerLimit(navigator.hardwareConcurrency), {
+      start: (operation) => {
+        const mayFork = this.forkable.delete(operation.operationId);
+        return new Run(operation, this.startRunner, mayFork);
+      },
+      onWaiting: ({ operationId }) =>
+        void moveOperation({
+          operationId,
+          ...{ deliveryState: "accepted", effectState: "none", state: "waiting_resource" },
+        }).catch(tell),
+      onCancelled: ({ threadId, operationId }) =>
+        recordCancelled(new Timeline(threadId, operationId), operationId),
+    });
+  }
+
+  async start() {
+    await (this.prepared ??= prepare().catch((error) => {
+      this.prepared = null;
+      throw error;
+    }));
+    this.scheduler.reopen();
+    await this.schedule();
+    const again = () => void this.schedule().catch((error) => tell(`调度自愈失败：${error}`));
+    clearInterval(this.timer);
+    this.timer = setInterval(again, rescheduleMs);
+  }
+
+  async stop() {
+    clearInterval(this.timer);
+    await this.scheduler.close();
+    await call("zelvo_stop_all_runners");
+  }
+
+  /** The same message sent twice is one operation. */
+  submit(turn: Turn): Promise<OperationRecord> {
+    const accepted = this.lastSubmit.then(() => this.accept(turn));
+    this.lastSubmit = accepted.catch(() => {});
+    return accepted;
+  }
+
+  private async accept(turn: Turn): Promise<OperationRecord> {
+    const { clientOperationId, deviceId, project, codexThreadId, mayFork, ...request } = turn;
+    const known = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId });
+    if (known) return known;
+    const bound = codexThreadId && (await call("zelvo_thread_for_codex_thread", { codexThreadId }));
+    const threadId = turn.threadId ?? (bound || crypto.randomUUID());
+    const workspace = await call("zelvo_prepare_workspace", {
+      input: {
+        ...{ threadId, projectId: project.id, projectPath: project.path },
+        ...{ scratch: project.id === scratchId, codexThreadId },
+      },
+    });
+    const place = {
+      ...{ threadId, projectId: project.id, workspaceId: workspace.workspaceId },
+      ...{ workspaceKind: workspace.kind, rootRef: workspace.rootRef },
+      ...{ repoFingerprint: workspace.repoFingerprint, runtimeCwd: workspace.runtimeCwd },
+    };
+    const adopts = codexThreadId !== null && !bound;
+    if (adopts) {
+      const projects = this.projects();
+      if (!projects.length) throw new Error("尚未登记 Zelvo 授权项目名单，无法接管本机会话");
+      await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
+    }
+    let operation: OperationRecord;
+    try {
+      const billingScopeId = workspaceId.get();
+      operation = await call("zelvo_accept_turn", {
+        input: { ...request, ...place, codexThreadId, clientOperationId, deviceId, billingScopeId },
+      });
+    } catch (error) {
+      if (adopts) await call("zelvo_release_adopted_codex_thread", { threadId }).catch(tell);
+      throw error;
+    }
+    if (operation.duplicate) return operation;
+    const { operationId } = operation;
+    if (mayFork) this.forkable.add(operationId);
+    const event = await call("zelvo_timeline_event_for_operation", { operationId, kind: "user.message" });
+    if (event) publish({ kind: "event", event });
+    // The message is safe: whatever fails from here on is tried again.
+    this.schedule().catch(tell);
+    return operation;
+  }
+
+  cancel = (operationId: string) => this.scheduler.cancel(operationId);
+
+  async resolveApproval(approvalId: string, decision: Decision) {
+    const run = this.scheduler.runs().find((run) => run.isAsking(approvalId));
+    if (run) return run.decide(approvalId, decision);
+    return published(await call("zelvo_resolve_approval", { approvalId, decision }));
+  }
+
+  /** Goes on with what waits behind a message that failed. */
+  async resumeQueue(threadId: string, blockerOperationId: string) {
+    await call("zelvo_resume_thread_queue", { threadId, blockerOperationId });
+    this.schedule().catch(tell);
+  }
+
+  async recheck(threadId: string, generation: number) {
+    const known = await call("zelvo_ownership", { threadId });
+    if (known.generation !== generation || this.scheduler.isRunning(threadId)) return known;
+    return recheckOwnership(known, this.startRunner);
+  }
+
+  /** Takes up all that the store holds ready. */
+  async schedule() {
+    const operations = await call("zelvo_dispatchable_operations");
+    for (const threadId of new Set(operations.map((operation) => operation.threadId))) {
+      if (this.probing.has(threadId)) continue;
+      const waiting = operations.filter((operation) => operation.threadId === threadId);
+      const known = await call("zelvo_ownership", { threadId });
+      const free = known.owner === "idle" || known.owner === "zelvo" || this.scheduler.isRunning(threadId);
+      if (free) this.scheduler.enqueue(waiting);
+      else void this.probe(known, waiting);
+    }
+  }
+
+  /** Takes a while: other threads go on meanwhile. */
+  private async probe(known: OwnershipRecord, waiting: DispatchableOperation[]) {
+    this.probing.add(known.threadId);
+    await recheckOwnership(known, this.startRunner).catch(tell);
+    this.probing.delete(known.threadId);
+    this.scheduler.enqueue(waiting);
+  }
+}
+
+/** Once for each page: nothing that ran before can still be followed. */
+async function prepare() {
+  await call("zelvo_stop_all_runners");
+  await call("zelvo_store_initialize");
+  await call("zelvo_reconcile_after_restart");
+}
+
+const tell = (error: unknown) =>
+  report({ kind: "runtime", message: String(error), path: "zelvo.coordinator" });

@@ -1,0 +1,52 @@
+import { request } from "../account/client";
+import { call } from "../native";
+import { log } from "./log";
+import type { AuthorizedPhone } from "./peerLink";
+
+/** A phone that the user has let in, as the account service knows it. */
+export interface GrantedPhone extends AuthorizedPhone {
+  phoneDeviceId?: string | null;
+}
+
+const refreshMs = 30 * 60_000;
+const afterRefusalMs = 60_000;
+
+let phones: GrantedPhone[] = [];
+let timer: ReturnType<typeof setInterval> | undefined;
+let lastAfterRefusal = -Infinity;
+
+export const grantedPhones = () => phones;
+
+/** Tells the link which phones the account lets in, and gives their number; null when that is not known now. */
+export async function syncGrants(): Promise<number | null> {
+  try {
+    const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
+    const synced = await call("p2p_sync_grants", {
+      phones: known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null })),
+    });
+    phones = known;
+    return synced;
+  } catch {
+    if (await call("p2p_enforce_grant_freshness"))
+      log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
+    else log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
+    return null;
+  }
+}
+
+export async function keepGrants() {
+  await syncGrants();
+  stopGrants();
+  // The next round tries again.
+  timer = setInterval(() => void syncGrants().catch(() => {}), refreshMs);
+}
+
+export const stopGrants = () => clearInterval(timer);
+
+/** A phone was refused because nobody was let in yet: it may have been paired just now. */
+export async function renewAfterRefusal() {
+  if (Date.now() - lastAfterRefusal < afterRefusalMs) return;
+  lastAfterRefusal = Date.now();
+  const count = await syncGrants();
+  if (count !== null) log("info", `已重新同步授权名单（${count} 台），请让手机再次连接。`);
+}

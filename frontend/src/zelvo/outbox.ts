@@ -1,0 +1,83 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { call } from "../native";
+import { type Change, followChanges } from "./changes";
+
+/** Something that the user should hear of on the phone, also when it lies in the pocket. */
+interface Intent {
+  operationId: string;
+  threadId: string;
+  kind: "approval_required" | "turn_completed" | "recoverable_error";
+  dedupeKey: string;
+}
+
+const drainMs = 5_000;
+const mostAtOnce = 20;
+
+const kinds: Record<string, Intent["kind"]> = {
+  succeeded: "turn_completed",
+  failed: "recoverable_error",
+  indeterminate: "recoverable_error",
+};
+
+export function intentOf(change: Change): Intent | null {
+  if (change.kind === "approval") {
+    const { approvalId, operationId, threadId, state } = change.approval;
+    const dedupeKey = `approval:${approvalId}:pending`;
+    return state === "pending" ? { operationId, threadId, kind: "approval_required", dedupeKey } : null;
+  }
+  if (change.kind !== "operation") return null;
+  const { operationId, threadId, state } = change.operation;
+  const kind = kinds[state];
+  return kind ? { operationId, threadId, kind, dedupeKey: `operation:${operationId}:${kind}` } : null;
+}
+
+/** Whether the phone shows this very thread to its user. */
+type Shows = (phoneDeviceId: string, threadId: string) => boolean;
+
+/** Sends notices to the phones, none of them lost, until the returned function is called. */
+export function keepNotifying(shows: Shows): () => void {
+  const look = () => void drain().catch(tell);
+  const stop = followChanges((change) => {
+    const intent = intentOf(change);
+    if (intent) record(intent, shows).catch(tell);
+  });
+  look();
+  const timer = setInterval(look, drainMs);
+  return () => {
+    stop();
+    clearInterval(timer);
+  };
+}
+
+async function record({ operationId, threadId, kind, dedupeKey }: Intent, shows: Shows) {
+  const target = await call("zelvo_notification_target", { operationId });
+  if (target.threadId !== threadId) throw new Error("通知 operation 与 thread 不一致");
+  const { phoneDeviceId: deviceId, opaqueThreadToken } = target;
+  if (shows(deviceId, threadId)) return;
+  const notificationId = crypto.randomUUID();
+  await call("zelvo_enqueue_notification", {
+    input: { notificationId, deviceId, eventType: kind, opaqueThreadToken, dedupeKey },
+  });
+  await drain();
+}
+
+let draining: Promise<void> | null = null;
+
+/** One at a time: who asks meanwhile gets the one that runs. */
+const drain = () => (draining ??= deliver().finally(() => (draining = null)));
+
+async function deliver() {
+  const claimed = await call("zelvo_claim_notifications", { limit: mostAtOnce });
+  for (const { notificationId, eventType: kind, deviceId: phoneDeviceId, opaqueThreadToken } of claimed) {
+    const body = { notificationId, kind, phoneDeviceId, opaqueThreadToken };
+    const delivered = await request("POST", "/api/zelvo/notifications", { body }).then(
+      () => true,
+      () => false,
+    );
+    // The store says when it is tried again.
+    await call(delivered ? "zelvo_complete_notification" : "zelvo_fail_notification", { notificationId });
+  }
+}
+
+const tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.notices" });

@@ -1,0 +1,55 @@
+import { call } from "../native";
+import type { OwnershipRecord } from "../native/contract";
+import { type StartRunner, within } from "./runner";
+import { passThread } from "./store";
+
+const probeLimitMs = 10_000;
+
+/** Finds out anew whether a thread is free that was not ours when it was last seen. */
+export async function recheckOwnership(
+  known: OwnershipRecord,
+  startRunner: StartRunner,
+): Promise<OwnershipRecord> {
+  const { threadId } = known;
+  if (known.owner === "idle" || known.owner === "zelvo") return known;
+  const { codexThreadId, runtimeCwd, billingScopeId } = await call("zelvo_thread_execution_context", {
+    threadId,
+  });
+  // Without a conversation there is nothing that others could write.
+  const found = codexThreadId ? await probe(codexThreadId, runtimeCwd, billingScopeId, startRunner) : free;
+  try {
+    return await passThread(known, ...found);
+  } catch (error) {
+    if (!String(error).includes("owner_generation_conflict")) throw error;
+    return call("zelvo_ownership", { threadId });
+  }
+}
+
+type Found = ["idle" | "local_external" | "unknown", reasonCode: string | null];
+
+const free: Found = ["idle", null];
+const unknown: Found = ["unknown", "ownership_probe_failed"];
+
+/** Codex lets only one program write a conversation. */
+async function probe(
+  codexThreadId: string,
+  cwd: string,
+  billingScopeId: string,
+  startRunner: StartRunner,
+): Promise<Found> {
+  let found = unknown;
+  try {
+    const runner = await startRunner({ billingScopeId, probe: true });
+    try {
+      await within(probeLimitMs, runner.client.initialize(), "app-server initialize");
+      await within(probeLimitMs, runner.client.resumeThread(codexThreadId, { cwd }), "thread/resume");
+      found = free;
+    } catch (error) {
+      if (/active writer/i.test(String(error))) found = ["local_external", "local_writer_active"];
+    }
+    await runner.stop();
+  } catch {
+    return unknown;
+  }
+  return found;
+}

@@ -1,0 +1,119 @@
+import { listOf, membersOf } from "../json";
+import { call } from "../native";
+import { type Json, settingsFile } from "../shell";
+import { Watched } from "../watched";
+
+/** A folder that phones may work in. */
+export interface Project {
+  id: string;
+  name: string;
+  path: string;
+}
+
+/** Stands for conversations that belong to no project. */
+export const scratchId = "zelvo.scratch";
+const scratchName = "其他会话";
+
+const file = settingsFile("settings.json", { autoSave: true });
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/** Each user has settings of his own. Those of before there were users go to the first who looks. */
+async function read(userId: string, name: string): Promise<Json> {
+  const key = `remoteControl.${name}`;
+  const own = await file.get(`${key}.${userId}`);
+  if (own !== null) return own;
+  const shared = await file.get(key);
+  if (shared !== null) {
+    await file.set(`${key}.${userId}`, shared);
+    await file.delete(key);
+  }
+  return shared;
+}
+
+function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
+  const done = lastChange.then(change);
+  lastChange = done.catch(() => {});
+  return done;
+}
+
+export const readEnabled = (userId: string) =>
+  inTurn(async () => ((await read(userId, "enabled")) ?? (await read(userId, "autoStart"))) === true);
+
+export const storeEnabled = (userId: string, enabled: boolean) =>
+  inTurn(() => file.set(`remoteControl.enabled.${userId}`, enabled));
+
+/** Those of the user who is signed in. */
+export const allowedProjects = new Watched<readonly Project[]>([]);
+
+export const loadProjects = (userId: string) =>
+  inTurn(async () => {
+    const stored = await read(userId, "allowedProjects");
+    const older = await read(userId, "allowedCwds");
+    const paths = () => listOf(older).map((path) => ({ path }));
+    const projects = arranged(listOf(stored ?? paths()), await call("zelvo_scratch_root"));
+    if (stored === null && projects.length) await write(userId, projects);
+    allowedProjects.set(projects);
+    return projects;
+  });
+
+/** Changes the list as `change` says, and gives the new one. */
+const changeProjects = (userId: string, change: (projects: readonly Project[]) => object[]) =>
+  inTurn(async () => {
+    const projects = arranged(change(allowedProjects.get()), await call("zelvo_scratch_root"));
+    await write(userId, projects);
+    allowedProjects.set(projects);
+    return projects;
+  });
+
+export async function allowFolder(userId: string, folder: string) {
+  const path = await call("canonicalize_existing_dir", { path: folder });
+  if (path === (await call("zelvo_scratch_root"))) return allowScratch(userId, true);
+  return changeProjects(userId, (projects) =>
+    projects.some((project) => project.path === path) ? [...projects] : [...projects, { path }],
+  );
+}
+
+export const disallow = (userId: string, id: string) =>
+  changeProjects(userId, (projects) => projects.filter((project) => project.id !== id));
+
+export const allowScratch = (userId: string, on: boolean) =>
+  changeProjects(userId, (projects) => {
+    const others = projects.filter(({ id }) => id !== scratchId);
+    return on ? [...others, { id: scratchId }] : others;
+  });
+
+async function write(userId: string, projects: Project[]) {
+  await file.set(
+    `remoteControl.allowedProjects.${userId}`,
+    projects.map((project) => ({ ...project })),
+  );
+  await file.set(
+    `remoteControl.allowedCwds.${userId}`,
+    projects.map(({ path }) => path),
+  );
+}
+
+/** What is stored, made whole: each project once, the conversations without one last. */
+export function arranged(stored: unknown[], scratchRoot: string): Project[] {
+  const projects = new Map<string, Project>();
+  let scratch = false;
+  for (const { id, name, path } of stored.map(membersOf)) {
+    if (id === scratchId || path === scratchRoot) scratch = true;
+    else if (typeof path === "string" && path) {
+      const known = typeof id === "string" && /^[\w.:-]{1,128}$/.test(id) ? id : `p_${hash(path)}`;
+      const shown =
+        (typeof name === "string" && name.trim()) || path.split("/").filter(Boolean).at(-1) || path;
+      if (!projects.has(known))
+        projects.set(known, { id: known, name: [...shown].slice(0, 80).join(""), path });
+    }
+  }
+  const last = { id: scratchId, name: scratchName, path: scratchRoot };
+  return [...projects.values(), ...(scratch ? [last] : [])];
+}
+
+/** FNV-1a over the text's UTF-16 units. */
+function hash(text: string): string {
+  let value = 0x811c9dc5;
+  for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 0x01000193) >>> 0;
+  return value.toString(36);
+}

@@ -1,0 +1,183 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { FakeZelvo } from "../../../test/fakeZelvo";
+import { bridge, service } from "../../../test/setup";
+import { fillSamples } from "../../../test/samples";
+import { publish } from "../changes";
+import { Coordinator } from "../coordinator";
+import { syncGrants } from "../grants";
+import type { Envelope } from "../peerLink";
+import { allowedProjects } from "../projects";
+import { parseMessage } from "./messages";
+import { PhoneProtocol } from "./phones";
+
+let sent: { peer: string; msg: Envelope }[];
+let protocol: PhoneProtocol;
+let coordinator: Coordinator;
+let stop: () => void;
+
+beforeEach(async () => {
+  fillSamples(bridge, service);
+  new FakeZelvo(bridge);
+  sent = [];
+  allowedProjects.set([{ id: "p1", name: "网站", path: "/w" }]);
+  service.answer("GET /api/remote/p2p/authorized-phones", [
+    { endpointId: "peer-1", label: "手机", phoneDeviceId: "phone-1" },
+    { endpointId: "peer-2", label: "平板" },
+    { endpointId: "peer-3", label: "旧手机" },
+  ]);
+  bridge
+    .answer("p2p_sync_grants", ({ phones }) => phones.length)
+    .answer("notify_local", () => null)
+    .answer("zelvo_directory_threads", () => []);
+  await syncGrants();
+  coordinator = new Coordinator(
+    () => Promise.reject(new Error("no Codex here")),
+    () => [],
+  );
+  protocol = new PhoneProtocol(coordinator, async (peer, msg) => sent.push({ peer, msg }));
+  stop = protocol.listen();
+});
+afterEach(() => stop());
+
+const ask = async (type: string, body: object, peer = "peer-1") => {
+  sent = [];
+  await protocol.receive(peer, { v: 1, id: "m1", type, body });
+  return sent.at(-1)?.msg;
+};
+const hello = { protocolMajor: 1, protocolMinor: 5, role: "mobile", runtimeId: "r", features: [] };
+const greet = (peer = "peer-1", deviceId = "phone-1") => ask("hello", { ...hello, deviceId }, peer);
+
+test("nothing is answered before the phone has said who it is, and it can't be another", async () => {
+  expect(await ask("directory.get", {})).toMatchObject({ replyTo: "m1", body: { code: "hello_required" } });
+  expect(await greet("peer-1", "phone-2")).toMatchObject({ body: { code: "device_mismatch" } });
+  expect(await greet("peer-2", "phone-1")).toMatchObject({ body: { code: "device_mismatch" } });
+  expect(await greet()).toMatchObject({
+    ...{ type: "hello", replyTo: "m1" },
+    body: { role: "desktop", deviceId: "d1", codex: { available: true } },
+  });
+  // Where the service knows no id, the first one counts.
+  expect(await greet("peer-2", "phone-2")).toMatchObject({ type: "hello" });
+  expect(await greet("peer-2", "phone-9")).toMatchObject({ body: { code: "device_mismatch" } });
+  expect(await greet("peer-3", "phone-2")).toMatchObject({ body: { code: "device_mismatch" } });
+  const another = { ...hello, deviceId: "phone-1", protocolMajor: 2 };
+  expect(await ask("hello", another)).toMatchObject({ body: { code: "protocol_major_mismatch" } });
+});
+
+test("a message with a picture is taken once, however often it comes", async () => {
+  await greet();
+  bridge.answer("p2p_take_zelvo_upload", ({ size }) => ({ path: "/uploads/u1", size }));
+  const picture = { uploadId: "u1", name: "a.png", digest: "sha256:0", mime: "image/png", size: 9 };
+  expect(await ask("attachment.upload", picture)).toMatchObject({ body: { attachmentId: "u1" } });
+  // The connection broke in between.
+  bridge.emit("p2p://session", { peer: "peer-1", kind: "handshake", detail: null });
+  expect(await ask("directory.get", {})).toMatchObject({ body: { code: "hello_required" } });
+  await greet();
+  const turn = { clientOperationId: "c1", projectId: "p1", prompt: "look", attachmentIds: ["u1"] };
+  for (const _ of "12") expect(await ask("turn.submit", turn)).toMatchObject({ type: "turn.accepted" });
+  expect(bridge.callsOf("zelvo_accept_turn")).toMatchObject([
+    { input: { attachmentPaths: ["/uploads/u1"] } },
+  ]);
+  const again = await ask("turn.submit", { ...turn, clientOperationId: "c2" });
+  expect(again).toMatchObject({ body: { code: "attachment_not_available", retryable: true } });
+  const elsewhere = await ask("turn.submit", { ...turn, projectId: "p2" });
+  expect(elsewhere).toMatchObject({ body: { code: "project_not_available" } });
+});
+
+test("who follows a thread hears of each event once, or that some are missing", async () => {
+  await greet();
+  await greet("peer-2", "phone-2");
+  bridge.answer("zelvo_timeline_page", ({ input }) => ({
+    ...{ threadId: input.threadId, epoch: "e1", verdict: "ok", startSeq: 7, endSeq: 7 },
+    ...{ events: [], hasNewer: false },
+  }));
+  await ask("thread.subscribe", { threadId: "t1", afterSeq: 7 });
+  sent = [];
+  const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
+  for (const seq of [7, 8, 10]) publish({ kind: "event", event: { ...event, seq } });
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent).toMatchObject([
+    { peer: "peer-1", msg: { type: "timeline.event", body: { seq: 8 } } },
+    { peer: "peer-1", msg: { type: "sync.gap", body: { expectedSeq: 9, receivedSeq: 10 } } },
+  ]);
+  sent = [];
+  publish({
+    kind: "ownership",
+    ownership: { threadId: "t1", owner: "idle", generation: 1, reasonCode: null },
+  });
+  await vi.waitFor(() => expect(sent.map(({ peer }) => peer)).toEqual(["peer-1", "peer-2"]));
+});
+
+test("a thread counts as looked at for two minutes after the phone said so", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await greet();
+  await ask("presence.update", { activeThreadId: "t1", appState: "foreground", observedAt: 1 });
+  expect([protocol.shows("phone-1", "t1"), protocol.shows("phone-1", "t2")]).toEqual([true, false]);
+  vi.setSystemTime(Date.now() + 121_000);
+  expect(protocol.shows("phone-1", "t1")).toBe(false);
+  vi.useRealTimers();
+});
+
+test("long conversations and messages shrink to what a phone takes", async () => {
+  await greet();
+  const long = "长".repeat(1_000_000);
+  const thread = {
+    ...{ id: "t1", opaqueThreadToken: "o", projectId: "p1", epoch: "e", title: long, state: "running" },
+    ...{ lastSeq: 1, updatedAt: 1, owner: "idle", ownerGeneration: 0, ownerReasonCode: null },
+    pendingApprovals: [],
+    latestOperation: {
+      ...{ operationId: "o", clientOperationId: "c", deviceId: "d", threadId: "t1", projectId: "p1" },
+      ...{ prompt: long, deliveryState: "accepted", effectState: "none", state: "running" },
+      ...{ createdAt: 1, updatedAt: 1 },
+    },
+  };
+  bridge.answer("zelvo_directory_threads", () => Array.from({ length: 500 }, () => thread));
+  bridge.answer("zelvo_codex_threads", () => []);
+  expect(await ask("directory.get", {})).toMatchObject({ type: "directory.snapshot" });
+
+  const event = { threadId: "x", epoch: "e", kind: "k", createdAt: 1, payload: { text: "长".repeat(8_000) } };
+  bridge.answer("zelvo_codex_thread_history", ({ codexThreadId }) => ({
+    ...{ codexThreadId, projectId: "p1", title: "", truncated: false },
+    events: Array.from({ length: 600 }, (_, index) => ({ ...event, seq: index + 1 })),
+  }));
+  const page = (await ask("codex.history.get", { codexThreadId: "x" }))!.body as {
+    events: { seq: number }[];
+  };
+  expect(page).toMatchObject({ truncated: true });
+  expect([page.events.length > 100, page.events[0]!.seq]).toEqual([true, 1]);
+});
+
+const events = (...numbers: number[]) =>
+  numbers.map((seq) => ({ threadId: "t", epoch: "e", kind: "k", seq, createdAt: 1, payload: {} }));
+const page = { threadId: "t", epoch: "e", verdict: "ok", hasNewer: false };
+test.each([
+  [
+    "turn.submit",
+    { clientOperationId: "c", projectId: "p", prompt: "x", threadId: "t", codexThreadId: "c" },
+    false,
+  ],
+  ["turn.submit", { clientOperationId: "c", projectId: "p", prompt: " " }, false],
+  ["turn.submit", { clientOperationId: "c", projectId: "p", prompt: "x", later: 1 }, true],
+  ["timeline.page", { ...page, startSeq: 3, endSeq: 5, events: events(4, 5) }, false],
+  ["timeline.page", { ...page, startSeq: 4, endSeq: 5, events: events(4, 5) }, true],
+  [
+    "codex.history.page",
+    { codexThreadId: "c", projectId: "p", truncated: false, events: events(1, 2, 4) },
+    false,
+  ],
+  ["thread.queue.state", { threadId: "t", state: "blocked" }, false],
+  ["attachment.upload", { uploadId: "u", name: "a", digest: "d", mime: "image/svg+xml", size: 1 }, false],
+  [
+    "workspace.git.state",
+    { ...{ isRepository: false, legacyWorkspace: false }, branches: [], revision: "r" },
+    false,
+  ],
+])("%s with %j", (type, body, valid) => {
+  expect(parseMessage({ v: 1, id: "m", type, body }).kind).toBe(valid ? "ok" : "malformed");
+});
+
+test("what can't be read is said by its kind", () => {
+  const kinds = [null, { v: 2, id: "m", type: "hello" }, { v: 1, id: "m", type: "toString", body: {} }];
+  expect(kinds.map((value) => parseMessage(value).kind)).toEqual([
+    ...["malformed", "unsupported_major", "unknown_type"],
+  ]);
+});

@@ -1,0 +1,555 @@
+import { report } from "../../account/reporter";
+import { firstText, type Members, membersOf } from "../../json";
+import { call, on } from "../../native";
+import type {
+  DirectoryThread,
+  OperationRecord,
+  ApprovalRecord,
+  CodexHistoryItem,
+  OwnershipRecord,
+  TimelineRecord,
+} from "../../native/contract";
+import { deviceId } from "../../session/device";
+import { type Change, followChanges } from "../changes";
+import type { Coordinator } from "../coordinator";
+import { grantedPhones } from "../grants";
+import { log } from "../log";
+import type { Envelope } from "../peerLink";
+import { allowedProjects } from "../projects";
+import { gitProblem } from "./git";
+import { envelope, features, type Message, parseMessage, protocolMajor, protocolMinor } from "./messages";
+
+/** The desktop can't do what the phone asks; the phone shows the text. */
+class Refusal extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+    readonly retryable = false,
+  ) {
+    super(message);
+  }
+}
+
+interface Phone {
+  /** By this the store knows the phone. Null until it has said hello on this connection. */
+  deviceId: string | null;
+  /** How far it has followed each thread. */
+  following: Map<string, { epoch: string; lastSeq: number }>;
+  /** Pictures that it has sent and not used yet. */
+  uploads: Map<string, string>;
+  looksAt: { threadId: string | null; at: number } | null;
+}
+
+type Send = (peer: string, message: Envelope) => Promise<unknown>;
+type Answer = [type: string, body: object];
+
+const presenceMs = 2 * 60_000;
+const longestPage = 500;
+// A message to a phone holds 4 MiB at most: the directory brings beginnings, the thread itself has the rest.
+const longestTitle = 300;
+const longestPreview = 1_000;
+const longestHistory = 3_500_000;
+
+const threadGone = () => new Refusal("thread_not_available", "这条会话当前无法访问。");
+const projectGone = () => new Refusal("project_not_available", "所选项目当前无法访问，请在电脑端重新选择。");
+// The native side's words for a conversation outside the projects that phones may work in.
+const outOfReach = "这条本机会话当前无法访问";
+const mismatch = "手机与电脑的 Zelvo 协议不兼容，请更新两端客户端。";
+
+/** Answers the phones that are connected, and tells them what happens. Their names are proven by the link. */
+export class PhoneProtocol {
+  private readonly phones = new Map<string, Phone>();
+  /** The first device id that each phone named, for where the account service knows none. */
+  private readonly firstIds = new Map<string, string>();
+  private readonly runtimeId = crypto.randomUUID();
+
+  constructor(
+    private readonly coordinator: Coordinator,
+    private readonly send: Send,
+  ) {}
+
+  /** Until the returned function is called. */
+  listen(): () => void {
+    const ends = [
+      on("p2p://zelvo", ({ peer, msg }) => void this.receive(peer, msg)),
+      on("p2p://session", ({ peer, kind }) => {
+        if (kind === "handshake") this.greetAnew(peer);
+      }),
+      followChanges((change) => this.tell(change)),
+    ];
+    return () => {
+      for (const end of ends) end();
+      this.phones.clear();
+    };
+  }
+
+  /** Whether the phone shows this very thread to its user. */
+  shows(device: string, threadId: string): boolean {
+    return [...this.phones.values()].some(
+      ({ deviceId, looksAt }) =>
+        deviceId === device && looksAt?.threadId === threadId && Date.now() - looksAt.at <= presenceMs,
+    );
+  }
+
+  async receive(peer: string, value: unknown) {
+    const parsed = parseMessage(value);
+    if (parsed.kind !== "ok") {
+      const message = "收到的 Zelvo 消息无效，请更新手机与电脑客户端。";
+      return this.post(peer, "protocol.error", { code: parsed.kind, message, retryable: false }, parsed.id);
+    }
+    const { message } = parsed;
+    try {
+      const answer = await this.answer(peer, message);
+      if (answer) await this.send(peer, envelope(...answer, message.id));
+    } catch (error) {
+      const refusal = error instanceof Refusal ? error : error === outOfReach ? threadGone() : null;
+      if (!refusal) this.noteFailure(message.type, error);
+      const { code, message: text, retryable } = refusal ?? failed;
+      await this.post(peer, "protocol.error", { code, message: text, retryable }, message.id);
+    }
+  }
+
+  private async answer(peer: string, message: Message): Promise<Answer | null> {
+    const { type, body } = message;
+    if (type === "hello") return this.greet(peer, body);
+    const phone = this.phones.get(peer);
+    if (!phone?.deviceId) throw new Refusal("hello_required", "连接尚未完成 Zelvo 握手。", true);
+    const answer = this.answers[type];
+    if (!answer) throw new Refusal("unsupported_message", "当前电脑版本尚不支持此操作。");
+    return answer(body as never, { ...phone, deviceId: phone.deviceId, peer, replyTo: message.id });
+  }
+
+  private async greet(
+    peer: string,
+    { protocolMajor: major, role, deviceId: named }: Members,
+  ): Promise<Answer> {
+    if (major !== protocolMajor) throw new Refusal("protocol_major_mismatch", mismatch);
+    if (role === "desktop") throw new Refusal("role_conflict", mismatch);
+    this.checkDevice(peer, named as string);
+    const uploads = this.phones.get(peer)?.uploads ?? new Map();
+    const own = await deviceId();
+    this.phones.set(peer, { deviceId: named as string, following: new Map(), uploads, looksAt: null });
+    return [
+      "hello",
+      {
+        ...{
+          protocolMajor,
+          protocolMinor,
+          role: "desktop",
+          deviceId: own,
+          runtimeId: this.runtimeId,
+          features,
+        },
+        codex: { available: true },
+        maxConcurrentRunners: this.coordinator.scheduler.state.get().maxConcurrentRunners,
+      },
+    ];
+  }
+
+  /** All that a phone may do hangs on its device id: it can't take that of another. */
+  private checkDevice(peer: string, named: string) {
+    const granted = grantedPhones();
+    const idOf = (endpointId: string) =>
+      granted.find((phone) => phone.endpointId === endpointId)?.phoneDeviceId ??
+      this.firstIds.get(endpointId);
+    const others = granted.filter(({ endpointId }) => endpointId !== peer);
+    if ((idOf(peer) ?? named) !== named || others.some(({ endpointId }) => idOf(endpointId) === named))
+      throw new Refusal("device_mismatch", "无法确认这台手机的身份，请在电脑端重新绑定。");
+    this.firstIds.set(peer, named);
+  }
+
+  /** A new connection begins with a hello of its own. What was uploaded stays. */
+  private greetAnew(peer: string) {
+    const phone = this.phones.get(peer);
+    if (phone) Object.assign(phone, { deviceId: null, following: new Map(), looksAt: null });
+  }
+
+  private readonly answers: Record<string, (body: never, phone: Asking) => Promise<Answer | null>> = {
+    "directory.get": async (_: Members, { deviceId: device }) => {
+      const [threads, codexThreads, own] = await Promise.all([
+        call("zelvo_directory_threads", { phoneDeviceId: device }),
+        call("zelvo_codex_threads", { projects: places() }).catch(() => []),
+        deviceId(),
+      ]);
+      return [
+        "directory.snapshot",
+        {
+          hosts: [{ id: own, online: true }],
+          projects: allowedProjects.get().map(({ id, name }) => ({ id, name })),
+          threads: threads.slice(0, 500).map(shownThread),
+          codexThreads: codexThreads
+            .slice(0, 500)
+            .map((thread) => ({ ...thread, title: title(thread.title) })),
+        },
+      ];
+    },
+
+    "codex.history.get": async ({ codexThreadId }: { codexThreadId: string }) => {
+      const history = await call("zelvo_codex_thread_history", { codexThreadId, projects: places() });
+      const { projectId, events } = history;
+      if (!projectOf(projectId)) throw threadGone();
+      const newest = fitting(events);
+      const truncated = history.truncated || newest.length < events.length;
+      return ["codex.history.page", { codexThreadId, projectId, truncated, events: newest }];
+    },
+
+    "timeline.get": async (input: TimelineRequest) => ["timeline.page", await this.page(input)],
+
+    "thread.subscribe": async (input: TimelineRequest, { following }) => {
+      const page = await this.page({ ...input, limit: longestPage });
+      following.set(input.threadId, { epoch: page.epoch, lastSeq: page.endSeq });
+      return ["timeline.page", page];
+    },
+
+    "turn.submit": async (input: Submission, { deviceId: device, uploads }) => {
+      const project = allowedProject(input.projectId);
+      const { clientOperationId, threadId = null, codexThreadId = null, attachmentIds = [] } = input;
+      // Its pictures were used the first time.
+      const known = await call("zelvo_find_operation_by_client", { deviceId: device, clientOperationId });
+      if (known) return accepted(known);
+      // A thread that nobody knows begins with this message.
+      const thread = threadId && (await findThread(threadId, device));
+      if (thread && thread.projectId !== project.id) throw threadGone();
+      const attachmentPaths = attachmentIds.map((id) => {
+        const path = uploads.get(id);
+        if (!path) throw new Refusal("attachment_not_available", "这张图片已经失效，请重新发送。", true);
+        return path;
+      });
+      const operation = await this.coordinator.submit({
+        ...{ clientOperationId, deviceId: device, project, threadId, codexThreadId, attachmentPaths },
+        ...{ prompt: input.prompt, artifactIds: input.artifactIds ?? [] },
+        ...{ model: input.model ?? null, effort: input.effort ?? null },
+        mayFork: input.forkOnWriterConflict === true,
+      });
+      for (const id of attachmentIds) uploads.delete(id);
+      if (!operation.duplicate)
+        notify("phone_turn", "手机派来一条任务", "任务已经交给 Codex。", operation.operationId);
+      return accepted(operation);
+    },
+
+    "turn.cancel": async ({ operationId }: { operationId: string }) => {
+      if ((await this.coordinator.cancel(operationId)) === "not_found")
+        throw new Refusal("operation_not_cancellable", "这项任务已经结束，无法再取消。");
+      // The state that follows is the answer.
+      return null;
+    },
+
+    "thread.queue.resume": async (input: { threadId: string; blockerOperationId: string }, phone) => {
+      const { threadId, blockerOperationId } = input;
+      await this.ownThread(threadId, phone.deviceId);
+      await this.coordinator.resumeQueue(threadId, blockerOperationId);
+      return ["thread.queue.state", { threadId, state: "ready" }];
+    },
+
+    "approval.resolve": async ({
+      approvalId,
+      decision,
+    }: {
+      approvalId: string;
+      decision: "approved" | "denied";
+    }) => ["approval.state", shownApproval(await this.coordinator.resolveApproval(approvalId, decision))],
+
+    "attachment.upload": async (input: Upload, { uploads }) => {
+      const { uploadId, name, mime, size, digest } = input;
+      try {
+        const stored = await call("p2p_take_zelvo_upload", { uploadId, mime, size, digest });
+        uploads.set(uploadId, stored.path);
+        return ["attachment.stored", { uploadId, attachmentId: uploadId, name, mime, size: stored.size }];
+      } catch (error) {
+        this.noteFailure("attachment.upload", error);
+        throw new Refusal("attachment_not_stored", "这张图片没能收下，请重新发送。", true);
+      }
+    },
+
+    "artifact.list": async ({ threadId, operationId }: { threadId: string; operationId?: string }, phone) => {
+      await this.ownThread(threadId, phone.deviceId);
+      const artifacts = await call("zelvo_list_artifacts", { threadId, operationId: operationId ?? null });
+      return ["artifact.list.result", { threadId, operationId, artifacts: artifacts.slice(-128) }];
+    },
+
+    "artifact.fetch": async ({ artifactId, requestId }: { artifactId: string; requestId: string }, phone) => {
+      const artifact = await call("zelvo_artifact_by_id", { artifactId });
+      if (!artifact) throw new Refusal("artifact_not_found", "这个文件已经不可用。");
+      await this.ownThread(artifact.threadId, phone.deviceId).catch(() => {
+        throw new Refusal("artifact_not_available", "这个文件当前无法访问。");
+      });
+      await this.send(phone.peer, envelope("artifact.meta", artifact, phone.replyTo));
+      await call("p2p_send_zelvo_artifact", { peer: phone.peer, artifactId, requestId });
+      return null;
+    },
+
+    "codex.media.fetch": async ({ handle, requestId }: { handle: string; requestId: string }, phone) => {
+      const { peer, replyTo } = phone;
+      const projects = places();
+      const media = await call("zelvo_codex_media", { handle, projects }).catch(() => {
+        throw new Refusal("codex_media_not_available", "这个文件当前无法访问。");
+      });
+      await this.send(peer, envelope("codex.media.ready", withoutNulls(media), replyTo));
+      await call("p2p_send_zelvo_codex_media", { peer, handle, requestId, projects });
+      return null;
+    },
+
+    "codex.models.get": async (either: EitherThread, phone) => {
+      const { models, current } = await call("zelvo_codex_models", {
+        codexThreadId: await this.codexThreadOf(either, phone.deviceId),
+      });
+      return ["codex.models.list", { models: models.slice(0, 200), current: withoutNulls(current) }];
+    },
+
+    "codex.writer.probe": async (either: EitherThread, phone) => {
+      const codexThreadId = await this.codexThreadOf(either, phone.deviceId);
+      const state = await call("zelvo_codex_writer_state", { codexThreadId, threadId: null }).catch(
+        () => "unknown",
+      );
+      return ["codex.writer.state", { state }];
+    },
+
+    "codex.restart.probe": async () => {
+      const [runningThreads, appReady] = await Promise.all([
+        call("zelvo_running_codex_threads"),
+        call("zelvo_codex_app_ready").catch(() => undefined),
+      ]);
+      return ["codex.restart.plan", { runningThreads, appReady }];
+    },
+
+    "codex.restart.exec": async () => {
+      const result = await call("zelvo_restart_codex_app_server");
+      notify("codex_restarted", "手机重启了 Codex 连接", "电脑上的 Codex 已按手机的要求重新连接。");
+      return ["codex.restart.result", result];
+    },
+
+    "workspace.git.get": (input: GitRequest, phone) => this.git(input, phone),
+    "workspace.git.change": (input: GitRequest, phone) => this.git(input, phone),
+
+    "ownership.get": async ({ threadId }: { threadId: string }, phone) => {
+      await this.ownThread(threadId, phone.deviceId);
+      return ["ownership.state", shownOwnership(await call("zelvo_ownership", { threadId }))];
+    },
+
+    "ownership.request": async (input: OwnershipRequest, phone) => {
+      const { threadId, generation, requestedOwner } = input;
+      await this.ownThread(threadId, phone.deviceId);
+      const ownership =
+        requestedOwner === "zelvo"
+          ? await this.coordinator.recheck(threadId, generation)
+          : await call("zelvo_ownership", { threadId });
+      return ["ownership.state", shownOwnership(ownership)];
+    },
+
+    "presence.update": async (input: { activeThreadId?: string; appState: string }, { peer }) => {
+      const { activeThreadId = null, appState } = input;
+      const foreground = appState === "foreground";
+      this.phones.get(peer)!.looksAt = foreground ? { threadId: activeThreadId, at: Date.now() } : null;
+      return null;
+    },
+  };
+
+  private page({ threadId, epoch, afterSeq, limit }: TimelineRequest) {
+    return call("zelvo_timeline_page", {
+      input: { threadId, epoch: epoch ?? null, afterSeq, limit, maxBytes: null },
+      projects: places(),
+    });
+  }
+
+  private async git(input: GitRequest, phone: Asking): Promise<Answer> {
+    const { projectId, threadId = null, codexThreadId = null } = input;
+    const project = allowedProject(projectId);
+    if (threadId) await this.ownThread(threadId, phone.deviceId, projectId);
+    const { branch = null, create = null, expectedRevision = null } = input;
+    try {
+      const state = await call("zelvo_git", {
+        input: {
+          ...{ projectId, projectPath: project.path, threadId, codexThreadId },
+          ...{ branch, create, expectedRevision },
+        },
+      });
+      return [
+        "workspace.git.state",
+        { ...state, changeBlockedReason: state.changeBlockedReason ?? undefined },
+      ];
+    } catch (error) {
+      const [code, text] = gitProblem(error);
+      throw new Refusal(code, text);
+    }
+  }
+
+  /** Only threads of projects that phones may work in. */
+  private async ownThread(threadId: string, device: string, projectId?: string) {
+    const thread = await findThread(threadId, device);
+    if (!thread || !projectOf(thread.projectId) || thread.projectId !== (projectId ?? thread.projectId))
+      throw threadGone();
+  }
+
+  private async codexThreadOf({ threadId, codexThreadId }: EitherThread, device: string) {
+    if (codexThreadId) await codexThreadIn(codexThreadId);
+    if (codexThreadId || !threadId) return codexThreadId ?? null;
+    await this.ownThread(threadId, device);
+    return (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
+  }
+
+  /** To all phones that have said hello. */
+  private tell(change: Change) {
+    for (const [peer, phone] of this.phones)
+      if (phone.deviceId) {
+        if (change.kind === "event") this.tellEvent(peer, phone, change.event);
+        else void this.post(peer, ...announcement(change));
+      }
+  }
+
+  private tellEvent(peer: string, phone: Phone, event: TimelineRecord) {
+    const { threadId, epoch, seq: receivedSeq } = event;
+    const followed = phone.following.get(threadId);
+    if (!followed || (followed.epoch === epoch && receivedSeq <= followed.lastSeq)) return;
+    const expectedSeq = followed.lastSeq + 1;
+    if (followed.epoch !== epoch || receivedSeq > expectedSeq)
+      return void this.post(peer, "sync.gap", { threadId, epoch, expectedSeq, receivedSeq });
+    followed.lastSeq = receivedSeq;
+    void this.post(peer, "timeline.event", event);
+  }
+
+  /** What does not arrive the phone asks for when it is back. */
+  private async post(peer: string, type: string, body: object, replyTo?: string) {
+    try {
+      await this.send(peer, envelope(type, body, replyTo));
+    } catch {
+      // It has gone, or the next look at the thread will tell it.
+    }
+  }
+
+  private noteFailure(type: string, error: unknown) {
+    log("error", `处理手机请求「${type}」失败：${error instanceof Error ? error.message : error}`);
+    report({ kind: "runtime", message: String(error), path: `zelvo.${type}` });
+  }
+}
+
+const failed = new Refusal("desktop_operation_failed", "电脑端暂时无法完成此操作，请稍后重试。", true);
+
+/** The phone that asks. */
+interface Asking extends Phone {
+  deviceId: string;
+  peer: string;
+  replyTo: string;
+}
+
+interface TimelineRequest {
+  threadId: string;
+  epoch?: string;
+  afterSeq: number;
+  limit: number;
+}
+interface EitherThread {
+  threadId?: string;
+  codexThreadId?: string;
+}
+interface Submission extends EitherThread {
+  clientOperationId: string;
+  projectId: string;
+  prompt: string;
+  artifactIds?: string[];
+  attachmentIds?: string[];
+  model?: string;
+  effort?: string;
+  forkOnWriterConflict?: boolean;
+}
+interface Upload {
+  uploadId: string;
+  name: string;
+  mime: string;
+  size: number;
+  digest: string;
+}
+interface GitRequest extends EitherThread {
+  projectId: string;
+  branch?: string;
+  create?: boolean;
+  expectedRevision?: string;
+}
+interface OwnershipRequest {
+  threadId: string;
+  generation: number;
+  requestedOwner: "zelvo" | "idle";
+}
+
+const places = () => allowedProjects.get().map(({ id, path }) => ({ id, path }));
+const projectOf = (id: string) => allowedProjects.get().find((project) => project.id === id);
+
+function allowedProject(id: string) {
+  const project = projectOf(id);
+  if (!project) throw projectGone();
+  return project;
+}
+
+const findThread = async (threadId: string, phoneDeviceId: string) =>
+  (await call("zelvo_directory_threads", { phoneDeviceId })).find(({ id }) => id === threadId);
+
+const withoutNulls = (record: object) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
+
+const beginning = (text: string, length: number) => [...text.slice(0, 2 * length)].slice(0, length).join("");
+const title = (text: string) => beginning(text, longestTitle).trim() || "未命名会话";
+
+const shownThread = ({ latestOperation, ...thread }: DirectoryThread) => ({
+  ...withoutNulls(thread),
+  title: title(thread.title),
+  latestOperation: latestOperation && {
+    ...latestOperation,
+    prompt: beginning(latestOperation.prompt.trimStart(), longestPreview),
+  },
+});
+
+const accepted = ({ clientOperationId, operationId, threadId, deliveryState }: OperationRecord): Answer => [
+  "turn.accepted",
+  { clientOperationId, operationId, threadId, deliveryState },
+];
+
+const shownApproval = ({ approvalId, operationId, threadId, state, expiresAt, request }: ApprovalRecord) => ({
+  ...{ approvalId, operationId, threadId, state, expiresAt },
+  summary: firstText(membersOf(request).summary) ?? "当前工具请求确认操作",
+});
+
+const shownOwnership = ({ threadId, owner, generation, reasonCode }: OwnershipRecord) => ({
+  ...{ threadId, owner, generation, reasonCode: reasonCode ?? undefined },
+});
+
+function announcement(change: Exclude<Change, { kind: "event" }>): Answer {
+  switch (change.kind) {
+    case "operation": {
+      const { clientOperationId, operationId, threadId, ...states } = change.operation;
+      const { state, deliveryState, effectState, codexTurnId } = states;
+      return [
+        "turn.state",
+        withoutNulls({
+          ...{ clientOperationId, operationId, threadId, state, deliveryState, effectState, codexTurnId },
+        }),
+      ];
+    }
+    case "approval":
+      return ["approval.state", shownApproval(change.approval)];
+    case "ownership":
+      return ["ownership.state", shownOwnership(change.ownership)];
+    case "artifact":
+      return ["artifact.meta", change.artifact];
+  }
+}
+
+/** The newest events that one message can hold, numbered anew. */
+function fitting(events: CodexHistoryItem[]): CodexHistoryItem[] {
+  let room = longestHistory;
+  const first = events.findLastIndex((event) => {
+    room -= new TextEncoder().encode(JSON.stringify(event)).length;
+    return room < 0;
+  });
+  return first < 0 ? events : events.slice(first + 1).map((event, index) => ({ ...event, seq: index + 1 }));
+}
+
+async function codexThreadIn(codexThreadId: string) {
+  const threads = await call("zelvo_codex_threads", { projects: places() });
+  if (!threads.some((thread) => thread.codexThreadId === codexThreadId)) throw threadGone();
+}
+
+/** Tells who sits at the computer. */
+function notify(kind: string, title: string, body: string, dedupeKey: string | null = null) {
+  call("notify_local", { input: { kind, title, body, dedupeKey } }).catch(() => {
+    // Notifications may be switched off.
+  });
+}

@@ -1,0 +1,308 @@
+import { report } from "../account/reporter";
+import { call } from "../native";
+import type { DispatchableOperation } from "../native/contract";
+import type { ApprovalRequest } from "./appServer/requests";
+import { CodexTurn, type TurnResult } from "./appServer/turn";
+import { publish } from "./changes";
+import { outcomeOf } from "./outcomes";
+import type { Runner, StartRunner } from "./runner";
+import { moveOperation, passThread, published } from "./store";
+import { Timeline } from "./timeline";
+
+export type Decision = "approved" | "denied";
+
+const turnLimitMs = 2 * 60 * 60_000;
+const approvalLimitMs = 2 * 60_000;
+const lookForStallMs = 30_000;
+const quietMs = 3 * 60_000;
+const writerLimitMs = 10_000;
+const mostImages = 8;
+
+class OwnerUnavailable extends Error {
+  constructor(readonly owner: string) {
+    super(`owner_unavailable:${owner}`);
+  }
+}
+
+class CancelledBefore extends Error {}
+
+const isWriterConflict = (error: unknown) => error instanceof Error && /active writer/i.test(error.message);
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** Lets Codex work on one message from a phone, and writes down how that goes and ends. */
+export class Run {
+  private readonly timeline: Timeline;
+  private readonly approvals = new Map<string, (decision: Decision) => void>();
+  private runner: Runner | null = null;
+  private turn: CodexTurn | null = null;
+  private turnId: string | null = null;
+  private codexThreadId: string | null = null;
+  private lastActivity = Date.now();
+  private hasThread = false;
+  private cancelled = false;
+  private stalled = false;
+  private submitted = false;
+  private finished = false;
+  private runningElsewhere = false;
+
+  constructor(
+    readonly operation: DispatchableOperation,
+    private readonly startRunner: StartRunner,
+    /** The user agreed to go on in a copy when another program holds the conversation. */
+    private readonly mayFork: boolean,
+  ) {
+    this.timeline = new Timeline(operation.threadId, operation.operationId);
+  }
+
+  /** Never fails. Whether what waits in the same thread may follow at once. */
+  async execute(): Promise<boolean> {
+    let succeeded = false;
+    try {
+      succeeded = await this.work();
+    } catch (error) {
+      await this.end(error).catch((failure) => this.tell(failure));
+    }
+    await this.giveBack().catch((failure) => this.tell(failure));
+    return succeeded;
+  }
+
+  /** The turn ends as soon as Codex lets go of it. */
+  async cancel() {
+    this.cancelled = true;
+    this.turn?.interrupt();
+    const open = [...this.approvals.keys()].map((approvalId) => this.decide(approvalId, "denied"));
+    await Promise.all([this.timeline.record("operation.cancel_requested"), ...open]);
+  }
+
+  isAsking = (approvalId: string) => this.approvals.has(approvalId);
+
+  /** The user's answer to something that Codex has asked. */
+  async decide(approvalId: string, decision: Decision) {
+    const approval = published(await call("zelvo_resolve_approval", { approvalId, decision }));
+    this.approvals.get(approvalId)?.(decision);
+    return approval;
+  }
+
+  private async work(): Promise<boolean> {
+    const { threadId, operationId, billingScopeId, runtimeCwd } = this.operation;
+    const ownership = await call("zelvo_ownership", { threadId });
+    if (ownership.owner !== "idle") throw new OwnerUnavailable(ownership.owner);
+    await passThread(ownership, "zelvo", "operation_running");
+    this.hasThread = true;
+    const claimed = await call("zelvo_claim_operation_for_run", { operationId });
+    // It was cancelled or taken since.
+    if (!claimed) return true;
+    publish({ kind: "operation", operation: claimed });
+    await this.timeline.record("operation.running");
+    // An earlier message of the thread may have begun the conversation.
+    this.codexThreadId = (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
+
+    const runner = (this.runner = await this.startRunner({ billingScopeId }));
+    runner.client.onNormalized(({ type, ...payload }) => {
+      this.lastActivity = Date.now();
+      this.timeline.note(`codex.${type}`, payload);
+    });
+    runner.client.onApproval((request) => this.ask(request));
+    const watching = setInterval(() => void this.lookForStall(runner, runtimeCwd), lookForStallMs);
+    try {
+      const result = await this.converse(runner);
+      this.finished = true;
+      await this.succeed(result);
+    } finally {
+      clearInterval(watching);
+    }
+    return !this.cancelled;
+  }
+
+  /** Waits for another program that is about to let go of the conversation. */
+  private async converse(runner: Runner): Promise<TurnResult> {
+    let latest: number | null = null;
+    let pauseMs = 150;
+    let forked = false;
+    for (;;) {
+      if (this.cancelled) throw new CancelledBefore();
+      try {
+        return await this.speak(runner);
+      } catch (error) {
+        if (this.submitted || !isWriterConflict(error)) throw error;
+        if (latest === null) {
+          latest = Date.now() + writerLimitMs;
+          await this.noteOtherWriter();
+        }
+        if (Date.now() < latest) {
+          await pause(pauseMs);
+          pauseMs = Math.min(2 * pauseMs, 1_000);
+          continue;
+        }
+        const codexThreadId = this.codexThreadId!;
+        this.runningElsewhere = await call("zelvo_codex_thread_running", { codexThreadId });
+        if (this.runningElsewhere || !this.mayFork || forked || !(await this.fork(runner))) throw error;
+        forked = true;
+      }
+    }
+  }
+
+  private speak(runner: Runner): Promise<TurnResult> {
+    const { threadId, prompt, runtimeCwd, attachmentPaths, model, effort } = this.operation;
+    this.turn = new CodexTurn(runner.client);
+    return this.turn.run(prompt, {
+      ...{ threadId: this.codexThreadId, cwd: runtimeCwd, imagePaths: attachmentPaths, model, effort },
+      ...{ timeoutMs: turnLimitMs, rejectOnClose: true },
+      onThreadStarted: async (codexThreadId) => {
+        if (this.codexThreadId) return;
+        await call("zelvo_bind_codex_thread", { threadId, codexThreadId });
+        this.codexThreadId = codexThreadId;
+      },
+      onTurnSubmitted: async (turnId) => {
+        this.submitted = true;
+        this.turnId = turnId;
+        const ownership = await call("zelvo_ownership", { threadId });
+        if (ownership.owner === "local_external") await passThread(ownership, "zelvo", "operation_running");
+        else if (ownership.owner !== "zelvo") throw new OwnerUnavailable(ownership.owner);
+        await this.showState();
+      },
+    });
+  }
+
+  private async noteOtherWriter() {
+    const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
+    await passThread(ownership, "local_external", "local_writer_active");
+    await this.timeline.record("ownership.waiting", { reasonCode: "local_writer_releasing" });
+  }
+
+  /** Goes on in a copy of the conversation. */
+  private async fork({ client }: Runner): Promise<boolean> {
+    const { threadId } = this.operation;
+    const sourceThreadId = this.codexThreadId!;
+    try {
+      const forkedThreadId = await client.forkThread(sourceThreadId);
+      await call("zelvo_rebind_codex_thread_after_fork", { threadId, codexThreadId: forkedThreadId });
+      this.codexThreadId = forkedThreadId;
+      await this.timeline.record("thread.forked", {
+        ...{ sourceThreadId, forkedThreadId, reasonCode: "local_writer_still_active" },
+      });
+      await passThread(await call("zelvo_ownership", { threadId }), "zelvo", "operation_running");
+      return true;
+    } catch (error) {
+      this.tell(error);
+      await this.timeline.record("thread.fork_failed", { sourceThreadId });
+      return false;
+    }
+  }
+
+  /** Codex wants to do something that the user must allow first. */
+  private async ask({ kind, summary, command, cwd, files, reason }: ApprovalRequest): Promise<Decision> {
+    const { operationId } = this.operation;
+    const approvalId = crypto.randomUUID();
+    if (this.cancelled) return "denied";
+    const decided = new Promise<Decision>((resolve) => this.approvals.set(approvalId, resolve));
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let decision: Decision = "denied";
+    try {
+      await this.timeline.record("approval.pending", { kind, summary });
+      await this.showState();
+      const request = { kind, summary, command, cwd, files, reason };
+      const expiresAt = Date.now() + approvalLimitMs;
+      const input = { approvalId, operationId, request, expiresAt };
+      published(await call("zelvo_create_approval", { input }));
+      timer = setTimeout(() => void this.expire(approvalId), approvalLimitMs);
+      // The user may have cancelled while this was written.
+      if (this.cancelled) await this.decide(approvalId, "denied");
+      decision = await decided;
+    } catch (error) {
+      // What nobody could be asked is not allowed.
+      this.tell(error);
+    } finally {
+      clearTimeout(timer);
+      this.approvals.delete(approvalId);
+    }
+    await this.timeline.record("approval.resolved", { decision });
+    await this.showState();
+    return decision;
+  }
+
+  private async expire(approvalId: string) {
+    const approval = await call("zelvo_expire_approval", { approvalId }).then(published, (error) => {
+      this.tell(error);
+      return null;
+    });
+    // The user's answer may have come at the last moment.
+    this.approvals.get(approvalId)?.(approval?.state === "approved" ? "approved" : "denied");
+  }
+
+  private showState() {
+    return moveOperation({
+      operationId: this.operation.operationId,
+      ...{ deliveryState: "delivered", effectState: "possible", codexTurnId: this.turnId },
+      state: this.approvals.size > 0 ? "waiting_approval" : "running",
+    });
+  }
+
+  private failedPings = 0;
+
+  /** Codex may be silent for long; one that doesn't answer at all has hung. */
+  private async lookForStall(runner: Runner, folder: string) {
+    const silentMs = Date.now() - this.lastActivity;
+    if (silentMs < quietMs || this.stalled) return;
+    const answers = await runner.ping(folder).then(
+      () => true,
+      () => false,
+    );
+    this.failedPings = answers ? 0 : this.failedPings + 1;
+    if (this.failedPings < 2 || this.stalled) return;
+    this.stalled = true;
+    const probeFailures = this.failedPings;
+    this.timeline.record("runner.stalled", { silentMs, probeFailures }).catch(this.tell);
+    await runner.stop().catch(this.tell);
+  }
+
+  private async succeed({ images, interrupted }: TurnResult) {
+    const { operationId } = this.operation;
+    const artifactIds: string[] = [];
+    for (const base64 of images.slice(0, mostImages)) {
+      const artifact = await call("zelvo_register_generated_artifact", { input: { operationId, base64 } });
+      artifactIds.push(artifact.artifactId);
+      publish({ kind: "artifact", artifact });
+    }
+    await this.timeline.settled();
+    const state = interrupted || this.cancelled ? "cancelled" : "succeeded";
+    await this.timeline.record(`operation.${state}`, { interrupted, artifactIds });
+    await moveOperation({ operationId, deliveryState: "delivered", effectState: "confirmed", state });
+  }
+
+  private async end(error: unknown) {
+    const { operationId } = this.operation;
+    if (error instanceof CancelledBefore) return recordCancelled(this.timeline, operationId);
+    this.tell(error);
+    const { delivery, effect, state, reasonCode, message } = outcomeOf({
+      owner: error instanceof OwnerUnavailable && !this.submitted ? error.owner : null,
+      writerConflict: !this.submitted && isWriterConflict(error),
+      ...{ runningElsewhere: this.runningElsewhere, stalled: this.stalled },
+      ...{ submitted: this.submitted, finished: this.finished },
+    });
+    // The end counts also where it could not be written into the timeline.
+    await this.timeline.record(`operation.${state}`, { reasonCode, message }).catch(this.tell);
+    await moveOperation({ operationId, deliveryState: delivery, effectState: effect, state });
+  }
+
+  private async giveBack() {
+    const stopped = await this.runner?.stop().then(
+      () => true,
+      (error) => (this.tell(error), false),
+    );
+    if (!this.hasThread) return;
+    const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
+    if (stopped === false) await passThread(ownership, "unknown", "runner_stop_not_confirmed");
+    else if (ownership.owner === "zelvo" || (ownership.owner === "local_external" && !this.runningElsewhere))
+      await passThread(ownership, "idle");
+  }
+
+  private tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.run" });
+}
+
+/** Codex has not seen it. */
+export async function recordCancelled(timeline: Timeline, operationId: string) {
+  await timeline.record("operation.cancelled", { beforeEffect: true });
+  await moveOperation({ operationId, deliveryState: "accepted", effectState: "none", state: "cancelled" });
+}

@@ -1,0 +1,78 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { call } from "../native";
+import { AppServerClient } from "./appServer/client";
+import { connectTo } from "./appServer/transport";
+
+/** A Codex app-server that works for one run. */
+export interface Runner {
+  client: AppServerClient;
+  /** Fails when Codex does not answer in time. */
+  ping(folder: string): Promise<unknown>;
+  /** Fails when it is not certain that Codex has ended. */
+  stop(): Promise<void>;
+}
+
+interface Options {
+  codexPath: string | null;
+  /** The workspace that pays for what Codex does. */
+  billingScopeId: string;
+  /** Only finds out whether Codex could work. */
+  probe?: boolean;
+}
+
+export type StartRunner = (options: Omit<Options, "codexPath">) => Promise<Runner>;
+
+interface Credential {
+  token: string;
+  credentialId: string;
+}
+
+const pingLimitMs = 15_000;
+
+export async function startRunner({ codexPath, billingScopeId, probe }: Options): Promise<Runner> {
+  const runnerId = `${probe ? "ownership-probe" : "runner"}-${crypto.randomUUID()}`;
+  const credential = await request<Credential>("POST", "/api/zelvo/run-credentials", {
+    body: { billingScopeId },
+  });
+  let stopped: Promise<void> | null = null;
+  const stop = async () => {
+    try {
+      await call("zelvo_stop_runner", { runnerId });
+    } finally {
+      await revoke(credential.credentialId);
+    }
+  };
+  try {
+    const endpoint = await call("zelvo_start_runner", {
+      ...{ runnerId, codexPath, runScopeToken: credential.token },
+    });
+    const client = new AppServerClient(connectTo(endpoint), probe ? "korvel-zelvo-probe" : undefined);
+    return {
+      client,
+      ping: (folder) => within(pingLimitMs, client.getMetadata(folder), "app-server liveness probe"),
+      stop: () => {
+        client.close();
+        return (stopped ??= stop());
+      },
+    };
+  } catch (error) {
+    await revoke(credential.credentialId);
+    throw error;
+  }
+}
+
+/** Nobody can pay with it from then on. One that stays for want of a network ends by itself. */
+const revoke = (credentialId: string) =>
+  request("DELETE", "/api/zelvo/run-credentials", { body: { credentialId } }).catch((error) =>
+    report({ kind: "runtime", message: String(error), path: "zelvo.revokeRunCredential" }),
+  );
+
+/** Fails with `text` when it takes longer. */
+export function within<Result>(ms: number, work: Promise<Result>, text: string): Promise<Result> {
+  let timer: ReturnType<typeof setTimeout>;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(text)), ms);
+  });
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+}

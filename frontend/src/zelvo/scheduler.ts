@@ -1,0 +1,129 @@
+import type { DispatchableOperation } from "../native/contract";
+import { Watched } from "../watched";
+import { log } from "./log";
+import type { Run } from "./run";
+
+export interface Snapshot {
+  maxConcurrentRunners: number;
+  activeRunners: number;
+  activeThreadIds: string[];
+  queuedByThread: Record<string, number>;
+}
+
+interface Work {
+  start: (operation: DispatchableOperation) => Run;
+  /** The operation waits for others to end. */
+  onWaiting: (operation: DispatchableOperation) => void;
+  /** It was cancelled before anybody began with it. */
+  onCancelled: (operation: DispatchableOperation) => Promise<void>;
+}
+
+/** Half the processors, since each Codex starts programs of its own. */
+export const runnerLimit = (processors: number | undefined) =>
+  Math.max(2, Math.min(6, Math.floor((processors || 4) / 2)));
+
+/** Runs one operation after another in each thread, and several threads beside each other. */
+export class Scheduler {
+  readonly state: Watched<Snapshot>;
+  private readonly queues = new Map<string, DispatchableOperation[]>();
+  private readonly running = new Map<string, Run>();
+  private readonly toldToWait = new Set<string>();
+  private open = true;
+
+  constructor(
+    private readonly limit: number,
+    private readonly work: Work,
+  ) {
+    if (!Number.isInteger(limit) || limit < 2) throw new Error("maxConcurrentRunners 必须是大于 1 的整数");
+    this.state = new Watched(this.snapshot());
+  }
+
+  /** Operations that are already waiting or running are left out. */
+  enqueue(operations: DispatchableOperation[]) {
+    if (!this.open) return;
+    for (const operation of operations) {
+      const { threadId, operationId } = operation;
+      const queue = this.queues.get(threadId) ?? [];
+      const known = [this.running.get(threadId)?.operation, ...queue];
+      if (known.some((other) => other?.operationId === operationId)) continue;
+      this.queues.set(threadId, [...queue, operation]);
+    }
+    this.pump();
+  }
+
+  isRunning = (threadId: string) => this.running.has(threadId);
+  runs = () => [...this.running.values()];
+
+  async cancel(operationId: string): Promise<"queued" | "active" | "not_found"> {
+    const run = this.runs().find(({ operation }) => operation.operationId === operationId);
+    if (run) {
+      await run.cancel();
+      return "active";
+    }
+    const waiting = [...this.queues.values()]
+      .flat()
+      .find((operation) => operation.operationId === operationId);
+    if (!waiting) return "not_found";
+    this.defer(waiting.threadId);
+    this.changed();
+    await this.work.onCancelled(waiting);
+    return "queued";
+  }
+
+  /** Begins with nothing more; what runs is cancelled. */
+  async close() {
+    this.open = false;
+    this.queues.clear();
+    this.changed();
+    await Promise.allSettled(this.runs().map((run) => run.cancel()));
+  }
+
+  reopen() {
+    this.open = true;
+  }
+
+  /** What waits in the thread was written without knowing how this ended: the store has it come again. */
+  private defer(threadId: string) {
+    this.queues.delete(threadId);
+  }
+
+  private pump() {
+    for (const [threadId, [next, ...rest]] of [...this.queues]) {
+      if (this.running.has(threadId)) continue;
+      if (this.running.size >= this.limit) {
+        if (!this.toldToWait.has(next!.operationId)) this.work.onWaiting(next!);
+        this.toldToWait.add(next!.operationId);
+        continue;
+      }
+      if (rest.length) this.queues.set(threadId, rest);
+      else this.queues.delete(threadId);
+      this.toldToWait.delete(next!.operationId);
+      void this.run(next!);
+    }
+    this.changed();
+  }
+
+  private async run(operation: DispatchableOperation) {
+    const { threadId } = operation;
+    const run = this.work.start(operation);
+    this.running.set(threadId, run);
+    log("task", `本机任务已开始执行，当前并行 ${this.running.size} 项。`);
+    const mayFollow = await run.execute();
+    this.running.delete(threadId);
+    if (!mayFollow) this.defer(threadId);
+    const left = this.running.size;
+    log("done", left ? `一项任务已结束，当前仍有 ${left} 项正在执行。` : "当前任务已全部执行结束。");
+    this.pump();
+  }
+
+  private changed() {
+    this.state.set(this.snapshot());
+  }
+
+  private snapshot = (): Snapshot => ({
+    maxConcurrentRunners: this.limit,
+    activeRunners: this.running.size,
+    activeThreadIds: [...this.running.keys()],
+    queuedByThread: Object.fromEntries([...this.queues].map(([threadId, queue]) => [threadId, queue.length])),
+  });
+}

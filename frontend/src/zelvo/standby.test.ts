@@ -1,0 +1,124 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { FakeZelvo } from "../../test/fakeZelvo";
+import { fillSamples } from "../../test/samples";
+import { bridge, service } from "../../test/setup";
+import { korvelService } from "../service/control";
+import { session } from "../session/session";
+import { activity } from "./log";
+import { presence } from "./presence";
+import { allowedProjects, allowFolder, allowScratch, arranged, disallow } from "./projects";
+import { followService, standby } from "./standby";
+
+const settings = () => bridge.files["settings.json"]!;
+
+beforeEach(async () => {
+  fillSamples(bridge, service);
+  new FakeZelvo(bridge);
+  bridge.files["settings.json"] = { "remoteControl.allowedCwds": ["/home/me/shop"] };
+  service
+    .answer("GET /api/remote/p2p/authorized-phones", [{ endpointId: "peer", label: "手机" }])
+    .answer("POST /api/remote/p2p/desktop-addr", {});
+  bridge
+    .answer("zelvo_scratch_root", () => "/scratch")
+    .answer("canonicalize_existing_dir", ({ path }) => path.replace(/\/$/, ""))
+    .answer("list_codex_spawn_candidates", () => ({
+      ...{ paths: ["/bin/codex"], officialAppInstalled: null, remedy: null },
+    }))
+    .answer("dev_tools_status", () => ({ codex: { installed: true, applied: true } }))
+    .answer("p2p_start", () => ({ addr: { id: "me", direct: ["10.0.0.2:4000"] }, endpointId: "me" }))
+    .answer("p2p_sync_grants", ({ phones }) => phones.length)
+    .answer("p2p_stop", () => null)
+    .answer("zelvo_claim_notifications", () => []);
+  session.set({ phase: "signedIn", current: { token: "t1", user: { id: "u1", phone: "13800138000" } } });
+  korvelService.update({ phase: "active" });
+  await standby.stop();
+});
+
+test("phones may come while the service runs, and again after the application was killed", async () => {
+  const stop = followService();
+  await standby.start();
+  expect(standby.state.get().status).toBe("running");
+  expect(settings()["remoteControl.enabled.u1"]).toBe(true);
+  expect(bridge.callsOf("set_prevent_sleep").at(-1)).toEqual({ system: true, display: false });
+  expect(presence.get()).toMatchObject({
+    zelvoRunning: true,
+    capabilities: { projects: [{ name: "shop" }] },
+  });
+
+  korvelService.update({ phase: "stopping" });
+  await vi.waitFor(() => expect(standby.state.get().status).toBe("stopped"));
+  expect(bridge.calls.map(({ name }) => name)).toContain("p2p_stop");
+  expect(bridge.callsOf("set_prevent_sleep").at(-1)).toEqual({ system: false, display: false });
+  await expect(standby.start()).rejects.toThrow("需要先开启服务，这台电脑才能接收手机任务。");
+
+  // What a killed application leaves behind.
+  settings()["remoteControl.enabled.u1"] = true;
+  korvelService.update({ phase: "active" });
+  await vi.waitFor(() => expect(standby.state.get().status).toBe("running"));
+  await standby.stop();
+  expect(settings()["remoteControl.enabled.u1"]).toBe(false);
+  stop();
+});
+
+test("a start that fails leaves nothing running, and a stop overtakes a start", async () => {
+  bridge.answer("p2p_start", () => {
+    throw "无法启动直连";
+  });
+  await expect(standby.start()).rejects.toBe("无法启动直连");
+  expect(standby.state.get()).toMatchObject({ status: "error", error: "无法启动直连" });
+  expect(bridge.callsOf("p2p_stop")).toHaveLength(1);
+
+  let answer = (_: { addr: { id: string }; endpointId: string }) => {};
+  bridge.answer("p2p_start", () => new Promise((resolve) => (answer = resolve)));
+  const starting = standby.start();
+  await vi.waitFor(() => expect(bridge.callsOf("p2p_start")).toHaveLength(2));
+  const stopping = standby.stop();
+  answer({ addr: { id: "me" }, endpointId: "me" });
+  await Promise.all([starting, stopping]);
+  expect(standby.state.get().status).toBe("stopped");
+  expect(bridge.callsOf("p2p_stop")).toHaveLength(2);
+});
+
+test("without Codex the reason is told, and nothing is started", async () => {
+  bridge.answer("list_codex_spawn_candidates", () => ({
+    ...{ paths: [], officialAppInstalled: false, remedy: "install_cli" },
+  }));
+  await expect(standby.start()).rejects.toThrow("未检测到可用的任务程序");
+  expect(standby.state.get()).toMatchObject({
+    status: "stopped",
+    readiness: { failureKind: "not_installed" },
+  });
+  expect(bridge.callsOf("p2p_start")).toEqual([]);
+});
+
+test("an expired list of phones lets nobody in, and says so", async () => {
+  service.answer("GET /api/remote/p2p/authorized-phones", () => {
+    throw new Error("no network");
+  });
+  bridge.answer("p2p_enforce_grant_freshness", () => true);
+  await standby.start();
+  expect(activity.get().map(({ text }) => text)).toContain(
+    "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。",
+  );
+  await standby.stop();
+});
+
+test("each folder is allowed once, and the conversations without one stand last", async () => {
+  allowedProjects.set([]);
+  await allowScratch("u1", true);
+  await allowFolder("u1", "/home/me/site/");
+  await allowFolder("u1", "/home/me/site");
+  const [site, scratch] = await allowFolder("u1", "/scratch");
+  expect([site!.name, scratch!.name]).toEqual(["site", "其他会话"]);
+  expect(settings()["remoteControl.allowedCwds.u1"]).toEqual(["/home/me/site", "/scratch"]);
+  expect(await disallow("u1", site!.id)).toEqual([scratch]);
+});
+
+test("a project keeps its id where it has a good one", () => {
+  const stored = [{ id: "a b", path: "/x" }, { id: "own", name: "店", path: "/y" }, { path: "/x" }, "?"];
+  // FNV-1a of "/x".
+  expect(arranged(stored, "/scratch")).toEqual([
+    { id: "p_od7kk2", name: "x", path: "/x" },
+    { id: "own", name: "店", path: "/y" },
+  ]);
+});

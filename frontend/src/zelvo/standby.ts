@@ -1,0 +1,179 @@
+import { request } from "../account/client";
+import { report } from "../account/reporter";
+import { keepAwakeForPhones } from "../desktop/sleep";
+import { t } from "../i18n";
+import { call, exists } from "../native";
+import { Problem, textOf } from "../problem";
+import { korvelService } from "../service/control";
+import { session } from "../session/session";
+import { Watched } from "../watched";
+import { Coordinator } from "./coordinator";
+import { keepGrants, stopGrants } from "./grants";
+import { followLink } from "./link";
+import { clearLog, log } from "./log";
+import { keepNotifying } from "./outbox";
+import { PhoneProtocol } from "./protocol/phones";
+import { allowedProjects, loadProjects, readEnabled, storeEnabled } from "./projects";
+import { checkReadiness, type Readiness, serviceIsActive, serviceNeeded } from "./readiness";
+import { startRunner } from "./runner";
+
+export interface StandbyState {
+  status: "stopped" | "starting" | "running" | "error";
+  error: string | null;
+  connectedPhones: number;
+  activeRunners: number;
+  /** As it was last seen. */
+  readiness: Readiness | null;
+}
+
+/** A stop has overtaken the start. */
+class Superseded extends Error {}
+
+/** Nothing was begun, since Codex can't work here yet. */
+class NotReady extends Problem {}
+
+/** While it runs, this computer takes messages from the user's phones and has Codex work on them. */
+class Standby {
+  readonly state = new Watched<StandbyState>({
+    ...{ status: "stopped", error: null, connectedPhones: 0, activeRunners: 0, readiness: null },
+  });
+  private starts = 0;
+  private starting: Promise<void> | null = null;
+  private stopping: Promise<void> | null = null;
+  private userId: string | null = null;
+  private codexPath: string | null = null;
+  private detach: (() => void)[] = [];
+  private readonly coordinator = new Coordinator(
+    (options) => startRunner({ ...options, codexPath: this.codexPath }),
+    () => allowedProjects.get().map(({ id, path }) => ({ id, path })),
+  );
+  private readonly protocol = new PhoneProtocol(this.coordinator, (peer, msg) =>
+    call("p2p_send_zelvo", { peer, msg }),
+  );
+
+  constructor() {
+    const { scheduler } = this.coordinator;
+    scheduler.state.watch(() => this.update({ activeRunners: scheduler.state.get().activeRunners }));
+  }
+
+  /** Fails with what the user can do about it. */
+  async start(): Promise<void> {
+    await this.stopping;
+    if (this.starting || this.state.get().status === "running") return;
+    if (!serviceIsActive()) throw new Problem(serviceNeeded);
+    const start = ++this.starts;
+    this.starting = this.begin(() => {
+      if (start !== this.starts) throw new Superseded();
+    });
+    try {
+      await this.starting;
+    } catch (error) {
+      // Whoever stops it cleans up.
+      if (error instanceof Superseded) return;
+      if (!(error instanceof NotReady)) await this.end();
+      const status = error instanceof NotReady ? "stopped" : "error";
+      this.update({ status, error: textOf(error) });
+      throw error;
+    } finally {
+      this.starting = null;
+    }
+  }
+
+  /** Also forgets that phones were let in: the user has to turn it on again. */
+  stop(): Promise<void> {
+    if (!this.starting && this.state.get().status === "stopped") return Promise.resolve();
+    return (this.stopping ??= this.halt().finally(() => (this.stopping = null)));
+  }
+
+  /** As the last run of the application left it. */
+  async restore() {
+    const userId = session.get().current?.user.id;
+    if (!userId || !exists("p2p_start") || !serviceIsActive()) return;
+    try {
+      if (await readEnabled(userId)) await this.start();
+    } catch {
+      log("error", "暂时无法恢复接收手机任务，请在 Zelvo 页面重试。");
+    }
+  }
+
+  async checkReadiness(): Promise<Readiness> {
+    const readiness = await checkReadiness();
+    this.update({ readiness });
+    return readiness;
+  }
+
+  private async begin(check: () => void) {
+    clearLog();
+    this.update({ status: "starting", error: null, connectedPhones: 0 });
+    log("info", "Zelvo 正在进入待命状态。");
+    const readiness = await this.checkReadiness();
+    check();
+    if (!readiness.ok) throw new NotReady(readiness.reason!);
+    const { current } = session.get();
+    if (!current) throw new Problem(t("zelvo.signInFirst"));
+    this.userId = current.user.id;
+    this.codexPath = readiness.codexPath;
+    await loadProjects(this.userId);
+    check();
+
+    const { addr } = await call("p2p_start");
+    check();
+    // The presence tells it too.
+    request("POST", "/api/remote/p2p/desktop-addr", { body: { addr } }).catch((error) => {
+      report({ kind: "network", message: String(error), path: "zelvo.address" });
+    });
+    await keepGrants();
+    check();
+    this.detach = [this.protocol.listen(), followLink((count) => this.update({ connectedPhones: count }))];
+    await this.coordinator.start();
+    check();
+    this.detach.push(keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)));
+    await keepAwakeForPhones(true);
+    await storeEnabled(this.userId, true);
+    check();
+    log("info", "待命已开启。电脑不会自动睡眠，锁屏或关闭显示器不影响任务执行。");
+    this.update({ status: "running" });
+  }
+
+  private async halt() {
+    this.starts++;
+    await this.starting?.catch(() => {});
+    await this.end();
+    if (this.userId) await storeEnabled(this.userId, false).catch(tell);
+    this.userId = null;
+    this.update({ status: "stopped", error: null });
+  }
+
+  /** Each step is taken whatever the others do. */
+  private async end() {
+    for (const detach of this.detach) detach();
+    this.detach = [];
+    await keepAwakeForPhones(false).catch(tell);
+    await this.coordinator.stop().catch(tell);
+    stopGrants();
+    if (exists("p2p_stop")) await call("p2p_stop").catch(tell);
+    this.update({ connectedPhones: 0 });
+  }
+
+  private update(change: Partial<StandbyState>) {
+    this.state.set({ ...this.state.get(), ...change });
+  }
+}
+
+const tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.standby" });
+
+export const standby = new Standby();
+
+/** Without the service Codex has nobody to ask: phones come and go with it, until the returned function is called. */
+export function followService(): () => void {
+  let last: string | null = null;
+  const follow = () => {
+    const { phase } = korvelService.state.get();
+    if (phase === last) return;
+    last = phase;
+    if (phase === "active") void standby.restore();
+    if (phase === "stopping" || phase === "stopped") void standby.stop().catch(tell);
+  };
+  follow();
+  return korvelService.state.watch(follow);
+}

@@ -1,0 +1,37 @@
+import { call } from "../native";
+import type {
+  ApprovalRecord,
+  OperationRecord,
+  OwnershipRecord,
+  TransitionOperationInput,
+} from "../native/contract";
+import { publish } from "./changes";
+
+// What changes in the store, phones hear of.
+
+export async function moveOperation(
+  input: Omit<TransitionOperationInput, "codexTurnId"> & { codexTurnId?: string | null },
+): Promise<OperationRecord> {
+  const operation = await call("zelvo_transition_operation", { input: { codexTurnId: null, ...input } });
+  publish({ kind: "operation", operation });
+  return operation;
+}
+
+/** Gives the thread to somebody else, if nobody did since `known`. */
+export async function passThread(
+  known: OwnershipRecord,
+  owner: "idle" | "zelvo" | "local_external" | "unknown",
+  reasonCode: string | null = null,
+): Promise<OwnershipRecord> {
+  const { threadId, generation: expectedGeneration } = known;
+  const ownership = await call("zelvo_transition_ownership", {
+    input: { threadId, expectedGeneration, owner, reasonCode },
+  });
+  publish({ kind: "ownership", ownership });
+  return ownership;
+}
+
+export function published(approval: ApprovalRecord): ApprovalRecord {
+  publish({ kind: "approval", approval });
+  return approval;
+}
