@@ -78,6 +78,7 @@ function fillBridge(bridge: FakeBridge) {
   ] as const)
     bridge.answer(command, () => null);
   bridge
+    .answer("check_cached_update", () => ({ version: null, notes: null, ready: false }))
     .answer("codex_app_running", () => false)
     .answer("codex_cli_status", () => ({
       ...{ installed: true, version: "0.177.3", path: "/home/me/.local/bin/codex" },
@@ -133,7 +134,13 @@ function fillService(service: FakeService) {
       account: { balance: { amountFen: 12_850 }, apiKeysAllowed: true, distributor: true },
       subscription: {
         active: true,
-        plan: { name: "专业版" },
+        plan: {
+          ...{ id: "标准-30", name: "标准月度套餐", tier: "标准" },
+          periodDays: 30,
+          priceFen: 9_900,
+          cap5h: 600,
+          cap1w: 3_000,
+        },
         expiresAt: "2099-03-01T00:00:00Z",
         isTrial: false,
         fiveHours: { usedFen: 420, capFen: 1_000 },
