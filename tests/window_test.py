@@ -45,6 +45,7 @@ class RealWindow(WindowTest):
             return heard;""")
         self.assertEqual(heard, {"text": "你好"})
 
+        self.pass_setup()
         self.window.type("input", "13800138000")
         self.assertEqual(self.window.run("return document.querySelector('input').value"), "13800138000")
         self.assertEqual(self.quit(), 0)
@@ -58,10 +59,14 @@ class RealWindow(WindowTest):
         self.eventually(lambda: not visible())
         # The page goes on working at its usual pace; WebKit would give hidden ones a second per step.
         steps = """
-            const start = performance.now();
-            for (let step = 0; step < 10; ++step) await new Promise((resolve) => setTimeout(resolve, 10));
-            return performance.now() - start;"""
-        self.assertLess(self.window.run(steps), 5000)
+            const pauses = [];
+            for (let step = 0; step < 11; ++step) {
+              const start = performance.now();
+              await new Promise((resolve) => setTimeout(resolve, 10));
+              pauses.push(performance.now() - start);
+            }
+            return pauses.sort((a, b) => a - b)[5];"""
+        self.assertLess(self.window.run(steps), 500)
 
         self.assertEqual(self.window.start_again(), 0)
         self.eventually(visible)
@@ -143,7 +148,7 @@ class RealWindow(WindowTest):
     def test_started_at_login_it_works_without_a_window(self):
         window = self.start("--autostart")
         self.assertFalse(window.call("plugin:window|is_visible"))
-        self.eventually(lambda: window.run("return document.querySelector('input') !== null"))
+        self.eventually(lambda: window.run("return document.querySelector('h1') !== null"))
 
 
 class Tray(DesktopTest, WindowTest):

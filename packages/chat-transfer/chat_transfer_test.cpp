@@ -2,18 +2,19 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/tar.h"
 #include "chat-transfer/encryption.h"
 #include "chat-transfer/identity.h"
 #include "chat-transfer/package.h"
 #include "chat-transfer/projects.h"
 #include "chat-transfer/scrypt.h"
-#include "chat-transfer/tar.h"
 #include "chat-transfer/validation.h"
 
 namespace korvel_chat_transfer {
 
 namespace crypto = korvel::crypto;
 namespace files = korvel::files;
+namespace tar = korvel::tar;
 
 namespace {
 

@@ -3,10 +3,10 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/tar.h"
 #include "base/text.h"
 #include "chat-transfer/encryption.h"
 #include "chat-transfer/identity.h"
-#include "chat-transfer/tar.h"
 #include "chat-transfer/validation.h"
 
 namespace korvel_chat_transfer {
@@ -16,6 +16,7 @@ using korvel::SystemFailure;
 namespace crypto = korvel::crypto;
 namespace files = korvel::files;
 namespace paths = korvel::paths;
+namespace tar = korvel::tar;
 namespace text = korvel::text;
 
 namespace {

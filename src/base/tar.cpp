@@ -1,4 +1,4 @@
-#include "chat-transfer/tar.h"
+#include "base/tar.h"
 
 #include <array>
 #include <map>
@@ -6,9 +6,7 @@
 
 #include "base/failure.h"
 
-namespace korvel_chat_transfer::tar {
-
-using korvel::Failure;
+namespace korvel::tar {
 
 namespace {
 
@@ -199,4 +197,4 @@ void Reader::skip() {
     }
 }
 
-}  // namespace korvel_chat_transfer::tar
+}  // namespace korvel::tar

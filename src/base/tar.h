@@ -7,7 +7,7 @@
 #include <string_view>
 
 // Tar archives that hold nothing but files. Their content passes in pieces.
-namespace korvel_chat_transfer::tar {
+namespace korvel::tar {
 
 class Writer {
  public:
@@ -52,4 +52,4 @@ class Reader {
     std::uint64_t left_ = 0, padding_ = 0;  // of the current member
 };
 
-}  // namespace korvel_chat_transfer::tar
+}  // namespace korvel::tar
