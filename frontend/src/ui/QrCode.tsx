@@ -1,0 +1,34 @@
+import { create } from "qrcode";
+import { useMemo } from "react";
+
+/** A code that a phone reads off the screen. Black on white in every theme: cameras expect it so. */
+export function QrCode({ label, text }: { label: string; text: string }) {
+  const { size, path } = useMemo(() => outline(text), [text]);
+  const margin = 2;
+  const side = size + 2 * margin;
+  return (
+    <svg
+      role="img"
+      aria-label={label}
+      viewBox={`${-margin} ${-margin} ${side} ${side}`}
+      shapeRendering="crispEdges"
+      className="size-full"
+    >
+      <rect x={-margin} y={-margin} width={side} height={side} fill="#ffffff" />
+      <path d={path} fill="#171717" />
+    </svg>
+  );
+}
+
+/** One stroke for each run of dark modules in a row. */
+function outline(text: string) {
+  const { size, data } = create(text, { errorCorrectionLevel: "M" }).modules;
+  let path = "";
+  for (let start = 0, place = 0; place < data.length; place = ++start) {
+    if (!data[start]) continue;
+    const row = Math.floor(start / size);
+    while (start + 1 < (row + 1) * size && data[start + 1]) start++;
+    path += `M${place % size} ${row}h${start - place + 1}v1H${place % size}z`;
+  }
+  return { size, path };
+}
