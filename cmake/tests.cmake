@@ -25,6 +25,9 @@ set_tests_properties(page PROPERTIES TIMEOUT 300)
 # The application without a window, for tests that drive it from outside.
 add_executable(korvel-commands tests/runner/main.cpp)
 target_link_libraries(korvel-commands PRIVATE app)
+# A phone, for tests of the link to phones.
+add_executable(korvel-phone tests/phone/main.cpp)
+target_link_libraries(korvel-phone PRIVATE p2p)
 # With Debian's own Python: it knows Debian's modules.
 file(GLOB python_tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*_test.py)
 foreach(test ${python_tests})
@@ -37,7 +40,7 @@ foreach(test ${python_tests})
         set_tests_properties(tests/${name} PROPERTIES LABELS slow)
     endif()
     set_tests_properties(tests/${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
-        "KORVEL=$<TARGET_FILE:korvel>;KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
+        "KORVEL=$<TARGET_FILE:korvel>;KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;KORVEL_PHONE=$<TARGET_FILE:korvel-phone>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
 endforeach()
 
 # Measures what has to be fast: ./dev bench

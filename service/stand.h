@@ -90,6 +90,9 @@ class Stand {
 
 Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
 
+// The phone number of the user whose session makes the request; empty when there is none.
+std::string phone_of(const Request& request);
+
 // What models answer, to every service that has some: models.cpp tells how to make them do things.
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange);
 Task<void> make_image(const Request& request, http::Exchange& exchange);

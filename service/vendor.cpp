@@ -26,12 +26,6 @@ std::string text(const Value& value) {
 // The session token names its user, so that it stays good when this program starts anew.
 constexpr std::string_view token_start = "session-";
 
-std::string phone_of(const Request& request) {
-    const auto bearer = request.headers.get("authorization");
-    const auto start = "Bearer " + std::string(token_start);
-    return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
-}
-
 Value user_of(const std::string& phone) {
     return Object{{"id", "user-" + phone}, {"phone", phone}};
 }
@@ -493,6 +487,12 @@ class Vendor {
 };
 
 }  // namespace
+
+std::string phone_of(const Request& request) {
+    const auto bearer = request.headers.get("authorization");
+    const auto start = "Bearer " + std::string(token_start);
+    return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
+}
 
 void add_vendor(Stand& stand) {
     // Lives as long as the answers that use it.

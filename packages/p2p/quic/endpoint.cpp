@@ -1,0 +1,222 @@
+#include "base/crypto.h"
+#include "base/log.h"
+#include "p2p/quic/core.h"
+
+namespace korvel_p2p::quic {
+
+using namespace korvel;
+
+namespace {
+
+// Above the first, whoever wants to connect has to show that the address is really theirs; above
+// the second nobody else may try for now.
+constexpr std::size_t calm_handshakes = 32, most_handshakes = 256;
+
+constexpr auto token_lasts = 10 * NGTCP2_SECONDS;
+
+const std::uint8_t* bytes_of(std::string_view text) {
+    return reinterpret_cast<const std::uint8_t*>(text.data());
+}
+std::string_view text_of(const std::uint8_t* data, std::size_t size) {
+    return {reinterpret_cast<const char*>(data), size};
+}
+
+ngtcp2_path path_of(const udp::Address& own, const udp::Address& other) {
+    const auto part = [](const udp::Address& address) {
+        return ngtcp2_addr{const_cast<sockaddr*>(&address.place.any), address.size()};
+    };
+    return {part(own), part(other), nullptr};
+}
+
+udp::Address address_of(const ngtcp2_addr& part) {
+    udp::Address address;
+    std::memcpy(&address.place, part.addr, part.addrlen);
+    return address;
+}
+
+}  // namespace
+
+Runtime& thread() {
+    static auto* const thread = new Runtime("korvel-p2p", 1);
+    return *thread;
+}
+
+EndpointCore::EndpointCore(Worker& worker, Credentials credentials, std::string protocol)
+    : worker(worker),
+      credentials(std::move(credentials)),
+      protocol(std::move(protocol)),
+      secret(crypto::random_bytes(32)) {}
+
+void EndpointCore::open_ports() {
+    const auto open = [this](int family) {
+        return std::make_unique<udp::Port>(worker, family,
+                                           [this](const auto& from, const auto& to, auto datagram) {
+                                               receive(from, to, datagram);
+                                           });
+    };
+    v4 = open(AF_INET);
+    v4_number = v4->number();
+    try {
+        v6 = open(AF_INET6);
+        v6_number = v6->number();
+    } catch (const SystemFailure&) {
+        // Machines without IPv6 are common.
+    }
+}
+
+void EndpointCore::send(const ngtcp2_path& path, std::string_view datagram) {
+    const auto& port = path.remote.addr->sa_family == AF_INET ? v4 : v6;
+    if (port) port->send(address_of(path.local), address_of(path.remote), datagram);
+}
+
+void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
+                           std::string_view datagram) {
+    const auto path = path_of(to, from);
+    ngtcp2_version_cid head;
+    const auto error =
+        ngtcp2_pkt_decode_version_cid(&head, bytes_of(datagram), datagram.size(), id_size);
+    if (error == NGTCP2_ERR_VERSION_NEGOTIATION) return name_versions(path, head);
+    if (error != 0) return;
+
+    const auto found = connections.find(Id(text_of(head.dcid, head.dcidlen)));
+    if (found == connections.end()) return accept(path, datagram);
+    // It may leave the table meanwhile.
+    const auto connection = found->second;
+    connection->receive(path, datagram);
+}
+
+void EndpointCore::name_versions(const ngtcp2_path& path, const ngtcp2_version_cid& head) {
+    const std::uint32_t known = NGTCP2_PROTO_VER_V1;
+    std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
+    const auto size = ngtcp2_pkt_write_version_negotiation(
+        packet.data(), packet.size(), crypto::random_bytes(1)[0], head.scid, head.scidlen,
+        head.dcid, head.dcidlen, &known, 1);
+    if (size > 0) send(path, text_of(packet.data(), size));
+}
+
+void EndpointCore::accept(const ngtcp2_path& path, std::string_view datagram) {
+    ngtcp2_pkt_hd head;
+    if (closing || ngtcp2_accept(&head, bytes_of(datagram), datagram.size()) != 0) return;
+
+    ConnectionCore::Start start{.side = TlsSession::Side::server,
+                                .path = path,
+                                .peer_id = head.scid,
+                                .version = head.version,
+                                .first_id = head.dcid};
+    if (head.token.len > 0) {
+        ngtcp2_cid first_id;
+        if (ngtcp2_crypto_verify_retry_token(&first_id, head.token.base, head.token.len,
+                                             bytes_of(secret), secret.size(), head.version,
+                                             path.remote.addr, path.remote.addrlen, &head.dcid,
+                                             token_lasts, now()) == 0) {
+            start.first_id = first_id;
+            start.second_id = head.dcid;
+        }
+    }
+    if (handshakes >= most_handshakes) return;
+    if (handshakes >= calm_handshakes && !start.second_id) return demand_token(path, head);
+    try {
+        ConnectionCore::begin(shared_from_this(), start)->receive(path, datagram);
+    } catch (const Failure& error) {
+        log_line("p2p: no connection can be taken: {}", error.message());
+    }
+}
+
+void EndpointCore::demand_token(const ngtcp2_path& path, const ngtcp2_pkt_hd& head) {
+    const auto id = new_id();
+    std::array<std::uint8_t, 256> token;
+    const auto token_size = ngtcp2_crypto_generate_retry_token(
+        token.data(), bytes_of(secret), secret.size(), head.version, path.remote.addr,
+        path.remote.addrlen, &id, &head.dcid, now());
+    if (token_size < 0) return;
+    std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
+    const auto size =
+        ngtcp2_crypto_write_retry(packet.data(), packet.size(), head.version, &head.scid, &id,
+                                  &head.dcid, token.data(), token_size);
+    if (size > 0) send(path, text_of(packet.data(), size));
+}
+
+void EndpointCore::end_all() {
+    closing = true;
+    attempted.notify();
+    for (const auto& connection : all()) connection->close(0, "");
+}
+
+std::set<std::shared_ptr<ConnectionCore>> EndpointCore::all() const {
+    std::set<std::shared_ptr<ConnectionCore>> found;
+    for (const auto& [id, connection] : connections) found.insert(connection);
+    return found;
+}
+
+// ---- For its user
+
+Task<std::unique_ptr<Endpoint>> Endpoint::bind(Credentials credentials, std::string protocol) {
+    auto& worker = (co_await this_task()).worker;
+    auto core = std::make_shared<EndpointCore>(worker, std::move(credentials), std::move(protocol));
+    core->open_ports();
+    co_return std::unique_ptr<Endpoint>(new Endpoint(std::move(core)));
+}
+
+Endpoint::~Endpoint() {
+    auto& worker = core_->worker;
+    worker.post([core = std::move(core_)] { core->end_all(); });
+}
+
+Task<std::optional<Endpoint::Attempt>> Endpoint::next_attempt() {
+    const auto core = core_;
+    while (core->attempts.empty()) {
+        if (core->closing) co_return std::nullopt;
+        co_await core->attempted.wait();
+    }
+    auto attempt = std::move(core->attempts.front());
+    core->attempts.pop_front();
+    co_return attempt;
+}
+
+std::vector<udp::Address> Endpoint::addresses() const {
+    auto all = udp::own_addresses();
+    std::erase_if(all, [this](udp::Address& address) {
+        const auto number = address.family() == AF_INET ? core_->v4_number : core_->v6_number;
+        // At the same place for both families.
+        address.place.v4.sin_port = htons(number);
+        return number == 0;
+    });
+    return all;
+}
+
+Task<Connection> Endpoint::connect(udp::Address address, PublicKey peer) {
+    // The system fills in which of our addresses leads there.
+    udp::Address own;
+    own.place.any.sa_family = address.family();
+    const auto core = ConnectionCore::begin(core_, {.side = TlsSession::Side::client,
+                                                    .path = path_of(own, address),
+                                                    .peer_id = new_id(),
+                                                    .expected = std::move(peer)});
+    auto connection = for_user(core);
+    core->flush_soon();
+    while (!core->ready) {
+        if (core->lost()) throw Lost(*core->lost());
+        co_await core->established.wait();
+    }
+    co_return connection;
+}
+
+void Endpoint::close_where(
+    std::uint64_t code, std::function<std::optional<std::string>(const PublicKey& peer)> reason) {
+    core_->worker.post([core = core_, code, reason = std::move(reason)] {
+        for (const auto& connection : core->all()) {
+            if (!connection->ready) continue;
+            if (const auto text = reason(connection->peer)) connection->close(code, *text);
+        }
+    });
+}
+
+Task<void> Endpoint::close() {
+    const auto core = core_;
+    core->end_all();
+    while (!core->connections.empty()) co_await core->left.wait();
+    core->v4.reset();
+    core->v6.reset();
+}
+
+}  // namespace korvel_p2p::quic

@@ -1,0 +1,128 @@
+#include "p2p/quic/quic.h"
+
+#include <doctest/doctest.h>
+#include <gnutls/x509.h>
+
+using namespace korvel;
+using namespace korvel_p2p;
+using namespace korvel_p2p::quic;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto protocol = "test/1";
+
+udp::Address at_home(const Endpoint& endpoint) {
+    auto address = *udp::Address::parse("127.0.0.1:0");
+    address.place.v4.sin_port = endpoint.addresses().at(0).place.v4.sin_port;
+    return address;
+}
+
+// Somebody's certificate, with a key that is not theirs.
+Credentials with_stolen_certificate(const SecretKey& victim, const SecretKey& thief) {
+    const Credentials theirs(victim), own(thief);
+    gnutls_x509_crt_t* certificates = nullptr;
+    unsigned count = 0;
+    gnutls_x509_privkey_t key = nullptr;
+    REQUIRE(gnutls_certificate_get_x509_crt(theirs.get(), 0, &certificates, &count) == 0);
+    REQUIRE(gnutls_certificate_get_x509_key(own.get(), 0, &key) == 0);
+    gnutls_certificate_credentials_t mixed = nullptr;
+    REQUIRE(gnutls_certificate_allocate_credentials(&mixed) == 0);
+    gnutls_certificate_set_flags(mixed, GNUTLS_CERTIFICATE_SKIP_KEY_CERT_MATCH);
+    REQUIRE(gnutls_certificate_set_x509_key(mixed, certificates, count, key) == 0);
+    gnutls_x509_privkey_deinit(key);
+    for (unsigned i = 0; i < count; ++i) gnutls_x509_crt_deinit(certificates[i]);
+    gnutls_free(certificates);
+    return Credentials(mixed);
+}
+
+Credentials without_key() {
+    gnutls_certificate_credentials_t empty = nullptr;
+    REQUIRE(gnutls_certificate_allocate_credentials(&empty) == 0);
+    return Credentials(empty);
+}
+
+}  // namespace
+
+TEST_CASE("nobody gets a connection without proving a key, or with another protocol") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random(), phone_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+        struct Case {
+            Credentials credentials;
+            std::string protocol, failure;
+        };
+        const Case cases[] = {
+            {without_key(), protocol, "alert 116"},
+            {with_stolen_certificate(phone_key, SecretKey::random()), protocol, "alert 51"},
+            {Credentials(phone_key), "test/2", "alert 120"},
+        };
+        for (const auto& [credentials, spoken, failure] : cases) {
+            CAPTURE(failure);
+            const auto stranger = co_await Endpoint::bind(credentials, spoken);
+            try {
+                // Its own side may take the connection for made: only the desktop's word counts.
+                const auto connection =
+                    co_await stranger->connect(at_home(*desktop), desktop_key.public_key());
+                auto stream = co_await connection.open_both_ways();
+                co_await stream.receive.read();
+            } catch (const Lost&) {
+            }
+            const auto attempt = co_await desktop->next_attempt();
+            REQUIRE(attempt);
+            CHECK_FALSE(attempt->connection);
+            CHECK(attempt->failure.contains(failure));
+        }
+        CHECK_THROWS_AS(co_await desktop->connect(at_home(*desktop), phone_key.public_key()), Lost);
+    }());
+}
+
+TEST_CASE("two peers prove their keys and exchange streams in both directions") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random(), phone_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+        const auto phone = co_await Endpoint::bind(Credentials(phone_key), protocol);
+
+        const auto from_phone =
+            co_await phone->connect(at_home(*desktop), desktop_key.public_key());
+        auto attempt = co_await desktop->next_attempt();
+        REQUIRE(attempt);
+        REQUIRE(attempt->connection);
+        const auto& from_desktop = *attempt->connection;
+        CHECK(from_phone.peer() == desktop_key.public_key());
+        CHECK(from_desktop.peer() == phone_key.public_key());
+
+        auto asked = co_await from_phone.open_both_ways();
+        co_await asked.send.write("hello");
+        auto taken = co_await from_desktop.accept_both_ways();
+        CHECK(co_await taken.receive.read() == "hello");
+        co_await taken.send.write("welcome");
+        CHECK(co_await asked.receive.read() == "welcome");
+
+        // Larger than every window on the way.
+        const std::string file(20 << 20, 'x');
+        const auto send = [](Connection connection, const std::string& file) -> Task<void> {
+            auto stream = co_await connection.open_one_way();
+            co_await stream.write(file);
+            stream.finish();
+            co_await stream.delivered();
+        };
+        const auto receive = [](Connection connection, const std::string& file) -> Task<void> {
+            auto stream = co_await connection.accept_one_way();
+            std::string received;
+            while (const auto bytes = co_await stream.read()) received += *bytes;
+            CHECK(received == file);
+        };
+        std::vector<Task<void>> transfer;
+        transfer.push_back(send(from_desktop, file));
+        transfer.push_back(receive(from_phone, file));
+        co_await all_of(std::move(transfer));
+        CHECK(from_desktop.counters().sent_bytes > file.size());
+
+        from_desktop.close(4403, "not_authorized");
+        CHECK_THROWS_WITH_AS(co_await asked.receive.read(),
+                             "closed by the peer: code 4403, not_authorized", Lost);
+        co_await desktop->close();
+        CHECK_FALSE(co_await desktop->next_attempt());
+    }());
+}

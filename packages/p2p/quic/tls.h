@@ -1,0 +1,58 @@
+#pragma once
+
+#include <gnutls/gnutls.h>
+
+#include <memory>
+
+#include "p2p/keys.h"
+
+namespace korvel_p2p::quic {
+
+// What one side of a connection proves itself with: a certificate for its key, signed by that key.
+// Certificates say nothing else here; only the key behind them counts.
+class Credentials {
+ public:
+    explicit Credentials(const SecretKey& key);
+    // Takes over certificates of the caller's own.
+    explicit Credentials(gnutls_certificate_credentials_t ready);
+
+    gnutls_certificate_credentials_t get() const { return credentials_.get(); }
+
+ private:
+    struct Free {
+        void operator()(gnutls_certificate_credentials_t credentials) const {
+            gnutls_certificate_free_credentials(credentials);
+        }
+    };
+    std::shared_ptr<std::remove_pointer_t<gnutls_certificate_credentials_t>> credentials_;
+};
+
+// One side of a TLS 1.3 handshake inside QUIC that speaks exactly this protocol. The other side has
+// to prove a key, which `proven` gets; it may refuse it.
+class TlsSession {
+ public:
+    enum class Side { server, client };
+
+    // `connection` is the ngtcp2_crypto_conn_ref, whose user data is the TlsPeer.
+    TlsSession(Side side, const Credentials& credentials, const std::string& protocol,
+               void* connection);
+    TlsSession(const TlsSession&) = delete;
+    ~TlsSession() { gnutls_deinit(session_); }
+
+    gnutls_session_t get() const { return session_; }
+    bool speaks_protocol() const;
+
+ private:
+    const Credentials credentials_;
+    gnutls_session_t session_ = nullptr;
+};
+
+class TlsPeer {
+ public:
+    virtual bool take_key(const PublicKey& key) = 0;
+
+ protected:
+    ~TlsPeer() = default;
+};
+
+}  // namespace korvel_p2p::quic

@@ -1,0 +1,261 @@
+#include "commands/peer/p2p/connections.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "base/times.h"
+#include "commands/peer/p2p/upgrade_watch.h"
+#include "commands/peer/p2p/uploads.h"
+
+namespace desktop_lib::commands::p2p {
+
+namespace node = korvel_p2p::node;
+namespace proto = korvel_p2p::proto;
+namespace quic = korvel_p2p::quic;
+using korvel_p2p::session::ControlReader;
+using korvel_p2p::session::ControlWriter;
+using korvel_p2p::session::Handshake;
+using telemetry::FailureStage;
+
+namespace {
+
+// For tasks that outlive the session which begins them.
+void start_here(Task<void> task) {
+    quic::thread().start(std::move(task)).detach();
+}
+
+void tell_attempt(App& app, const node::Attempt& attempt) {
+    if (const auto* accepted = std::get_if<node::Accepted>(&attempt)) {
+        app.emit(peer_event, {true, accepted->peer, std::nullopt});
+    } else if (const auto* refused = std::get_if<node::Refused>(&attempt)) {
+        emit_link_failure(app, refused->peer, FailureStage::rejected);
+        app.emit(peer_event, {false, refused->peer, refused->reason});
+    } else {
+        emit_link_failure(app, std::nullopt, FailureStage::handshake);
+        app.emit(peer_event, {false, std::nullopt, std::get<node::Failed>(attempt).error});
+    }
+}
+
+// ---- One session
+
+// What both directions of a session know of it.
+struct Session {
+    App& app;
+    const Connection connection;
+    const std::string peer;
+    std::atomic<bool> end_told = false;
+    std::shared_ptr<Outgoing> outgoing;
+
+    void tell_end(const std::string& kind, std::optional<std::string> detail = std::nullopt) {
+        emit_session_end(app, end_told, peer, kind, std::move(detail));
+    }
+};
+
+Task<void> write_lines(Session& session, ControlWriter writer) {
+    std::string failure;
+    try {
+        while (auto line = co_await session.outgoing->next()) {
+            co_await writer.send_line(std::move(*line));
+        }
+        co_return;
+    } catch (const Failure& error) {
+        failure = error.message();
+    }
+    session.outgoing->close();
+    log_line("p2p: 向 {} 写控制流失败: {}", session.peer, failure);
+    session.tell_end("write_error", failure_detail(failure));
+}
+
+Task<void> accept_uploads(Session& session) {
+    try {
+        const auto folder = co_await blocking([&] { return upload_dir(session.app); });
+        while (true) {
+            start_here(receive_upload(co_await session.connection.accept_one_way(), folder));
+        }
+    } catch (const Failure&) {
+        // Without the folder nothing is accepted; without the connection nothing comes.
+    }
+}
+
+enum class Next { read_on, end };
+
+Next take_envelope(Session& session, const std::string& line) {
+    try {
+        session.app.emit(message_event, {session.peer, proto::parse_zelvo_envelope(line)});
+        return Next::read_on;
+    } catch (const Failure& error) {
+        log_line("p2p: {} 的 Zelvo envelope 解析失败: {}", session.peer, error.message());
+        session.tell_end("malformed", failure_detail("envelope: " + error.message()));
+        return Next::end;
+    }
+}
+
+Next take_control(Session& session, const std::string& line) {
+    const auto message = proto::parse_transport_control(line);
+    if (const auto* malformed = std::get_if<proto::Malformed>(&message)) {
+        log_line("p2p: {} 的控制流消息解析失败: {}; len={} head={}", session.peer,
+                 malformed->reason, line.size(), json::quoted(text::first_characters(line, 120)));
+        session.tell_end("malformed", failure_detail("control: " + malformed->reason));
+        return Next::end;
+    }
+    if (const auto* unknown = std::get_if<proto::Unknown>(&message)) {
+        emit_session(session.app, session.peer, "unknown_msg", unknown->type);
+    } else if (std::holds_alternative<proto::Ping>(message)) {
+        try {
+            send_value_to_peer(session.peer, proto::pong());
+        } catch (const Failure&) {
+            // Whoever can't be reached learns it by the silence.
+        }
+    }
+    return Next::read_on;
+}
+
+Next take_line(Session& session, const std::string& line) {
+    return proto::is_envelope(line) ? take_envelope(session, line) : take_control(session, line);
+}
+
+Task<void> read_lines(Session& session, ControlReader reader) {
+    // Long lines take a while, in which other phones want to be served.
+    constexpr std::size_t short_line = 32 << 10;
+    // A phone may be that far ahead of the window, which shows what we emit.
+    constexpr std::size_t most_unseen = 8 << 20;
+    constexpr std::size_t event_bytes = 200;
+    std::size_t unseen = 0;
+    while (true) {
+        std::optional<std::string> line;
+        try {
+            line = co_await reader.recv_line();
+        } catch (const Failure& error) {
+            log_line("p2p: 读取 {} 的控制流失败: {}", session.peer, error.message());
+            session.tell_end("read_error", failure_detail(error.message()));
+            co_return;
+        }
+        if (!line) {
+            session.tell_end("closed");
+            co_return;
+        }
+        const auto take = [&] { return take_line(session, *line); };
+        const auto next = line->size() <= short_line ? take() : co_await blocking(take);
+        if (next == Next::end) co_return;
+
+        unseen += line->size() + event_bytes;
+        if (unseen <= most_unseen) continue;
+        unseen = 0;
+        Signal seen;
+        session.app.shell().post([seen]() mutable { seen.give(); });
+        co_await seen.wait();
+    }
+}
+
+Task<void> run_session(Session& session, Handshake handshake) {
+    Together parts(co_await this_task());
+    const auto read = [](Session& session, ControlReader reader, Together& parts) -> Task<void> {
+        co_await read_lines(session, std::move(reader));
+        parts.stop();
+    };
+    parts.start(write_lines(session, std::move(handshake.writer)));
+    parts.start(accept_uploads(session));
+    parts.start(read(session, std::move(handshake.reader), parts));
+    co_await parts.finished();
+}
+
+void tell_established(const Session& session, const proto::Hello& hello, times::Steady begun) {
+    emit_session(session.app, session.peer, "handshake",
+                 fmt::format("{} · v{} · protocol {}", hello.device_label, hello.app_version,
+                             hello.protocol));
+    const auto connect_ms =
+        std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - begun).count();
+    const auto link = P2pNode::link_snapshot(session.connection);
+    session.app.emit(link_event, {.peer = session.peer,
+                                  .stage = "established",
+                                  .path = link.path,
+                                  .connect_ms = connect_ms,
+                                  .rtt_ms = link.rtt_ms});
+    if (link.path == telemetry::PathKind::direct) return;
+    const auto look = [connection = session.connection] {
+        return connection.closed() ? std::nullopt
+                                   : std::optional(P2pNode::link_snapshot(connection));
+    };
+    start_here(watch_upgrade(session.app, session.peer, look, connect_ms));
+}
+
+void enter(const Session& session, const proto::Hello& hello) {
+    sessions().with([&](Sessions& sessions) {
+        sessions.insert_or_assign(
+            session.peer, LiveSession{session.connection, hello.device_label, hello.app_version,
+                                      hello.protocol, times::now_ms(), session.outgoing});
+    });
+    emit_connection_count(session.app);
+}
+
+// A newer session of the same phone stays.
+void leave(const Session& session) {
+    const bool was_there = sessions().with([&](Sessions& sessions) {
+        const auto found = sessions.find(session.peer);
+        if (found == sessions.end() || found->second.outgoing != session.outgoing) return false;
+        sessions.erase(found);
+        return true;
+    });
+    if (was_there) emit_connection_count(session.app);
+}
+
+Task<void> serve_connection(App& app, Connection connection) {
+    Session session{app, connection, connection.peer().text()};
+    const auto begun = times::steady_now();
+    std::optional<Handshake> handshake;
+    try {
+        handshake.emplace(co_await korvel_p2p::session::accept_control(connection));
+    } catch (const Failure& error) {
+        log_line("p2p: 与 {} 握手失败: {}", session.peer, error.message());
+        emit_link_failure(app, session.peer, FailureStage::handshake);
+        session.tell_end("handshake_failed", failure_detail(error.message()));
+        co_return;
+    }
+    const auto hello = handshake->hello;
+    tell_established(session, hello, begun);
+    session.outgoing =
+        std::make_shared<Outgoing>([connection] { connection.close(0, "the phone doesn't read"); });
+    try {
+        enter(session, hello);
+    } catch (const Failure&) {
+        log_line("p2p: 会话表锁异常，拒绝服务 {}", session.peer);
+        co_return;
+    }
+    co_await run_session(session, std::move(*handshake));
+    leave(session);
+}
+
+// How many connections each phone has.
+using Counts = std::map<std::string, int>;
+
+// A phone that changes its network comes again before its old connection is given up. One that
+// comes more often than that is out of order, and may not fill our memory.
+Task<void> serve_some(App& app, Connection connection, Counts& counts) {
+    constexpr int most_of_one_phone = 8;
+    auto& count = counts[connection.peer().text()];
+    if (count >= most_of_one_phone) {
+        connection.close(0, "too many connections");
+        co_return;
+    }
+    ++count;
+    co_await serve_connection(app, std::move(connection));
+    --count;
+}
+
+Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phones,
+                         Counts& counts) {
+    const auto tell = [&](const node::Attempt& attempt) { tell_attempt(app, attempt); };
+    while (auto connection = co_await node->accept_next(tell)) {
+        phones.start(serve_some(app, std::move(*connection), counts));
+    }
+}
+
+}  // namespace
+
+Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node) {
+    Counts counts;
+    Together phones(co_await this_task());
+    phones.start(accept_phones(app, std::move(node), phones, counts));
+    co_await phones.finished();
+}
+
+}  // namespace desktop_lib::commands::p2p

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <netinet/in.h>
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "net/runtime.h"
+
+namespace korvel::udp {
+
+// An IP address with a port: "10.0.0.7:5000", "[2001:db8::7]:5000".
+struct Address {
+    static std::optional<Address> parse(std::string_view text);
+    std::string text() const;
+
+    int family() const { return place.any.sa_family; }
+    socklen_t size() const;
+
+    union {
+        sockaddr any;
+        sockaddr_in v4;
+        sockaddr_in6 v6;
+    } place{.v6 = {}};
+};
+
+// The addresses by which other machines may reach this one, with port 0. Not those that mean
+// something on one cable only.
+std::vector<Address> own_addresses();
+
+// A UDP port on all addresses of this machine and of one family (AF_INET, AF_INET6), its number
+// chosen by the system. Used on its worker only.
+class Port {
+ public:
+    // The datagram lasts until the call returns.
+    using Take =
+        std::function<void(const Address& from, const Address& to, std::string_view datagram)>;
+
+    // Throws a SystemFailure.
+    Port(Worker& worker, int family, Take take);
+    Port(const Port&) = delete;
+    ~Port();
+
+    std::uint16_t number() const;
+    // What the system doesn't take now is lost, as it may be anywhere on its way. `from` is the one
+    // of our addresses that the other side knows.
+    void send(const Address& from, const Address& to, std::string_view datagram);
+
+    struct State;
+
+ private:
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace korvel::udp

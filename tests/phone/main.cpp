@@ -1,0 +1,140 @@
+// A phone for tests: connects to the desktop as a real one does, and does what it is told in lines
+// of JSON on its standard input. What it sees it tells on its standard output.
+//
+//     korvel-phone [SECRET KEY]
+//     ← {"endpointId": "…"}
+//     → {"do": "connect", "address": "127.0.0.1:5000", "desktop": "…", "hello": {…}}
+//     ← {"connected": true}, or {"lost": "why"}
+//     → {"do": "send", "message": {…}}            ← {"message": {…}} for each that comes
+//     → {"do": "write", "text": "…", "times": 9}  bytes on the control stream, as they are
+//     → {"do": "upload", "id": "…", "text": "…", "times": 9}   ← {"uploaded": "…"} or {"refused":
+//     "…"} ← {"file": "request id", "size": 9, "sha256": "…"} → {"do": "ignore"} reads no more →
+//     {"do": "finish"}                          closes its side of the control stream
+#include <unistd.h>
+
+#include <iostream>
+
+#include "base/crypto.h"
+#include "p2p/session.h"
+
+using namespace korvel;
+using namespace korvel_p2p;
+
+namespace {
+
+void tell(const json::Object& value) {
+    fmt::print("{}\n", json::write(value));
+    std::fflush(stdout);
+}
+
+std::string text(const json::Value& value) {
+    return value.string() ? *value.string() : std::string();
+}
+
+std::string repeated(const json::Value& command) {
+    const auto part = text(command["text"]);
+    const auto times =
+        command["times"].is_null() ? 1 : json::decode<std::uint64_t>(command["times"]);
+    std::string all;
+    for (std::uint64_t i = 0; i < times; ++i) all += part;
+    return all;
+}
+
+class Phone {
+ public:
+    Phone(std::unique_ptr<quic::Endpoint> endpoint, Together& work)
+        : endpoint_(std::move(endpoint)), work_(work) {}
+
+    Task<void> obey(json::Value command) {
+        const auto what = text(command["do"]);
+        try {
+            if (what == "connect") co_await connect(command);
+            if (what == "send") co_await control_->send.write(proto::to_line(command["message"]));
+            if (what == "write") co_await control_->send.write(repeated(command));
+            if (what == "upload") work_.start(upload(*connection_, command));
+            if (what == "finish") control_->send.finish();
+            if (what == "ignore") ignores_ = true;
+        } catch (const Failure& error) {
+            tell({{"lost", error.message()}});
+        }
+    }
+
+ private:
+    Task<void> connect(json::Value command) {
+        const auto address = udp::Address::parse(text(command["address"]));
+        connection_.emplace(co_await endpoint_->connect(
+            address.value(), PublicKey::parse(text(command["desktop"]))));
+        control_.emplace(co_await connection_->open_both_ways());
+        if (!command["hello"].is_null()) {
+            co_await control_->send.write(proto::to_line(command["hello"]));
+        }
+        work_.start(read_messages());
+        work_.start(read_files());
+        tell({{"connected", true}});
+    }
+
+    Task<void> read_messages() {
+        session::ControlReader reader(std::move(control_->receive));
+        try {
+            while (const auto line = co_await reader.recv_line()) {
+                tell({{"message", json::parse(*line)}});
+                while (ignores_) co_await sleep_for(std::chrono::hours(1));
+            }
+            tell({{"lost", "the desktop has closed the stream"}});
+        } catch (const Failure& error) {
+            tell({{"lost", error.message()}});
+        }
+    }
+
+    Task<void> read_files() {
+        constexpr std::size_t any_size = -1;
+        try {
+            while (true) {
+                auto stream = co_await connection_->accept_one_way();
+                const auto file = co_await session::recv_artifact(stream, any_size);
+                tell({{"file", file.id},
+                      {"size", file.bytes.size()},
+                      {"sha256", crypto::sha256_hex(file.bytes)}});
+            }
+        } catch (const Failure&) {
+            // The other reader tells it.
+        }
+    }
+
+    static Task<void> upload(quic::Connection connection, json::Value command) {
+        const auto id = text(command["id"]);
+        try {
+            co_await session::send_artifact(connection, id, repeated(command));
+            tell({{"uploaded", id}});
+        } catch (const Failure& error) {
+            tell({{"refused", id}, {"why", error.message()}});
+        }
+    }
+
+    std::unique_ptr<quic::Endpoint> endpoint_;
+    Together& work_;
+    std::optional<quic::Connection> connection_;
+    std::optional<quic::BothWays> control_;
+    bool ignores_ = false;
+};
+
+Task<void> run(SecretKey key) {
+    tell({{"endpointId", key.public_key().text()}});
+    Together work(co_await this_task());
+    Phone phone(co_await quic::Endpoint::bind(quic::Credentials(key), proto::protocol), work);
+    while (true) {
+        const auto line = co_await blocking([] {
+            std::string line;
+            return std::getline(std::cin, line) ? std::optional(line) : std::nullopt;
+        });
+        // Like a phone that is switched off.
+        if (!line) ::_exit(0);
+        co_await phone.obey(json::parse(*line));
+    }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    quic::thread().run(run(count > 1 ? SecretKey(from_hex(arguments[1])) : SecretKey::random()));
+}
