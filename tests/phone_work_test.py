@@ -1,0 +1,173 @@
+"""The whole road: a phone has the real Codex work on the computer, through the real window."""
+
+import base64
+import hashlib
+import json
+import unittest
+import uuid
+
+from codex import program
+from phone import Phone, hello
+from service import Service
+from window import WindowTest
+
+number = "13800138000"
+# One pixel, white.
+picture = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4"
+           "AAAAAElFTkSuQmCC")
+
+
+class Talk:
+    """What the phone's app does over its connection."""
+
+    def __init__(self, test, key):
+        self.phone, self.told = Phone(test, key), []
+
+    def connect(self, desktop):
+        self.phone.connect(desktop, hello)
+        return self.ask("hello", "hello", protocolMajor=1, protocolMinor=5, role="mobile", deviceId="phone-1",
+                        runtimeId="r1", features=[])
+
+    def ask(self, kind, answer, /, **body):
+        """The body of the answer to a request, which must be of the type `answer`."""
+        asked = self.phone.send(kind, body)["id"]
+        message = self.wait(lambda message: message.get("replyTo") == asked)
+        assert message["type"] == answer, message
+        return message["body"]
+
+    def wait(self, wanted, timeout=90):
+        """The next message of that kind. Others that come before it stay."""
+        for message in self.told:
+            if wanted(message):
+                self.told.remove(message)
+                return message
+        while not wanted(message := self.phone.next("message", timeout=timeout)["message"]):
+            self.told.append(message)
+        return message
+
+    def wait_for_state(self, operation, state):
+        return self.wait(lambda message: message["type"] == "turn.state" and
+                         message["body"]["operationId"] == operation and message["body"]["state"] == state)["body"]
+
+    def submit(self, prompt, **more):
+        return self.ask("turn.submit", "turn.accepted", clientOperationId=str(uuid.uuid4()),
+                        projectId="zelvo.scratch", prompt=prompt, **more)
+
+    def timeline(self, thread):
+        events = []
+        while True:
+            page = self.ask("timeline.get", "timeline.page", threadId=thread, afterSeq=len(events), limit=500)
+            events += page["events"]
+            if not page["hasNewer"]:
+                assert [event["seq"] for event in events] == list(range(1, len(events) + 1))
+                return events
+
+
+class PhoneWork(WindowTest):
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address,
+                             "HTTPS_PROXY": "http://127.0.0.1:9"}
+        (self.programs / "codex").symlink_to(program())
+        route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
+        catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
+        self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
+        self.key = "07" * 32
+        phone = Phone(self, self.key)
+        self.service.tell("phone", phone=number, endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
+        phone.end()
+
+    def see(self, text):
+        self.eventually(lambda: text in self.window.text("body"), timeout=60)
+
+    def let_phones_in(self):
+        self.window.type("input", number)
+        self.window.press("获取验证码")
+        self.window.press("登录")
+        self.see("服务已开启")
+        self.window.press("Zelvo")
+        self.window.click("[role=switch][aria-label='允许手机开其他会话']")
+        self.window.click("[role=switch][aria-label='接收手机任务']")
+        self.window.press("确认开启")
+        self.see("手机可以连接这台电脑")
+
+    def desktop(self):
+        """Where the account service says that the computer is."""
+        def address():
+            for request in reversed(self.service.requests("/api/account/devices/presence")):
+                if link := json.loads(request.body).get("p2p"):
+                    return link["addr"]
+        addr = self.eventually(address, 30)
+        return {"addr": addr, "endpointId": addr["id"]}
+
+    def connect(self):
+        talk = Talk(self, self.key)
+        talk.connect(self.desktop())
+        return talk
+
+    def test_a_phone_sends_a_picture_allows_a_step_and_sees_all_of_it(self):
+        self.let_phones_in()
+        talk = self.connect()
+        self.see("1 台手机已连接")
+        self.assertEqual(talk.ask("directory.get", "directory.snapshot")["projects"],
+                         [{"id": "zelvo.scratch", "name": "其他会话"}])
+
+        data = base64.b64decode(picture)
+        talk.phone.do("upload", id="u1", base64=picture)
+        talk.phone.next("uploaded")
+        stored = talk.ask("attachment.upload", "attachment.stored", uploadId="u1", name="a.png", mime="image/png",
+                          size=len(data), digest="sha256:" + hashlib.sha256(data).hexdigest())
+        turn = talk.submit("ask: echo done", attachmentIds=[stored["attachmentId"]])
+        thread, operation = turn["threadId"], turn["operationId"]
+        asked = talk.wait(lambda message: message["type"] == "approval.state")["body"]
+        self.assertEqual((asked["summary"], asked["state"]), ("运行命令：echo done", "pending"))
+        talk.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
+                 decision="approved")
+        talk.wait_for_state(operation, "succeeded")
+        events = talk.timeline(thread)
+        kinds = [event["kind"] for event in events]
+        for kind in "approval.pending", "approval.resolved", "codex.tool-completed", "codex.assistant-message":
+            self.assertIn(kind, kinds)
+        self.assertEqual((kinds[0], kinds[-1]), ("user.message", "operation.succeeded"))
+        self.assertIn("data:image/png", self.service.requests("/v1/responses")[-1].body)
+
+        # The connection breaks in the middle: the phone takes up the thread where it lost it.
+        operation = talk.submit("slow: 60", threadId=thread)["operationId"]
+        talk.wait_for_state(operation, "running")
+        talk.phone.end()
+        talk = self.connect()
+        page = talk.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=len(events))
+        last = page["endSeq"]
+        talk.wait_for_state(operation, "succeeded")
+        events = talk.timeline(thread)
+        self.assertEqual(events[-1]["kind"], "operation.succeeded")
+        followed = [message["body"]["seq"] for message in talk.told if message["type"] == "timeline.event"]
+        self.assertEqual(followed, list(range(last + 1, last + 1 + len(followed))))
+
+    def test_after_a_killed_desktop_the_phone_finds_its_thread_and_goes_on(self):
+        self.let_phones_in()
+        talk = self.connect()
+        turn = talk.submit("slow: 2000")
+        thread, operation = turn["threadId"], turn["operationId"]
+        talk.wait_for_state(operation, "running")
+        talk.wait_for_state(operation, "running")
+        self.window.process.kill()
+        self.quit()
+        talk.phone.end()
+        self.service.forget()
+        self.see("服务已开启")
+        talk = self.connect()
+        (known,) = talk.ask("directory.get", "directory.snapshot")["threads"]
+        self.assertEqual((known["id"], known["state"], known["latestOperation"]["state"]),
+                         (thread, "indeterminate", "indeterminate"))
+        operation = talk.submit("hello", threadId=thread)["operationId"]
+        talk.wait_for_state(operation, "succeeded")
+        kinds = [event["kind"] for event in talk.timeline(thread)]
+        self.assertIn("operation.indeterminate", kinds)
+        self.assertEqual(kinds[-1], "operation.succeeded")
+
+
+if __name__ == "__main__":
+    unittest.main()
