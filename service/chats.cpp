@@ -1,5 +1,6 @@
 // Chat completions, as WorkBuddy asks for them, and the credential that lets it.
 #include "base/crypto.h"
+#include "base/text.h"
 #include "base/times.h"
 #include "commands/workbuddy/gateway_token.h"
 #include "service/stand.h"
@@ -69,9 +70,11 @@ Task<void> complete_chat(const Request& request, http::Exchange& exchange) {
         co_await exchange.write(text);
     };
     co_await send({{"role", "assistant"}}, nullptr);
-    if (const auto* text = message.find("content")->string()) {
-        for (std::size_t at = 0; at < text->size(); at += 8) {
-            co_await send({{"content", text->substr(at, 8)}}, nullptr);
+    if (const auto* said = message.find("content")->string()) {
+        for (std::string_view rest = *said; !rest.empty();) {
+            const auto piece = text::first_characters(rest, 4);
+            co_await send({{"content", piece}}, nullptr);
+            rest.remove_prefix(piece.size());
         }
     }
     co_await send({}, "stop");

@@ -1,33 +1,10 @@
-import { StrictMode } from "react";
-import { createRoot } from "react-dom/client";
-import { report, watchForFailures } from "./account/reporter";
-import { routes } from "./account/routes/client";
-import { App } from "./app/App";
-import { restoreSleepPreference } from "./desktop/sleep";
-import { startTheme } from "./desktop/theme";
-import { call } from "./native";
-import { restoreSession } from "./signin/lifecycle";
-import "./styles.css";
+// Each window shows this page; its address says which part of it.
+const kind = new URLSearchParams(location.search).get("window");
 
-const failed = (path: string) => (error: unknown) =>
-  report({ kind: "runtime", message: String(error), path });
+if (kind === "pet" || kind === "pet-tasks") {
+  void import("./pet/start").then(({ startPet }) => startPet(kind));
+} else {
+  void import("./app/start").then(({ startMain }) => startMain());
+}
 
-void restoreSession();
-startTheme();
-watchForFailures();
-call("set_codex_host", { host: localStorage.getItem("korvel.codexHost") === "cli" ? "cli" : "app" }).catch(
-  () => {
-    // The native side then goes by its own default.
-  },
-);
-routes
-  .start()
-  .then(() => routes.measure())
-  .catch(failed("routes.start"));
-restoreSleepPreference().catch(failed("sleep.restore"));
-
-createRoot(document.getElementById("root")!).render(
-  <StrictMode>
-    <App />
-  </StrictMode>,
-);
+export {};

@@ -5,7 +5,7 @@ const layers = [
   ...["styles.css", "images", "deployment", "watched", "json", "useCountdown", "useMedia"],
   ...["shell", "native", "i18n", "problem", "format", "ui"],
   ...["session", "account", "queries", "desktop", "codex", "navigation"],
-  ...["providers", "catalog", "service", "zelvo", "signin", "views", "app", "main"],
+  ...["providers", "catalog", "service", "zelvo", "signin", "views", "pet", "app", "main"],
 ];
 
 const layerOf = (file: string) => file.split("/")[0]!.replace(/\.tsx?$/, "");

@@ -47,6 +47,7 @@ function fillBridge(bridge: FakeBridge) {
       return { status: "applied", state: routes };
     })
     .answer("choose_network_route", () => ({ id: "primary", origin: routes.origin! }))
+    .answer("desktop_pet_status", () => ({ enabled: false, visible: false }))
     .answer("check_install_location", () => ({ ok: true, reason: null, bundlePath: null }))
     .answer("check_cached_update", () => ({ version: null, notes: null, ready: false }))
     .answer("client_profile_env", () => ({

@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "commands/desktop/tray/tray.h"
+#include "commands/pet/desktop_pet.h"
 #include "lib/application.h"
 #include "lib/features.h"
 
@@ -35,6 +36,7 @@ void shut_down(App& app) {
 
 void close_window(App& app, const std::string& label) {
     if (auto* window = app.shell().window(label)) window->hide();
+    commands::desktop_pet::on_close_requested(app, label);
 }
 
 }  // namespace
@@ -48,6 +50,10 @@ shell::Handlers application_handlers(App& app, std::vector<std::string> argument
                 if (event == "korvel://show-main-window") show_main_window(app);
             },
         .close_requested = [&app](const std::string& window) { close_window(app, window); },
+        .moved =
+            [&app](const std::string& window, shell::Position position) {
+                commands::desktop_pet::on_moved(app, window, position);
+            },
         .tray_item_chosen =
             [&app](const std::string& item) { commands::tray::handle_tray_menu_event(app, item); },
         .started_again = [&app] { show_main_window(app); },

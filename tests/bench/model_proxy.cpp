@@ -1,5 +1,5 @@
 // The model API proxy beside nginx, which does nothing but pass bytes on. Both stand in processes
-// of their own before the same upstream.
+// of their own before the same upstream. WorkBuddy's road is measured beside Codex's.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -253,36 +253,83 @@ process::Child start_nginx(const files::Path& folder, const Upstream& upstream, 
     return child;
 }
 
-process::Child start_korvel(const files::Path& folder, const Upstream& upstream, Proxy& proxy) {
-    process::Child child({.program = "./korvel-commands",
-                          .environment = {{"HOME", folder.native()},
-                                          {"CODEX_HOME", std::nullopt},
-                                          {"KORVEL_ROUTE_STATE_PATH", std::nullopt}}},
-                         process::Stdio::pipe, process::Stdio::pipe, process::Stdio::inherit);
-    const auto start = fmt::format(
-        R"({{"id":1,"command":"start_codex_proxy","args":{{"options":{{"preferredPort":0,)"
-        R"("upstream":{{"baseUrl":"http://127.0.0.1:{}/v1","apiKey":"key","modelOverride":"m"}}}}}}}})"
-        "\n",
-        upstream.port);
-    if (write(child.input.number(), start.data(), start.size()) < 0) throw Failure("no proxy");
+// The command runner of a new installation.
+class Korvel {
+ public:
+    explicit Korvel(const files::Path& home)
+        : child_({.program = "./korvel-commands",
+                  .environment = {{"HOME", home.native()},
+                                  {"CODEX_HOME", std::nullopt},
+                                  {"KORVEL_ROUTE_STATE_PATH", std::nullopt}}},
+                 process::Stdio::pipe, process::Stdio::pipe, process::Stdio::inherit),
+          output_(fdopen(dup(child_.output.number()), "r")) {}
 
-    FILE* output = fdopen(dup(child.output.number()), "r");
-    std::array<char, 4096> line;
-    json::Value status;
-    while (status.is_null() && fgets(line.data(), line.size(), output)) {
-        if (const auto read = json::try_parse(line.data())) status = (*read)["result"];
-    }
-    proxy = {.name = "Korvel",
-             .port = static_cast<std::uint16_t>(status["port"].integer().value()),
-             .token = *status["localToken"].string(),
-             .process = child.id()};
-    // Its events have to go somewhere.
-    std::thread([output] {
-        std::array<char, 65536> rest;
-        while (fread(rest.data(), 1, rest.size(), output) > 0) {
+    json::Value call(std::string_view command, json::Object arguments) {
+        const auto id = ++last_id_;
+        const auto line = json::write(json::Object{
+                              {"id", id}, {"command", command}, {"args", std::move(arguments)}}) +
+                          "\n";
+        if (write(child_.input.number(), line.data(), line.size()) < 0) throw Failure("no Korvel");
+        std::array<char, 65536> answer;
+        while (fgets(answer.data(), answer.size(), output_)) {
+            const auto read = json::try_parse(answer.data());
+            if (!read || (*read)["id"] != json::Value(id)) continue;
+            if (const auto* error = (*read)["error"].string()) throw Failure(*error);
+            return (*read)["result"];
         }
-    }).detach();
-    return child;
+        throw Failure("Korvel has ended");
+    }
+    // Its events have to go somewhere. No further calls.
+    void ignore_output() {
+        std::thread([output = output_] {
+            std::array<char, 65536> rest;
+            while (fread(rest.data(), 1, rest.size(), output) > 0) {
+            }
+        }).detach();
+    }
+    pid_t process() const { return child_.id(); }
+
+ private:
+    process::Child child_;
+    FILE* output_;
+    int last_id_ = 0;
+};
+
+Proxy start_proxy(Korvel& korvel, const Upstream& upstream) {
+    const json::Object config{{"baseUrl", fmt::format("http://127.0.0.1:{}/v1", upstream.port)},
+                              {"apiKey", "key"},
+                              {"modelOverride", "m"}};
+    const auto status =
+        korvel.call("start_codex_proxy",
+                    {{"options", json::Object{{"preferredPort", 0}, {"upstream", config}}}});
+    return {.name = "Korvel",
+            .port = static_cast<std::uint16_t>(status["port"].integer().value()),
+            .token = *status["localToken"].string(),
+            .process = korvel.process()};
+}
+
+// With one model, "m", of a service at the upstream.
+Proxy connect_workbuddy(Korvel& korvel, const files::Path& folder, const Upstream& upstream) {
+    files::make_folders(folder);
+    const json::Object config{{"name", "m"},
+                              {"baseUrl", fmt::format("http://127.0.0.1:{}/v1", upstream.port)},
+                              {"apiKey", "key-0123456789"}};
+    const auto saved =
+        korvel.call("save_custom_relay_config", {{"ownerUserId", "u"}, {"config", config}});
+    korvel.call("workbuddy_session", {{"ownerUserId", "u"}, {"sessionToken", "s"}});
+    const json::Object model{{"providerId", saved["id"]}, {"model", "m"}};
+    korvel.call("workbuddy_apply", {{"ownerUserId", "u"},
+                                    {"configDirectory", folder.native()},
+                                    {"expectedRevision", "absent"},
+                                    {"models", json::Array{model}}});
+    const auto models = json::parse(files::read(folder / "models.json"));
+    const auto& entry = models["models"].array()->front();
+    const auto address = *entry["url"].string();
+    const auto port = address.substr(std::string_view("http://127.0.0.1:").size());
+    return {.name = "WorkBuddy",
+            .port = static_cast<std::uint16_t>(std::stoi(port)),
+            .token = *entry["apiKey"].string(),
+            .process = korvel.process()};
 }
 
 // ---- What is measured
@@ -363,15 +410,22 @@ std::string conversation(std::size_t size) {
     return body + R"({"type":"message"}],"tools":[],"store":false})";
 }
 
+std::string with_model(std::string_view name, std::string_view body) {
+    return fmt::format(R"({{"model":"{}"{})", name, body.substr(body.find(',')));
+}
+
 }  // namespace
 
 void model_proxy() {
     const files::TemporaryFolder folder("bench-");
     files::make_folders(folder.path() / "home");
     Upstream upstream;
-    Proxy nginx, korvel;
+    Proxy nginx;
     const auto first = start_nginx(folder.path(), upstream, nginx);
-    const auto second = start_korvel(folder.path() / "home", upstream, korvel);
+    Korvel application(folder.path() / "home");
+    const auto korvel = start_proxy(application, upstream);
+    const auto workbuddy = connect_workbuddy(application, folder.path() / "workbuddy", upstream);
+    application.ignore_output();
     std::this_thread::sleep_for(300ms);
 
     const auto turn = conversation(40'000), long_turn = conversation(5'000'000);
@@ -397,6 +451,12 @@ void model_proxy() {
     print_rate("requests of 40 KB a second", 32, 1, "/v1/responses", turn);
     print_rate("requests of 100 bytes a second", 32, 1, "/v1/responses", R"({"model":"gpt-5.5"})");
     print_rate("requests of 5 MB a second", 4, 1, "/v1/responses", long_turn);
+    const auto chat = with_model("m · m", turn);
+    const auto path = "/workbuddy/v1/chat/completions";
+    fmt::print("{:<60} {:>10.2f}\n", "ms to the first byte for WorkBuddy, request of 40 KB",
+               median_ms_to_first_byte(workbuddy, workbuddy.request(path, chat)));
+    fmt::print("{:<60} {:>10.0f}\n", "requests of 40 KB a second for WorkBuddy",
+               rate(workbuddy, 32, workbuddy.request(path, chat)).per_second);
     print_rate("MB/s, answers of 10 MB, one at a time", 1, 10, "/v1/10240", "{}");
     print_rate("MB/s, answers of 10 MB, four at once", 4, 10, "/v1/10240", "{}");
     print("KB of memory for each of 1,000 requests without answer", [&](const Proxy& proxy) {

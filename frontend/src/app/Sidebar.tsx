@@ -9,6 +9,7 @@ import { openView, place, type ViewKey } from "../navigation";
 import { entries, openTile } from "../navigation/entries";
 import type { Tile } from "../navigation/tiles";
 import { useTiles } from "../navigation/useTiles";
+import { PetSwitch } from "../pet/PetSwitch";
 import { ServiceSwitch } from "../service/ServiceSwitch";
 import { classes } from "../ui/classes";
 import { useMedia } from "../useMedia";
@@ -52,7 +53,7 @@ export function Sidebar() {
         <Entry entry="lab" here={inLab} note={<WindowPeak />} onClick={() => openView("lab")} />
       </nav>
       {exists("p2p_start") && (
-        <div className="mb-2 flex flex-col">
+        <div className="mb-1 flex flex-col">
           <Entry
             entry="zelvo"
             here={view === "zelvo"}
@@ -61,6 +62,7 @@ export function Sidebar() {
           />
         </div>
       )}
+      <PetSwitch />
       <ServiceSwitch />
       <AccountMenu />
     </aside>

@@ -176,7 +176,7 @@ Task<std::optional<Endpoint::Attempt>> Endpoint::next_attempt() {
 std::vector<udp::Address> Endpoint::addresses() const {
     auto all = udp::own_addresses();
     std::erase_if(all, [this](udp::Address& address) {
-        const auto number = address.family() == AF_INET ? core_->v4_number : core_->v6_number;
+        const std::uint16_t number = address.family() == AF_INET ? core_->v4_number : core_->v6_number;
         // At the same place for both families.
         address.place.v4.sin_port = htons(number);
         return number == 0;

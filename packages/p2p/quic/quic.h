@@ -22,12 +22,6 @@ class on_thread : public korvel::Wait {
  public:
     explicit on_thread(Task<T> task) : task_(std::move(task)) {}
 
-    template <class Promise>
-    bool await_suspend(std::coroutine_handle<Promise> caller) {
-        if (!suspend(caller)) return false;
-        running_ = thread().start(run());
-        return true;
-    }
     T await_resume() {
         running_.detach();
         check_stopped();
@@ -37,6 +31,10 @@ class on_thread : public korvel::Wait {
     void cancel() override { running_.stop(); }
 
  private:
+    bool begin() override {
+        running_ = thread().start(run());
+        return true;
+    }
     Task<void> run() {
         try {
             result_.emplace(co_await korvel::task_detail::plain_result(std::move(task_)));

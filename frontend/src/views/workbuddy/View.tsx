@@ -158,7 +158,9 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
           </Button>
         }
       >
-        <p className="-mt-2 text-ink-soft">{installedText(status)}</p>
+        {(status.installed || status.appliedCount === 0) && (
+          <p className="-mt-2 text-ink-soft">{installedText(status)}</p>
+        )}
         <Row label={t("workbuddy.folder")} hint={<span className="break-all">{status.directory}</span>}>
           <IconButton
             label={t("workbuddy.changeDirectory")}

@@ -18,11 +18,6 @@ using telemetry::FailureStage;
 
 namespace {
 
-// For tasks that outlive the session which begins them.
-void start_here(Task<void> task) {
-    quic::thread().start(std::move(task)).detach();
-}
-
 void tell_attempt(App& app, const node::Attempt& attempt) {
     if (const auto* accepted = std::get_if<node::Accepted>(&attempt)) {
         app.emit(peer_event, {true, accepted->peer, std::nullopt});
@@ -69,7 +64,9 @@ Task<void> accept_uploads(Session& session) {
     try {
         const auto folder = co_await blocking([&] { return upload_dir(session.app); });
         while (true) {
-            start_here(receive_upload(co_await session.connection.accept_one_way(), folder));
+            // It may outlive the session.
+            auto stream = co_await session.connection.accept_one_way();
+            quic::thread().start(receive_upload(std::move(stream), folder)).detach();
         }
     } catch (const Failure&) {
         // Without the folder nothing is accepted; without the connection nothing comes.
@@ -175,7 +172,7 @@ void tell_established(const Session& session, const proto::Hello& hello, times::
         return connection.closed() ? std::nullopt
                                    : std::optional(P2pNode::link_snapshot(connection));
     };
-    start_here(watch_upgrade(session.app, session.peer, look, connect_ms));
+    session.app.background().start(watch_upgrade(session.app, session.peer, look, connect_ms));
 }
 
 void enter(const Session& session, const proto::Hello& hello) {
@@ -252,10 +249,13 @@ Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phon
 }  // namespace
 
 Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node) {
-    Counts counts;
-    Together phones(co_await this_task());
-    phones.start(accept_phones(app, std::move(node), phones, counts));
-    co_await phones.finished();
+    const auto serve = [](App& app, std::shared_ptr<P2pNode> node) -> Task<void> {
+        Counts counts;
+        Together phones(co_await this_task());
+        phones.start(accept_phones(app, std::move(node), phones, counts));
+        co_await phones.finished();
+    };
+    co_await quic::on_thread(serve(app, std::move(node)));
 }
 
 }  // namespace desktop_lib::commands::p2p

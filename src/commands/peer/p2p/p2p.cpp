@@ -88,7 +88,7 @@ Task<P2pStartResult> start(App& app) {
     }
     state().with([&](P2pState& state) { state = {.node = node}; });
     co_await blocking([&] { clean_up_uploads(app); });
-    quic::thread().start(serve_phones(app, node)).detach();
+    app.background().start(serve_phones(app, node));
     co_return P2pStartResult{node->endpoint_id(), node->addr()};
 }
 
@@ -194,10 +194,10 @@ P2pStatus p2p_status() {
 void add_commands(Commands& commands) {
     commands.in_background("p2p_start", start);
     commands.in_background("p2p_stop", stop);
-    commands.on_main_thread("p2p_status", p2p_status);
-    commands.on_main_thread("p2p_sync_grants", sync_grants, "phones");
-    commands.on_main_thread("p2p_enforce_grant_freshness", enforce_grant_freshness);
-    commands.on_main_thread("p2p_send_zelvo", send_zelvo, "peer", "msg");
+    commands.in_order("p2p_status", p2p_status);
+    commands.in_order("p2p_sync_grants", sync_grants, "phones");
+    commands.in_order("p2p_enforce_grant_freshness", enforce_grant_freshness);
+    commands.in_order("p2p_send_zelvo", send_zelvo, "peer", "msg");
     commands.event(message_event);
     commands.event(session_event);
     commands.event(count_event);

@@ -1,0 +1,36 @@
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import { report, watchForFailures } from "../account/reporter";
+import { routes } from "../account/routes/client";
+import { App } from "./App";
+import { restoreSleepPreference } from "../desktop/sleep";
+import { startTheme } from "../desktop/theme";
+import { call } from "../native";
+import { restoreSession } from "../signin/lifecycle";
+import "../styles.css";
+
+const failed = (path: string) => (error: unknown) =>
+  report({ kind: "runtime", message: String(error), path });
+
+/** The page of the main window. */
+export function startMain() {
+  void restoreSession();
+  startTheme();
+  watchForFailures();
+  call("set_codex_host", { host: localStorage.getItem("korvel.codexHost") === "cli" ? "cli" : "app" }).catch(
+    () => {
+      // The native side then goes by its own default.
+    },
+  );
+  routes
+    .start()
+    .then(() => routes.measure())
+    .catch(failed("routes.start"));
+  restoreSleepPreference().catch(failed("sleep.restore"));
+
+  createRoot(document.getElementById("root")!).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
+}
