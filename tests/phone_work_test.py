@@ -7,6 +7,7 @@ import unittest
 import uuid
 
 from codex import program
+from desktop import DesktopTest
 from phone import Phone, hello
 from service import Service
 from window import WindowTest
@@ -63,20 +64,22 @@ class Talk:
                 return events
 
 
-class PhoneWork(WindowTest):
+class PhoneWork(DesktopTest, WindowTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address,
+        # Keeps the computer awake.
+        self.service("logind")
+        self.outside = Service()
+        self.addCleanup(self.outside.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.outside.address,
                              "HTTPS_PROXY": "http://127.0.0.1:9"}
         (self.programs / "codex").symlink_to(program())
-        route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
+        route = {"id": "here", "name": "本机", "baseUrl": self.outside.address + "/v1", "primary": True}
         catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
         self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
         self.key = "07" * 32
         phone = Phone(self, self.key)
-        self.service.tell("phone", phone=number, endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
+        self.outside.tell("phone", phone=number, endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
         phone.end()
 
     def see(self, text):
@@ -95,11 +98,9 @@ class PhoneWork(WindowTest):
 
     def desktop(self):
         """Where the account service says that the computer is."""
-        def address():
-            for request in reversed(self.service.requests("/api/account/devices/presence")):
-                if link := json.loads(request.body).get("p2p"):
-                    return link["addr"]
-        addr = self.eventually(address, 30)
+        def told():
+            return self.outside.requests("/api/remote/p2p/desktop-addr")
+        addr = json.loads(self.eventually(told, 30)[-1].body)["addr"]
         return {"addr": addr, "endpointId": addr["id"]}
 
     def connect(self):
@@ -131,7 +132,7 @@ class PhoneWork(WindowTest):
         for kind in "approval.pending", "approval.resolved", "codex.tool-completed", "codex.assistant-message":
             self.assertIn(kind, kinds)
         self.assertEqual((kinds[0], kinds[-1]), ("user.message", "operation.succeeded"))
-        self.assertIn("data:image/png", self.service.requests("/v1/responses")[-1].body)
+        self.assertIn('"type":"input_image"', self.outside.requests("/v1/responses")[-1].body)
 
         # The connection breaks in the middle: the phone takes up the thread where it lost it.
         operation = talk.submit("slow: 60", threadId=thread)["operationId"]
@@ -156,7 +157,7 @@ class PhoneWork(WindowTest):
         self.window.process.kill()
         self.quit()
         talk.phone.end()
-        self.service.forget()
+        self.outside.forget()
         self.see("服务已开启")
         talk = self.connect()
         (known,) = talk.ask("directory.get", "directory.snapshot")["threads"]

@@ -4,7 +4,6 @@ import { useWindowPeak } from "../catalog/windows";
 import { count } from "../format";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
-import { exists } from "../native";
 import { openView, place, type ViewKey } from "../navigation";
 import { entries, openTile } from "../navigation/entries";
 import type { Tile } from "../navigation/tiles";
@@ -52,16 +51,14 @@ export function Sidebar() {
         ))}
         <Entry entry="lab" here={inLab} note={<WindowPeak />} onClick={() => openView("lab")} />
       </nav>
-      {exists("p2p_start") && (
-        <div className="mb-1 flex flex-col">
-          <Entry
-            entry="zelvo"
-            here={view === "zelvo"}
-            note={<PhoneTasks />}
-            onClick={() => openView("zelvo")}
-          />
-        </div>
-      )}
+      <div className="mb-1 flex flex-col">
+        <Entry
+          entry="zelvo"
+          here={view === "zelvo"}
+          note={<PhoneTasks />}
+          onClick={() => openView("zelvo")}
+        />
+      </div>
       <PetSwitch />
       <ServiceSwitch />
       <AccountMenu />

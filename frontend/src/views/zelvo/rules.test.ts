@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
-import type { LinkStatus, SessionLink } from "../../zelvo/peerLink";
+import type { P2pStatus, SessionLinkInfo } from "../../native/contract";
 import { clock, headline, reachOf, reportText, type Situation } from "./rules";
 
 const ready = { ok: true, reason: null, failureKind: null, remedy: null, codexPath: "/codex" };
-const session: SessionLink = {
+const session: SessionLinkInfo = {
   ...{ peer: "0123456789abcdef", label: "Pixel", appVersion: "2.1", protocol: 3, connectedAtMs: 0 },
   ...{ path: "direct", rttMs: 12, txBytes: 2_048, rxBytes: 512, lostPackets: 1, pathsOpen: 1 },
 };
-const link: LinkStatus = {
+const link: P2pStatus = {
   ...{ running: true, endpointId: "me", connectedCount: 1, authorizedCount: 1, grantsUsable: true },
   ...{ grantsStaleInMs: 3_600_000, profile: null, sessions: [session], addr: { id: "me" } },
 };

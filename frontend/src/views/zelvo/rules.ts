@@ -1,8 +1,7 @@
 import { dayAndTime, size } from "../../format";
 import type { PlainText } from "../../i18n";
-import type { DiagnosticReport } from "../../native/contract";
+import type { DiagnosticReport, P2pStatus, SessionLinkInfo } from "../../native/contract";
 import type { LogEntry, LogKind } from "../../zelvo/log";
-import type { LinkStatus, SessionLink } from "../../zelvo/peerLink";
 import { type Project, scratchId } from "../../zelvo/projects";
 import type { StandbyState } from "../../zelvo/standby";
 
@@ -20,7 +19,7 @@ export interface Situation extends StandbyState {
   /** Undefined while it is not known. */
   phone: Pairing | null | undefined;
   projects: readonly Project[];
-  link: LinkStatus | null;
+  link: P2pStatus | null;
 }
 
 export type Reach =
@@ -90,7 +89,7 @@ export interface Section {
 const paths = { direct: "直连", relay: "经公共中继", unknown: "尚未确定" };
 
 /** How phones are connected, in one line. */
-export function headline(link: LinkStatus | null, serviceOn: boolean): string {
+export function headline(link: P2pStatus | null, serviceOn: boolean): string {
   if (!link?.running) return serviceOn ? "直连尚未启动" : "服务未开启";
   const { sessions } = link;
   if (sessions.length === 0) return "待命中，此刻没有手机连着这台电脑";
@@ -109,7 +108,7 @@ function ageText(connectedAtMs: number, now: number): string {
 }
 
 /** One connected phone, in words. */
-export function sessionTexts(session: SessionLink, now = Date.now()) {
+export function sessionTexts(session: SessionLinkInfo, now = Date.now()) {
   const { appVersion, protocol, rttMs } = session;
   const versions = [appVersion && `v${appVersion}`, protocol && `协议 ${protocol}`]
     .filter(Boolean)
@@ -129,7 +128,7 @@ export function sessionTexts(session: SessionLink, now = Date.now()) {
 
 const hourMs = 3_600_000;
 
-function grantFact({ authorizedCount, grantsUsable, grantsStaleInMs }: LinkStatus): Fact {
+function grantFact({ authorizedCount, grantsUsable, grantsStaleInMs }: P2pStatus): Fact {
   const label = "授权名单";
   if (!grantsUsable) return { label, value: `${authorizedCount} 台 · 已失效，手机会被拒绝`, tone: "danger" };
   if (authorizedCount === 0) return { label, value: "0 台 · 尚未同步到任何手机", tone: "warn" };
@@ -137,7 +136,7 @@ function grantFact({ authorizedCount, grantsUsable, grantsStaleInMs }: LinkStatu
   return { label, value: `${authorizedCount} 台 · 可用${left}` };
 }
 
-function linkFacts(link: LinkStatus | null): Fact[] {
+function linkFacts(link: P2pStatus | null): Fact[] {
   if (!link) return [{ label: "直连服务", value: "暂时读不到本机直连状态" }];
   if (!link.running) return [{ label: "直连服务", value: "未启动" }];
   const { profile } = link;
@@ -249,7 +248,7 @@ interface Report {
   version: string;
   headline: string;
   sections: Section[];
-  link: LinkStatus | null;
+  link: P2pStatus | null;
   store: DiagnosticReport | null;
   entries: LogEntry[];
 }
