@@ -60,12 +60,14 @@ struct State {
     std::set<std::string> revoked;            // Users.
     std::map<Identity, std::set<std::string>> resets;
     std::int64_t token_seconds = 3600, interval = 5;
+    std::string installer;  // the script that installs Codex
 };
 
 class OpenAi {
  public:
     explicit OpenAi(Stand& stand) : stand_(stand) {
         stand_.on("POST", "/control/openai", call(&OpenAi::control));
+        add_installer();
         add_sign_in();
         add_models();
         add_usage();
@@ -92,6 +94,20 @@ class OpenAi {
         if (const auto seconds = body["interval"].integer()) state.interval = *seconds;
         if (const auto* user = body["revoke"].string()) state.revoked.insert(*user);
         return {};
+    }
+
+    // The script is what POST to "/control/codex-installer" has brought.
+    void add_installer() {
+        stand_.on("POST", "/control/codex-installer",
+                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                      state_.with([&](State& state) { state.installer = request.body; });
+                      co_await exchange.answer(204);
+                  });
+        stand_.on("GET", "/codex/install.sh",
+                  [this](const Request&, http::Exchange& exchange) -> Task<void> {
+                      const auto script = state_.copy().installer;
+                      co_await exchange.answer(script.empty() ? 404 : 200, {}, script);
+                  });
     }
 
     // ---- Signing in

@@ -6,7 +6,7 @@
 
 #include "base/crypto.h"
 #include "base/times.h"
-#include "service/stand.h"
+#include "service/billing.h"
 
 namespace korvel::service {
 
@@ -144,12 +144,11 @@ std::string query_value(const Request& request, std::string_view name) {
 
 // What a user has made of his account, in the form of the answers.
 struct Account {
-    Array devices, teams, invoice_titles, api_keys;
+    Array devices, teams, api_keys;
 
     static constexpr auto fields = std::tuple{
         json::required("devices", &Account::devices),
         json::required("teams", &Account::teams),
-        json::required("invoice_titles", &Account::invoice_titles),
         json::required("api_keys", &Account::api_keys),
     };
 };
@@ -243,15 +242,17 @@ class Vendor {
 
     void add_account() {
         account("GET", "/api/account/overview",
-                [this](const Request&, const std::string&) -> Value {
+                [this](const Request& request, const std::string&) -> Value {
                     const auto uses = stand_.uses();
                     Sum all;
                     for (const auto& use : uses) all.add(use);
-                    return Object{
-                        {"account", Object{{"balance", Object{{"amountFen", 12'850 - all.fen()}}},
-                                           {"apiKeysAllowed", true}}},
-                        {"subscription", nullptr},
-                        {"usage", summary(uses, "today")}};
+                    const auto used = static_cast<std::int64_t>(all.fen());
+                    const auto bought = bought_by(request, used);
+                    const auto balance = bought.wallet_fen - used;
+                    return Object{{"account", Object{{"balance", Object{{"amountFen", balance}}},
+                                                     {"apiKeysAllowed", true}}},
+                                  {"subscription", bought.subscription},
+                                  {"usage", summary(uses, "today")}};
                 });
         account("GET", "/api/usage/summary", [this](const Request& request, const std::string&) {
             return summary(stand_.uses(), query_value(request, "range"));
@@ -266,8 +267,6 @@ class Vendor {
                                        {"body", "开启服务后，Codex 就能通过 Korvel 工作。"},
                                        {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
-        open("POST", "/api/billing/redeem/preview",
-             [](const Request&) { return error("invalid_code", "兑换码不正确，请检查后重试"); });
         // No outage: ChatGPT's service is this program.
         for (const auto* method : {"GET", "POST"}) {
             account(
@@ -326,38 +325,6 @@ class Vendor {
             user.object()->set("phone", request.json()["phone"]);
             return Object{{"user", user}};
         });
-
-        own("GET", "/api/billing/invoices", [](const Request&, Account& account) -> Value {
-            return Object{
-                {"enabled", true}, {"titles", account.invoice_titles}, {"applications", Array()}};
-        });
-        own("POST", "/api/billing/invoices/title", [](const Request& request, Account& account) {
-            auto title = *request.json().object();
-            title.add("id", crypto::new_uuid());
-            title.add("isDefault", account.invoice_titles.empty());
-            account.invoice_titles.push_back(title);
-            return Object();
-        });
-        const std::string title = "/api/billing/invoices/title/{id}";
-        own("PUT", title, [](const Request& request, Account& account) {
-            const auto found = find(account.invoice_titles, "id", id_in(request.path()));
-            if (found != account.invoice_titles.end()) {
-                const auto body = request.json();
-                for (const auto& [key, value] : *body.object()) found->object()->set(key, value);
-            }
-            return Object();
-        });
-        own("POST", title + "/default", [](const Request& request, Account& account) {
-            for (auto& title : account.invoice_titles) {
-                title.object()->set("isDefault", request.path().contains(text(title["id"])));
-            }
-            return Object();
-        });
-        own("DELETE", title, [](const Request& request, Account& account) {
-            std::erase_if(account.invoice_titles,
-                          [&](auto& title) { return text(title["id"]) == id_in(request.path()); });
-            return Object();
-        });
     }
 
     void add_teams() {
@@ -384,9 +351,6 @@ class Vendor {
                 return Object();
             });
         }
-        team("GET", path + "/billing", [](const Request&, Object&) {
-            return Object{{"seats", Array()}, {"balance", Object{{"amountFen", 0}}}};
-        });
         team("GET", path + "/members", [](const Request&, Object& team) {
             return Object{{"members", *team.find("members")}};
         });

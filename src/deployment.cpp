@@ -3,10 +3,24 @@
 #include <cstdlib>
 
 #include "base/failure.h"
+#include "base/url.h"
+
+// Nobody has the secret half of this one: who publishes releases brings a key of his own.
+#ifndef KORVEL_UPDATE_KEY
+#define KORVEL_UPDATE_KEY                                                                          \
+    "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXk6IDg0Qzk5NTA4MDVEQTk5Q0MKUldUTW1kb0ZDSlhK" \
+    "aEp2MXRZV3hqYkNpVExHOGRZU25wK1p2aGpZQmJUTm9JQW9IUDJxdE9YZ08K"
+#endif
 
 namespace desktop_lib::deployment {
 
+const char* const version = "0.41.50";
+
 namespace {
+
+constexpr std::string_view test_key =
+    "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXk6IDc5NkM2RTZGNzQ3MzY1NzQKUldSMFpYTjBiMjVz"
+    "ZVd2YXIwdlNDNWRpK213aGR1bWhmQ3JNWGlaTnJoS1BOcC84Y2RscUFMaTYK";
 
 std::string environment(const char* name) {
     const char* value = std::getenv(name);
@@ -46,6 +60,15 @@ std::string outside(const std::string& address) {
     const auto host = address.find("://") + 3;
     const auto path = address.find_first_of("/?", host);
     return path == std::string::npos ? stand_in() : stand_in() + address.substr(path);
+}
+
+std::string_view update_key() {
+    return stand_in().empty() ? KORVEL_UPDATE_KEY : test_key;
+}
+
+bool is_private(const Url& url) {
+    const bool is_here = url.host == "localhost" || url.host == "127.0.0.1";
+    return url.scheme == "https" || (url.scheme == "http" && is_here && development());
 }
 
 }  // namespace desktop_lib::deployment

@@ -3,6 +3,10 @@
 #include <string>
 #include <string_view>
 
+namespace korvel {
+struct Url;
+}
+
 // Every address outside this machine, and the keys that belong to them. The hosts are the maker's
 // to choose: the build may override each with -D.
 namespace desktop_lib::deployment {
@@ -15,12 +19,20 @@ namespace desktop_lib::deployment {
 #endif
 
 inline constexpr auto product_name = "Korvel";
-inline constexpr auto version = "0.41.50";
+// Not known to the compiler, so that a new version compiles one file.
+extern const char* const version;
 inline constexpr auto identifier = "com.brellan.desktop";
 
 // The product's web service, and the maker's domain whose hosts serve relay, gateway and updates.
 inline constexpr auto product_domain = KORVEL_PRODUCT_DOMAIN;
 inline constexpr auto service_domain = KORVEL_SERVICE_DOMAIN;
+
+// Who is asked for a newer version while there is no route.
+inline constexpr std::string_view update_hosts[] = {"https://" KORVEL_PRODUCT_DOMAIN,
+                                                    "https://updates." KORVEL_SERVICE_DOMAIN};
+// The minisign key of our releases: its file in Base64. With a stand-in its key, which is no
+// secret.
+std::string_view update_key();
 
 // Where pages may take pictures from: the image cache, the skill marketplace's storage, and the raw
 // files of the public code host.
@@ -28,8 +40,8 @@ inline constexpr auto image_cache_host = "images." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto skill_storage_host = "skills-storage." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto raw_files_host = "raw.githubusercontent.com";
 
-// The skill marketplace: its interface, its site, and the name with which it signs. Packages may also
-// come from its storage, which has a second host for one region.
+// The skill marketplace: its interface, its site, and the name with which it signs. Packages may
+// also come from its storage, which has a second host for one region.
 #ifndef KORVEL_SKILL_HUB_DOMAIN
 #define KORVEL_SKILL_HUB_DOMAIN "skills.test"
 #endif
@@ -80,5 +92,9 @@ const std::string& stand_in();
 // The address of an outside service: `address` itself, or in development mode the same path and
 // query at the stand-in. Every outside request takes its address through here.
 std::string outside(const std::string& address);
+
+// Nobody on the way reads or changes what goes there: HTTPS, and in development mode also plain
+// HTTP to this machine.
+bool is_private(const korvel::Url& url);
 
 }  // namespace desktop_lib::deployment

@@ -63,14 +63,15 @@ class CodexCatalog(KorvelTest):
         self.assertNotIn("model_catalog_json", self.config.read_text())
         self.assertNotIn("brand-new", self.models())
 
-    def test_a_list_that_codex_refuses_changes_nothing(self):
+    def test_a_new_codex_that_refuses_the_list_starts_with_its_own(self):
         self.apply()
-        before = self.config.read_text(), self.catalog.read_text()
+        before = self.catalog.read_text()
         # This one reads no list but its own.
         self.replace_codex(f'[ "$1" = app-server ] && export CODEX_HOME={self.home}; exec {program()} "$@"')
         with self.assertRaisesRegex(Refused, "^当前工具拒绝读取模型列表："):
             self.apply(menu=["newer"])
-        self.assertEqual((self.config.read_text(), self.catalog.read_text()), before)
+        self.assertEqual(self.catalog.read_text(), before)
+        self.assertNotIn("model_catalog_json", self.config.read_text())
 
     def test_a_codex_that_keeps_its_list_to_itself_gets_a_simple_one(self):
         self.replace_codex(f'[ "$1" = debug ] && exit 2; exec {program()} "$@"')

@@ -10,7 +10,7 @@ import unittest
 from codex import program
 from korvel import KorvelTest, Refused
 from service import Service
-from window import WindowTest
+from window import ServiceWindowTest
 
 ASKED_AGAIN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
 
@@ -214,26 +214,11 @@ class Requests(DesktopCliTest):
             self.assertEqual(answer()[1], {"error": "本机访问已关闭，本次操作已取消。"})
 
 
-class InTheWindow(WindowTest, DesktopCliTest):
+class InTheWindow(ServiceWindowTest, DesktopCliTest):
     """The real page carries out what the command line asks for."""
 
-    def setUp(self):
-        super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
-        route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
-        catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
-        self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
-
-    def wait_for(self, text):
-        self.eventually(lambda: text in self.window.text("body"), timeout=30)
-
     def test_the_user_switches_quenda_on_and_answers_for_what_it_asks(self):
-        self.window.type("input", "13800138000")
-        self.window.press("获取验证码")
-        self.window.press("登录")
-        self.wait_for("服务已开启")
+        self.sign_in()
         self.window.press("更多功能")
         self.window.click("//button[starts-with(normalize-space(), 'Quenda')]")
         self.window.click("main [role=switch]")

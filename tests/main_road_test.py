@@ -3,32 +3,13 @@ import unittest
 import urllib.request
 
 from codex import run_codex
-from service import Service
-from window import WindowTest
+from window import ServiceWindowTest
 
 
-class MainRoad(WindowTest):
-    def setUp(self):
-        super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
-        route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
-        catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
-        self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
-
-    def sign_in(self):
-        self.window.type("input", "13800138000")
-        self.window.press("获取验证码")
-        self.window.press("登录")
-        self.wait_for("服务已开启")
-
+class MainRoad(ServiceWindowTest):
     def ask_codex(self, *arguments):
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments, "hello")
         return answer.stdout + answer.stderr
-
-    def wait_for(self, text):
-        self.eventually(lambda: text in self.window.text("body"), timeout=30)
 
     def turn_off(self):
         self.window.click("[role=switch][aria-label^='Korvel 服务']")

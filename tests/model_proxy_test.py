@@ -5,6 +5,7 @@ import urllib.request
 
 from korvel import KorvelTest
 from network_test import Relay, preferences
+from tls import TlsRelay
 
 
 class ModelProxy(KorvelTest):
@@ -39,6 +40,14 @@ class ModelProxy(KorvelTest):
         self.assertEqual(self.korvel.events("codex-proxy-gate"), [
             {"code": "model_entitlement_downgraded", "request_id": "r1", "from_model": "big", "to_model": "small"},
             {"code": "cyber_policy", "request_id": "r1"}])
+
+    def test_requests_over_tls_survive_the_pauses_between_them(self):
+        relay = TlsRelay(self)
+        self.surroundings = relay.trusted()
+        self.start(relay.origin)
+        for _ in range(5):
+            self.assertEqual(self.ask(), 200)
+            self.assertTrue(relay.farewells.acquire(timeout=10))
 
     def test_three_failures_in_a_row_lead_to_another_route(self):
         self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"

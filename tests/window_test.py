@@ -45,6 +45,7 @@ class RealWindow(WindowTest):
             return heard;""")
         self.assertEqual(heard, {"text": "你好"})
 
+        self.pass_setup()
         self.window.type("input", "13800138000")
         self.assertEqual(self.window.run("return document.querySelector('input').value"), "13800138000")
         self.assertEqual(self.quit(), 0)
@@ -143,7 +144,7 @@ class RealWindow(WindowTest):
     def test_started_at_login_it_works_without_a_window(self):
         window = self.start("--autostart")
         self.assertFalse(window.call("plugin:window|is_visible"))
-        self.eventually(lambda: window.run("return document.querySelector('input') !== null"))
+        self.eventually(lambda: window.run("return document.querySelector('h1') !== null"))
 
 
 class Tray(DesktopTest, WindowTest):

@@ -25,6 +25,29 @@ export class Watched<Value> implements Watchable<Value> {
   };
 }
 
+/** Lets something run for as long as `wanted` says so, which is asked anew after every change. */
+export function runWhile(
+  wanted: () => boolean,
+  watch: Watchable<unknown>["watch"],
+  start: () => () => void,
+): () => void {
+  let stop: (() => void) | null = null;
+  const end = () => {
+    stop?.();
+    stop = null;
+  };
+  const follow = () => {
+    if (wanted()) stop ??= start();
+    else end();
+  };
+  follow();
+  const unwatch = watch(follow);
+  return () => {
+    unwatch();
+    end();
+  };
+}
+
 /** Grows with every change of a stored text. */
 export const storedTexts = new Watched(0);
 

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { startTheme } from "../src/desktop/theme";
 import "./kit.css";
+import { Banner } from "../src/ui/Banner";
 import { Button } from "../src/ui/Button";
 import { Card } from "../src/ui/Card";
 import { Dialog } from "../src/ui/Dialog";
@@ -10,7 +11,7 @@ import { Select, Switch, TextField } from "../src/ui/fields";
 import { Menu, MenuItem, MenuLabel, MenuLine } from "../src/ui/Menu";
 import { Badge, Notice } from "../src/ui/Notice";
 import { Page } from "../src/ui/Page";
-import { Progress } from "../src/ui/Progress";
+import { Progress, Remaining } from "../src/ui/Progress";
 import { ask, Questions } from "../src/ui/questions";
 import { SegmentedControl } from "../src/ui/SegmentedControl";
 import { Empty, Failed, Loading } from "../src/ui/states";
@@ -30,6 +31,9 @@ function Kit() {
   const [dialog, setDialog] = useState(location.search.includes("dialog"));
   return (
     <main className="mx-auto max-w-4xl p-8">
+      <Banner text="暂时连不上服务。">
+        <Button className="h-7">重试</Button>
+      </Banner>
       <Page
         title="组件"
         intro="每个视图都由这些部件组成。"
@@ -75,7 +79,7 @@ function Kit() {
           </div>
         </Card>
         <Card title="表单">
-          <div className="grid gap-4 sm:grid-cols-2">
+          <div className="grid gap-5 sm:grid-cols-2">
             <TextField label="手机号" value={name} onChange={setName} problem="请输入 11 位手机号" />
             <TextField
               label="验证码"
@@ -106,6 +110,11 @@ function Kit() {
           </div>
           <div className="mt-4">
             <Progress label="下载" percent={42} />
+            <div className="mt-4 grid grid-cols-3 gap-4">
+              {[80, 18, 3].map((percent) => (
+                <Remaining key={percent} label="额度" percent={percent} />
+              ))}
+            </div>
           </div>
         </Card>
         <Card title="表格">

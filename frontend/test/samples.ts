@@ -133,7 +133,13 @@ function fillService(service: FakeService) {
       account: { balance: { amountFen: 12_850 }, apiKeysAllowed: true, distributor: true },
       subscription: {
         active: true,
-        plan: { name: "专业版" },
+        plan: {
+          ...{ id: "标准-30", name: "标准月度套餐", tier: "标准" },
+          periodDays: 30,
+          priceFen: 9_900,
+          cap5h: 600,
+          cap1w: 3_000,
+        },
         expiresAt: "2099-03-01T00:00:00Z",
         isTrial: false,
         fiveHours: { usedFen: 420, capFen: 1_000 },

@@ -44,15 +44,6 @@ Descriptor open_or_fail(const Path& path, int flags, Links links = Links::follow
     return file;
 }
 
-void write_all(const Descriptor& file, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const auto count =
-            retry([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
-        if (count < 0) fail();
-        bytes.remove_prefix(count);
-    }
-}
-
 // The size is only a hint: a file may grow while it is read, and some of the system's own files
 // claim to be empty.
 std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t limit) {
@@ -286,6 +277,20 @@ void write(const Descriptor& file, std::string_view bytes) {
 
 void flush_folder(const Path& folder) {
     if (const auto opened = open(folder, O_RDONLY | O_DIRECTORY)) fsync(opened.number());
+}
+
+Descriptor create(const Path& path, Existing existing) {
+    return open_or_fail(path,
+                        O_WRONLY | O_CREAT | (existing == Existing::refuse ? O_EXCL : O_TRUNC));
+}
+
+void write_all(const Descriptor& file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const auto count =
+            retry([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
+        if (count < 0) fail();
+        bytes.remove_prefix(count);
+    }
 }
 
 void append(const Path& path, std::string_view bytes) {

@@ -105,6 +105,11 @@ void write(const Descriptor& file, std::string_view bytes);
 // file system can't.
 void flush_folder(const Path& folder);
 
+// For content of any size: a new private file, and bytes that follow each other into it.
+enum class Existing { refuse, replace };
+Descriptor create(const Path& path, Existing existing);
+void write_all(const Descriptor& file, std::string_view bytes);
+
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
 // the bytes stays.
 void append(const Path& path, std::string_view bytes);

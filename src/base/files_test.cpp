@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include "base/leftovers.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -69,17 +70,25 @@ TEST_CASE("a failed atomic write leaves the old file and nothing else") {
     CHECK(files::entries(home.path()).size() == 2);
 }
 
-TEST_CASE("a writer killed in the middle leaves the old file") {
+TEST_CASE("a writer killed in the middle leaves the old file, and no secret for long") {
     const TestHome home;
     home.write("state.json", "old");
     const auto writer = fork();
     if (writer == 0) {
-        files::Replacement replacement(home / "state.json");
-        replacement.write("half of the n");
-        raise(SIGKILL);
+        files::write_atomic_if(home / "state.json", "a key", [] { return raise(SIGKILL) == 0; });
     }
     waitpid(writer, nullptr, 0);
     CHECK(home.read("state.json") == "old");
+    CHECK(files::entries(home.path()).size() == 2);
+    files::remove_leftovers(home.path());
+    CHECK(files::entries(home.path()) == std::vector{home / "state.json"});
+
+    // Whoever still runs may be about to finish.
+    files::write_atomic_if(home / "state.json", "new", [&] {
+        files::remove_leftovers(home.path());
+        return true;
+    });
+    CHECK(home.read("state.json") == "new");
 }
 
 TEST_CASE("reading takes regular files within the limit, whatever size they claim") {

@@ -11,6 +11,7 @@
 #include <ranges>
 
 #include "base/blocking.h"
+#include "base/open_files.h"
 
 namespace korvel::process {
 
@@ -181,6 +182,7 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     auto environment = environment_with(command.environment);
     check(posix_spawnp(&id_, command.program.c_str(), &plan.actions, &plan.attributes,
                        pointers_to(arguments).data(), pointers_to(environment).data()));
+    open_files::lower_limit_again(id_);
 }
 
 Child::Child(Child&& other) noexcept

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/open_files.h"
 #include "commands/desktop/tray/tray.h"
 #include "commands/pet/desktop_pet.h"
 #include "lib/application.h"
@@ -12,6 +13,8 @@ namespace {
 
 // Only the tray's failure ends the program.
 void set_up(App& app, const std::vector<std::string>& arguments) {
+    // Each request that passes the local proxy takes two connections.
+    open_files::raise_limit();
     try {
         for (const auto& step : start_steps()) step.run(app);
     } catch (const Failure& failure) {

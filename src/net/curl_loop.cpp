@@ -24,6 +24,7 @@ struct Watched {
     asio::posix::stream_descriptor descriptor;
     int wanted = 0;                         // CURL_POLL_IN and CURL_POLL_OUT.
     bool reading = false, writing = false;  // A wait for it is under way.
+    bool idle = false;                      // Kept for the next request.
     bool reports_writable = false;
 };
 
@@ -42,6 +43,7 @@ struct CurlLoop::State {
     void tell();
     curl_socket_t open_socket(const curl_sockaddr& address);
     void forget(curl_socket_t socket);
+    void end_given_up();
     void watch(CURL* handle, curl_socket_t socket, int what);
     void start_watching(curl_socket_t socket, int wanted);
     void wait(const std::shared_ptr<Watched>& watched);
@@ -81,6 +83,10 @@ void CurlLoop::State::collect_ended() {
         auto* handle = message->easy_handle;
         auto* transfer = transfer_of(handle);
         transfer->ended(message->data.result);
+        curl_socket_t socket = CURL_SOCKET_BAD;
+        curl_easy_getinfo(handle, CURLINFO_ACTIVESOCKET, &socket);
+        if (const auto kept = sockets.find(socket); kept != sockets.end())
+            kept->second->idle = true;
         // Frees the connection for the next request.
         curl_multi_remove_handle(multi, handle);
         woken.push_back(transfer);
@@ -120,6 +126,24 @@ void CurlLoop::State::forget(curl_socket_t socket) {
     sockets.erase(found);
 }
 
+// A kept connection on which the server has spoken is worth nothing: it closes it, or says
+// something that nobody asked for. Over TLS libcurl takes the farewell for a sign of life and would
+// lose the next request on it; it does notice a closed socket.
+void CurlLoop::State::end_given_up() {
+    std::vector<pollfd> idle;
+    for (const auto& [socket, watched] : sockets) {
+        if (watched->idle) idle.push_back({.fd = socket, .events = POLLIN, .revents = 0});
+    }
+    if (idle.empty() || poll(idle.data(), idle.size(), 0) <= 0) return;
+    for (const auto& [socket, events, spoken] : idle) {
+        if (!spoken) continue;
+        std::array<char, 4096> unasked;
+        while (recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT) > 0) {
+        }
+        shutdown(socket, SHUT_RDWR);
+    }
+}
+
 void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
     auto* transfer = transfer_of(handle);
     if (what != CURL_POLL_REMOVE) {
@@ -145,6 +169,7 @@ void CurlLoop::State::start_watching(curl_socket_t socket, int wanted) {
         watched = std::make_shared<Watched>(asio::posix::stream_descriptor(io, socket));
     }
     watched->wanted = wanted;
+    watched->idle = false;
     wait(watched);
 }
 
@@ -266,6 +291,7 @@ void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
             return close(socket);
         });
 
+    state->end_given_up();
     // The request leaves at once. What that may have brought about waits until the caller does.
     state->starting = true;
     curl_multi_add_handle(state->multi, handle);

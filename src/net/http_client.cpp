@@ -266,6 +266,10 @@ void Transfer::furnish(const ClientOptions& options) {
     set(CURLOPT_NOPROXY, "");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());
+    // With a folder beside the file libcurl reads all certificates anew for each connection.
+    if (!options.ca_file.empty() || curl_version_info(CURLVERSION_NOW)->cainfo) {
+        set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
+    }
 
     set(CURLOPT_CONNECTTIMEOUT_MS,
         static_cast<long>(request_.connect_limit.value_or(options.connect_limit).count()));

@@ -279,6 +279,27 @@ TEST_CASE("connections are kept, and a POST is never sent twice") {
     }
 }
 
+TEST_CASE("no request leaves on a kept connection on which the server has spoken since") {
+    std::promise<void> answered, given_up;
+    const Peer peer({[&](Connection& connection) {
+                         connection.read_until("\r\n\r\n");
+                         connection.send("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n");
+                         answered.get_future().wait();
+                         // As every closing TLS connection does, it says a last word.
+                         connection.send("HTTP/1.1 408 Timeout\r\ncontent-length: 0\r\n\r\n");
+                         given_up.set_value();
+                     },
+                     answering("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n")});
+    const auto exchange = [&]() -> Task<int> {
+        const Client client;
+        co_await client.fetch({.url = peer.url()});
+        answered.set_value();
+        co_await blocking([&] { given_up.get_future().wait(); });
+        co_return (co_await client.fetch({.method = "POST", .url = peer.url()})).status;
+    };
+    CHECK(Runtime::shared().run(exchange()) == 200);
+}
+
 TEST_CASE("an answer counts that comes while the body still goes out") {
     for (const std::string status : {"413 Too Large", "200 OK"}) {
         CAPTURE(status);

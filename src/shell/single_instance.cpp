@@ -14,7 +14,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto socket_name = "instance.sock";
-constexpr auto patience = 10s;
+// The other one may still wait for an answer that must not be lost.
+constexpr auto patience = 60s;
 
 // A running program that hangs must not hold up who starts it again.
 Descriptor new_socket() {

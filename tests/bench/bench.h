@@ -10,6 +10,7 @@ namespace korvel::bench {
 // slowest twentieth takes at least.
 void measure(const std::string& what, const std::function<void()>& work);
 
+void chat_packages();
 void codex_config();
 void json_values();
 void model_proxy();

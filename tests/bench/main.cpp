@@ -23,6 +23,7 @@ void measure(const std::string& what, const std::function<void()>& work) {
 
 int main() {
     fmt::print("{:<60} {:>10} {:>10} {:>8}\n", "", "median ms", "95 % ms", "runs");
+    korvel::bench::chat_packages();
     korvel::bench::codex_config();
     korvel::bench::json_values();
     korvel::bench::model_proxy();

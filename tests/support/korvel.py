@@ -41,8 +41,8 @@ class Answer:
 
 
 class Korvel:
-    def __init__(self, environment):
-        self.process = subprocess.Popen([runner], env=environment, stdin=subprocess.PIPE,
+    def __init__(self, environment, surroundings=()):
+        self.process = subprocess.Popen([*surroundings, runner], env=environment, stdin=subprocess.PIPE,
                                         stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
         self.lines, self.errors, self.calls = [], "", 0
         self.changed = threading.Condition()
@@ -143,12 +143,13 @@ class KorvelTest(unittest.TestCase):
             "DBUS_SYSTEM_BUS_ADDRESS": "disabled:",
             "GSETTINGS_BACKEND": "memory",
         }
+        self.surroundings = ()  # A command that starts the application in them.
         self._korvel = None
 
     @property
     def korvel(self):
         if not self._korvel:
-            self._korvel = Korvel(self.environment)
+            self._korvel = Korvel(self.environment, self.surroundings)
             self.addCleanup(self._end)
         return self._korvel
 

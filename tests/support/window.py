@@ -20,6 +20,7 @@ import subprocess
 import time
 
 from korvel import KorvelTest, Refused
+from service import Service
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
 
@@ -193,6 +194,11 @@ class WindowTest(KorvelTest):
         self.addCleanup(self._quit)
         return self._window
 
+    def pass_setup(self):
+        """Goes on without Codex, which the first start asks for."""
+        self.window.press("跳过，直接登录")
+        self.window.click("dialog [type=submit]")
+
     def quit(self):
         """Ends the program and gives its exit status."""
         window, self._window = self._window, None
@@ -201,3 +207,28 @@ class WindowTest(KorvelTest):
     def _quit(self):
         if self._window:
             self.quit()
+
+
+class ServiceWindowTest(WindowTest):
+    """The window together with the stand-in for the outside services."""
+
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
+        route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
+        catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
+        self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
+
+    def sign_in(self):
+        """Signs in at the first start."""
+        self.pass_setup()
+        self.window.type("input", "13800138000")
+        self.window.press("获取验证码")
+        self.window.press("登录")
+        self.wait_for("服务已开启")
+
+    def wait_for(self, text):
+        """Waits until the page shows it."""
+        self.eventually(lambda: text in self.window.text("body"), timeout=30)

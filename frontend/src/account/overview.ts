@@ -15,9 +15,23 @@ export function percentLeft(window?: QuotaWindow): number | null {
   return Math.round(100 * Math.min(1, Math.max(0, 1 - window.usedFen / window.capFen)));
 }
 
+/** What can be bought for some days; all amounts are fen. */
+export interface Plan {
+  id: string;
+  name: string;
+  /** Plans of one tier differ only in how long they last. */
+  tier?: string | null;
+  scenario?: string | null;
+  features?: string[] | null;
+  periodDays: number;
+  priceFen: number;
+  cap5h: number;
+  cap1w: number;
+}
+
 export interface Subscription {
   active: boolean;
-  plan: { name: string } | null;
+  plan: Plan | null;
   expiresAt: string | null;
   isTrial: boolean;
   fiveHours?: QuotaWindow;

@@ -21,6 +21,7 @@ const texts = {
   "account.balanceEmptyTeam": "团队余额已用尽，请联系团队所有者充值",
   "account.recharge": "充值",
   "account.plans": "查看套餐",
+  "account.boost": "购买加量包",
   "unit.credit": "算力",
 } as const;
 

@@ -10,6 +10,7 @@ import { ErrorBoundary } from "./ErrorBoundary";
 import { FallbackChannel } from "./FallbackChannel";
 import { InstallLocation } from "./InstallLocation";
 import { OutageBanner } from "./OutageBanner";
+import { Setup, setupPassed, useSetup } from "./setup/Setup";
 import { SignedIn } from "./SignedIn";
 import { ForcedUpdate } from "./updates/UpdateControl";
 import { updates, watchForUpdates } from "./updates/updates";
@@ -32,6 +33,7 @@ export function App() {
 function Root() {
   const { phase, current } = useWatched(session);
   const { required } = useWatched(updates);
+  const isNew = useSetup();
   const restored = phase !== "restoring";
   const size = phase === "signedIn" ? "dashboard" : "compact";
   useEffect(() => {
@@ -40,6 +42,10 @@ function Root() {
   }, [restored, size]);
   useEffect(() => (restored ? watchForUpdates() : undefined), [restored]);
   useEffect(endOutages, []);
+  useEffect(() => {
+    // Who has worked with Korvel only wants to sign in again.
+    if (current) setupPassed.set(true);
+  }, [current]);
 
   if (!restored) return null;
   if (required) return <ForcedUpdate />;
@@ -51,6 +57,8 @@ function Root() {
         <div className="min-h-0 flex-1 overflow-y-auto">
           {current ? (
             <SignedIn key={current.user.id} session={current} />
+          ) : isNew && phase === "signedOut" ? (
+            <Setup />
           ) : (
             <SignIn expired={phase === "expired"} />
           )}

@@ -5,7 +5,8 @@ import { StoredText, useWatched } from "../watched";
 import { codexAppQuery } from "./restart";
 import { targetOf } from "./rules";
 
-const preference = new StoredText("korvel.codexHost", "auto");
+/** "app", "cli", or "auto": what is installed decides. */
+export const codexPreference = new StoredText("korvel.codexHost", "auto");
 
 /** The command-line tool. It may be installed or removed in any terminal. */
 export const codexCliQuery = queryOptions({
@@ -17,7 +18,7 @@ export const codexCliQuery = queryOptions({
 export function useCodex() {
   const app = useQuery(codexAppQuery).data ?? null;
   const cli = useQuery(codexCliQuery).data ?? null;
-  const target = targetOf(useWatched(preference), {
+  const target = targetOf(useWatched(codexPreference), {
     app: app && app.installed,
     cli: cli && cli.installed,
   });

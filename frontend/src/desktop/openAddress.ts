@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 import { opener } from "../shell";
-import { copyText } from "../ui/copy";
+import { toast } from "../ui/toasts";
 
-/** Opens a page in the browser. Where that fails the user can still paste the address somewhere. */
+/** Opens a page in the browser. Where that fails the user reads its address. */
 export const openAddress = (url: string) =>
-  opener.openUrl(url).catch(() => copyText(url, t("browser.addressCopied"), t("browser.failed")));
+  opener.openUrl(url).catch(() => toast(t("browser.failed", { url }), "warn"));

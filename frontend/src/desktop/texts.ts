@@ -1,6 +1,5 @@
 const texts = {
-  "browser.addressCopied": "打不开浏览器，网址已复制",
-  "browser.failed": "打不开浏览器，请稍后再试",
+  "browser.failed": "打不开浏览器。网址：{url}",
 } as const;
 
 export default texts;

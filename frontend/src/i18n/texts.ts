@@ -1,4 +1,5 @@
 const texts = {
+  "common.back": "返回",
   "common.cancel": "取消",
   "common.close": "关闭",
   "common.copied": "已复制",
@@ -8,7 +9,9 @@ const texts = {
   "common.delete": "删除",
   "common.edit": "编辑",
   "common.gotIt": "知道了",
+  "common.less": "减少",
   "common.loading": "正在读取…",
+  "common.more": "增加",
   "common.no": "否",
   "common.notYet": "连上后显示",
   "common.open": "打开",

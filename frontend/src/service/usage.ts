@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { call, on } from "../native";
 import { queries } from "../queries";
+import { runWhile } from "../watched";
 
 /** The requests and tokens of each day, as the proxy on this computer has counted them. */
 export const useRollups = () =>
@@ -22,13 +23,22 @@ export function followUsage(): () => void {
   const read = () => {
     timer = undefined;
     lastAt = Date.now();
-    for (const queryKey of [["account", "overview"], ["proxy-usage-rollups"]])
+    for (const queryKey of [["account", "overview"], ["usage-summary"], ["proxy-usage-rollups"]])
       void queries.invalidateQueries({ queryKey });
   };
-  const stop = on("codex-proxy-event", ({ kind }) => {
-    if (["start", "phase", "progress"].includes(kind)) return;
-    timer ??= setTimeout(read, Math.max(countedAfterMs, lastAt + apartMs - Date.now()));
-  });
+  // Each request has several events. A hidden page does without them.
+  const stop = runWhile(
+    () => document.visibilityState === "visible",
+    (changed) => {
+      document.addEventListener("visibilitychange", changed);
+      return () => document.removeEventListener("visibilitychange", changed);
+    },
+    () =>
+      on("codex-proxy-event", ({ kind }) => {
+        if (["start", "phase", "progress"].includes(kind)) return;
+        timer ??= setTimeout(read, Math.max(countedAfterMs, lastAt + apartMs - Date.now()));
+      }),
+  );
   return () => {
     clearTimeout(timer);
     stop();

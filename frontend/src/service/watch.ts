@@ -7,6 +7,7 @@ import { openView, place } from "../navigation";
 import { Cancelled } from "../session/gate";
 import { launchAtLogin } from "../shell";
 import { toast } from "../ui/toasts";
+import { runWhile } from "../watched";
 import { refreshCatalog } from "./catalogRefresh";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
@@ -47,10 +48,12 @@ export function runService(): () => void {
     followUsage(),
     showProviderInTitle(),
     on("tray-service-toggle", () => void toggle()),
-    on("codex-proxy-event", () => {
-      // A request arrives: Codex knows that the service was switched on.
-      if (codexRestart.needed.get() === "switch") codexRestart.needed.set(null);
-    }),
+    // A request arrives: Codex knows that the service was switched on.
+    runWhile(
+      () => codexRestart.needed.get() === "switch",
+      codexRestart.needed.watch,
+      () => on("codex-proxy-event", () => codexRestart.needed.set(null)),
+    ),
   ];
   return () => {
     timers.forEach(clearInterval);

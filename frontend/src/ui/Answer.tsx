@@ -8,14 +8,16 @@ interface Props<Data> {
   query: UseQueryResult<Data>;
   /** What can't be shown when reading fails. */
   failed: string;
+  /** What stands there while the service can't be reached. */
+  offline?: string;
   children: (data: Data) => ReactNode;
 }
 
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there. */
-export function Answer<Data>({ query, failed, children }: Props<Data>) {
+export function Answer<Data>({ query, failed, offline, children }: Props<Data>) {
   if (query.data !== undefined) return children(query.data);
   if (!query.error) return <Loading />;
   if (query.error instanceof Problem && query.error.toldAbove)
-    return <p className="py-10 text-center text-ink-faint">{t("common.notYet")}</p>;
+    return <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>;
   return <Failed title={failed} reason={textOf(query.error)} onRetry={() => query.refetch()} />;
 }

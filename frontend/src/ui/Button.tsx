@@ -59,3 +59,12 @@ export function IconButton({ label, icon, className, ...rest }: IconProps) {
     </button>
   );
 }
+
+/** An action in the middle of a text. */
+export const TextButton = ({ className, ...rest }: ButtonHTMLAttributes<HTMLButtonElement>) => (
+  <button
+    type="button"
+    className={classes("rounded text-accent underline-offset-2 hover:underline", className)}
+    {...rest}
+  />
+);

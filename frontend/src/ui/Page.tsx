@@ -1,19 +1,32 @@
+import { ArrowLeft } from "lucide-react";
 import type { ReactNode } from "react";
+import { t } from "../i18n";
+import { IconButton } from "./Button";
 
 interface Props {
   title: string;
   /** One sentence on what can be done here. */
   intro?: ReactNode;
   actions?: ReactNode;
+  /** Leads out of a page that lies below another one. */
+  onBack?: () => void;
   children: ReactNode;
 }
 
 /** The head that every view has, and its cards below. */
-export function Page({ title, intro, actions, children }: Props) {
+export function Page({ title, intro, actions, onBack, children }: Props) {
   return (
     <>
       <header className="mb-6 flex min-h-9 items-start justify-between gap-4">
-        <div className="min-w-0">
+        {onBack && (
+          <IconButton
+            className="-mr-2 -ml-2"
+            label={t("common.back")}
+            icon={<ArrowLeft size={18} aria-hidden />}
+            onClick={onBack}
+          />
+        )}
+        <div className="min-w-0 flex-1">
           <h1 className="text-xl">{title}</h1>
           {intro && <div className="mt-0.5 text-ink-soft">{intro}</div>}
         </div>

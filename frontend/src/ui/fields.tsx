@@ -92,7 +92,7 @@ export function TextArea({ label, problem, hint, value, onChange, className, ...
   );
 }
 
-// One line fits between two fields: what stands below does not jump when a problem comes or goes.
+// One line fits between two fields of a form with `gap-5`: what stands below does not jump when a problem comes or goes.
 const inGap = "-mb-5";
 
 function FieldNote({ id, problem, hint }: { id: string } & Omit<FieldProps, "label">) {
@@ -155,6 +155,11 @@ export function Select<Value extends string>({
     </div>
   );
 }
+
+/** Stands inside the `<label>` that names it. */
+export const Checkbox = (props: Omit<InputHTMLAttributes<HTMLInputElement>, "type" | "className">) => (
+  <input {...props} type="checkbox" className="size-4 shrink-0 accent-accent" />
+);
 
 interface SwitchProps {
   label: string;

@@ -138,6 +138,8 @@ void EndpointCore::demand_token(const ngtcp2_path& path, const ngtcp2_pkt_hd& he
 
 void EndpointCore::end_all() {
     closing = true;
+    // They hold connections, and those hold this endpoint.
+    attempts.clear();
     attempted.notify();
     for (const auto& connection : all()) connection->close(0, "");
 }
@@ -164,10 +166,8 @@ Endpoint::~Endpoint() {
 
 Task<std::optional<Endpoint::Attempt>> Endpoint::next_attempt() {
     const auto core = core_;
-    while (core->attempts.empty()) {
-        if (core->closing) co_return std::nullopt;
-        co_await core->attempted.wait();
-    }
+    while (!core->closing && core->attempts.empty()) co_await core->attempted.wait();
+    if (core->closing) co_return std::nullopt;
     auto attempt = std::move(core->attempts.front());
     core->attempts.pop_front();
     co_return attempt;
@@ -176,7 +176,8 @@ Task<std::optional<Endpoint::Attempt>> Endpoint::next_attempt() {
 std::vector<udp::Address> Endpoint::addresses() const {
     auto all = udp::own_addresses();
     std::erase_if(all, [this](udp::Address& address) {
-        const std::uint16_t number = address.family() == AF_INET ? core_->v4_number : core_->v6_number;
+        const std::uint16_t number =
+            address.family() == AF_INET ? core_->v4_number : core_->v6_number;
         // At the same place for both families.
         address.place.v4.sin_port = htons(number);
         return number == 0;

@@ -126,3 +126,33 @@ TEST_CASE("two peers prove their keys and exchange streams in both directions") 
         CHECK_FALSE(co_await desktop->next_attempt());
     }());
 }
+
+TEST_CASE("phones get in while strangers begin one handshake after the other") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+        const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
+
+        // A way on which nothing comes back.
+        std::unique_ptr<udp::Port> way;
+        way = std::make_unique<udp::Port>(
+            (co_await this_task()).worker, AF_INET,
+            [&](const auto&, const auto& own, std::string_view datagram) {
+                way->send(own, at_home(*desktop), datagram);
+            });
+        auto astray = at_home(*desktop);
+        astray.place.v4.sin_port = htons(way->number());
+        const auto begin = [&]() -> Task<void> {
+            co_await phone->connect(astray, desktop_key.public_key());
+        };
+        Together strangers(co_await this_task());
+        for (int i = 0; i < 60; ++i) strangers.start(begin());
+        co_await sleep_for(100ms);
+
+        const auto connection =
+            co_await within(5s, phone->connect(at_home(*desktop), desktop_key.public_key()));
+        CHECK(connection);
+        strangers.stop();
+        co_await strangers.finished();
+    }());
+}

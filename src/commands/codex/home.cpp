@@ -50,11 +50,31 @@ Path model_catalog_path() {
     return codex_dir() / ".korvel-model-catalog.json";
 }
 
+Path file_behind(const Path& path) {
+    return files::info(path, files::Links::refuse) ? paths::canonical(path) : path;
+}
+
 namespace {
 
 constexpr std::size_t most_backups = 10;
 
-void prune(const Path& folder, const std::string& source_name) {
+// The oldest copy without anything of the user's own that no older one holds.
+std::size_t most_dispensable(const std::vector<Path>& backups, OwnPart own_part) {
+    std::set<std::string> kept;
+    for (std::size_t i = 0; i + 1 < backups.size(); ++i) {
+        const auto part = own_part(files::read_if_exists(backups[i]).value_or(""));
+        if (part.empty() || !kept.insert(part).second) return i;
+    }
+    // The first one is from before Korvel came.
+    return 1;
+}
+
+bool same_content(const Path& a, const Path& b) {
+    const auto one = files::info(a), other = files::info(b);
+    return one && other && one->size == other->size && files::read(a) == files::read(b);
+}
+
+void prune(const Path& folder, const std::string& source_name, OwnPart own_part) {
     std::vector<Path> backups;
     for (auto& entry : files::entries(folder)) {
         const auto name = entry.filename().native();
@@ -64,10 +84,17 @@ void prune(const Path& folder, const std::string& source_name) {
     }
     // The time in their names has the same number of digits, so the oldest come first.
     std::ranges::sort(backups);
-    for (std::size_t i = 0; i + most_backups < backups.size(); ++i) {
+
+    const auto remove = [&](std::size_t index) {
         std::error_code ignored;
-        std::filesystem::remove(backups[i], ignored);
+        std::filesystem::remove(backups[index], ignored);
+        backups.erase(backups.begin() + static_cast<std::ptrdiff_t>(index));
+    };
+    // Every start of the service makes some, mostly of the same few texts.
+    for (std::size_t i = backups.size() - 1; i-- > 0;) {
+        if (same_content(backups[i], backups.back())) remove(i);
     }
+    while (backups.size() > most_backups) remove(most_dispensable(backups, own_part));
 }
 
 void copy_privately(const Path& source, const Path& copy) {
@@ -92,7 +119,7 @@ void with_text(fmt::format_string<const std::string&> text, F&& work) {
 
 }  // namespace
 
-void backup_file_in(const Path& folder, const Path& source) {
+void backup_file_in(const Path& folder, const Path& source, OwnPart own_part) {
     std::error_code missing;
     if (!std::filesystem::exists(source, missing)) return;
 
@@ -103,11 +130,11 @@ void backup_file_in(const Path& folder, const Path& source) {
     with_text("创建备份目录失败: {}", [&] { files::make_private_folder(folder); });
     with_text("备份失败: {}",
               [&] { copy_privately(source, folder / fmt::format("{}.{}.bak", name, ns)); });
-    with_text("读取备份目录失败: {}", [&] { prune(folder, name); });
+    with_text("读取备份目录失败: {}", [&] { prune(folder, name, own_part); });
 }
 
-void backup_file(const Path& source) {
-    backup_file_in(codex_dir() / ".korvel-backups", source);
+void backup_file(const Path& source, OwnPart own_part) {
+    backup_file_in(codex_dir() / ".korvel-backups", source, own_part);
 }
 
 }  // namespace desktop_lib::commands::codex

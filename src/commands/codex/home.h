@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 // Where Codex keeps its files. Codex home is looked up anew on every call: tests and users move it.
 namespace desktop_lib::commands::codex {
@@ -17,10 +18,19 @@ Path state_db_path(const Path& codex_home);
 // The list of models that Codex reads while Korvel serves it. It may not exist.
 Path model_catalog_path();
 
-// Copies a file into a private folder that keeps the ten newest copies of each name. Fine when
-// there is no such file. Fails in full sentences.
-void backup_file_in(const Path& folder, const Path& source);
+// Some people keep Codex's files elsewhere and link to them. The link stays, the file behind it is
+// edited. Fails when the link leads nowhere.
+Path file_behind(const Path& path);
+
+// What of a file's text belongs to the user and is lost with its last copy, such as a key. Empty
+// when nothing does.
+using OwnPart = std::string (*)(const std::string& text);
+
+// Copies a file into a private folder that keeps ten different copies of each name: the newest, and
+// of everything that is the user's own the oldest that holds it. Fine when there is no such file.
+// Fails in full sentences.
+void backup_file_in(const Path& folder, const Path& source, OwnPart own_part);
 // The same for Codex's own files, into a folder in Codex home.
-void backup_file(const Path& source);
+void backup_file(const Path& source, OwnPart own_part);
 
 }  // namespace desktop_lib::commands::codex

@@ -36,24 +36,40 @@ TEST_CASE("the state database with the highest number is the current one") {
     CHECK(codex::state_db_path("/nowhere") == "/nowhere/state_5.sqlite");
 }
 
-TEST_CASE("ten private backups of each file remain") {
+TEST_CASE("ten private backups of each file remain, and the user's own part for good") {
     const TestHome home;
     const auto folder = home / "backups", source = home / "config.toml";
-    codex::backup_file_in(folder, source);
+    const auto back_up = [&] {
+        codex::backup_file_in(folder, source, [](const std::string& text) {
+            return text.starts_with("my ") ? text : std::string();
+        });
+    };
+    back_up();
     CHECK_FALSE(files::is_folder(folder));
 
-    home.write("config.toml", "mine");
     home.write("backups/auth.json.1700000000000000000.bak", "");
-    for (int i = 0; i < 10; ++i) {
-        home.write(fmt::format("backups/config.toml.170000000000000000{}.bak", i), "");
+    for (const auto* text : {"my first", "my second", "my first"}) {
+        home.write("config.toml", text);
+        back_up();
     }
-    codex::backup_file_in(folder, source);
+    // Three texts in turn take no more than three places.
+    for (int start = 0; start < 30; ++start) {
+        home.write("config.toml", fmt::format("ours {}", start % 3));
+        back_up();
+    }
+    CHECK(files::entries(folder).size() == 6);
+    for (int start = 0; start < 12; ++start) {
+        home.write("config.toml", fmt::format("new {}", start));
+        back_up();
+    }
 
     auto backups = files::entries(folder);
     std::ranges::sort(backups);
     REQUIRE(backups.size() == 11);
-    CHECK(backups[1].filename() == "config.toml.1700000000000000001.bak");
-    CHECK(files::read(backups.back()) == "mine");
+    std::vector<std::string> kept;
+    for (const auto& backup : backups) kept.push_back(files::read(backup));
+    CHECK(kept == std::vector<std::string>{"", "my second", "my first", "new 4", "new 5", "new 6",
+                                           "new 7", "new 8", "new 9", "new 10", "new 11"});
     using std::filesystem::perms;
     CHECK(status(backups.back()).permissions() == (perms::owner_read | perms::owner_write));
     CHECK(status(folder).permissions() == perms::owner_all);

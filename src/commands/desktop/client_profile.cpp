@@ -56,11 +56,6 @@ std::optional<std::string> system_version() {
     return std::nullopt;
 }
 
-std::string processor() {
-    utsname system;
-    return uname(&system) == 0 ? system.machine : "";
-}
-
 std::string proxy_mode() {
     const auto info = network_proxy::system_proxy_info();
     if (info.ours) return "ours";
@@ -83,6 +78,11 @@ ClientProfileEnv client_profile_env() {
 }
 
 }  // namespace
+
+std::string processor() {
+    utsname system;
+    return uname(&system) == 0 ? system.machine : "";
+}
 
 void add_commands(Commands& commands) {
     commands.in_background("client_profile_env", client_profile_env);

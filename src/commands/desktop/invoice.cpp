@@ -16,11 +16,7 @@ constexpr int most_redirects = 5;
 // Nobody on the way may read or change an invoice.
 Url checked_address(const std::string& text) {
     const auto url = Url::parse(text);
-    const bool on_this_machine =
-        url && url->scheme == "http" && (url->host == "localhost" || url->host == "127.0.0.1");
-    if (!url || !(url->scheme == "https" || (on_this_machine && deployment::development()))) {
-        throw Failure("发票地址无效");
-    }
+    if (!url || !deployment::is_private(*url)) throw Failure("发票地址无效");
     return *url;
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "base/log.h"
+#include "base/open_files.h"
 #include "base/program.h"
 #include "shell/common_shell.h"
 #include "shell/embedded_files.h"
@@ -71,7 +72,7 @@ class GtkShell final : public CommonShell {
               only = std::move(window)] {
             for (const auto& [label, window] : windows_) {
                 if (only && *only != label) continue;
-                PageBridge::send_event(window->view(), event, payload);
+                window->send_event(event, payload);
             }
         });
     }
@@ -167,6 +168,7 @@ class GtkShell final : public CommonShell {
         pointers.push_back(nullptr);
         // Ports that are still open would stay taken.
         close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+        open_files::lower_limit_again(0);
         execv(program_path().c_str(), pointers.data());
         log_line("[shell] the program can't start anew: {}", std::strerror(errno));
     }

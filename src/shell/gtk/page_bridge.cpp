@@ -24,10 +24,14 @@ constexpr std::string_view page_script = R"js(
     throw value;
   }
 
+  // Events that nobody listens to are not sent.
   function listen(event, handler) {
     const known = handlers.get(event) ?? new Set();
+    if (known.size === 0) invoke("plugin:event|listen", { event });
     handlers.set(event, known.add(handler));
-    return () => void known.delete(handler);
+    return () => {
+      if (known.delete(handler) && known.size === 0) invoke("plugin:event|unlisten", { event });
+    };
   }
 
   function emit(event, payload) {
@@ -105,6 +109,8 @@ void PageBridge::receive(std::string_view message, JSCContext* context,
     }
     message.remove_prefix(key_.size());
     const auto line = message.find('\n');
+    const auto name = message.substr(0, line);
+    auto arguments = json::try_parse(message.substr(line + 1));
 
     // Commands answer from any thread, but the promise belongs to the main thread, its end too.
     const std::shared_ptr<Reply> waiting(
@@ -112,17 +118,28 @@ void PageBridge::receive(std::string_view message, JSCContext* context,
     const auto answer = [post = post_, waiting](char kind, std::string text) {
         post([waiting, text = kind + std::move(text)] { waiting->send(text); });
     };
+    if (name == "plugin:event|listen" || name == "plugin:event|unlisten") {
+        if (const auto* event = arguments ? (*arguments)["event"].string() : nullptr) {
+            if (name.ends_with("|listen")) {
+                heard_.insert(*event);
+            } else {
+                heard_.erase(*event);
+            }
+        }
+        return answer('+', "null");
+    }
     on_call_({
         .window = window_,
-        .name = std::string(message.substr(0, line)),
-        .arguments = json::try_parse(message.substr(line + 1)),
+        .name = std::string(name),
+        .arguments = std::move(arguments),
         .resolve = [answer](std::string json_text) { answer('+', std::move(json_text)); },
         .reject = [answer](const json::Value& reason) { answer('-', json::write(reason)); },
     });
 }
 
 void PageBridge::send_event(WebKitWebView* view, std::string_view event,
-                            std::string_view json_payload) {
+                            std::string_view json_payload) const {
+    if (!heard_.contains(event)) return;
     // The payload goes as text: as code, a key "__proto__" in it would not be data.
     const auto script = fmt::format("window.__shellEmit?.({}, {})", json::quoted(event),
                                     json::quoted(text::to_valid_utf8(json_payload)));

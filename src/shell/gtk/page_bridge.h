@@ -2,6 +2,8 @@
 
 #include <webkit2/webkit2.h>
 
+#include <set>
+
 #include "shell/gtk/gobject.h"
 #include "shell/shell.h"
 
@@ -22,8 +24,9 @@ class PageBridge {
     // For the window's view.
     WebKitUserContentManager* content_manager() { return content_manager_.get(); }
 
-    static void send_event(WebKitWebView* view, std::string_view event,
-                           std::string_view json_payload);
+    // Only what the page listens to.
+    void send_event(WebKitWebView* view, std::string_view event,
+                    std::string_view json_payload) const;
 
  private:
     void receive(std::string_view message, JSCContext* context, WebKitScriptMessageReply* reply);
@@ -33,6 +36,7 @@ class PageBridge {
     const Poster post_;
     const std::function<void(Call)> on_call_;
     Reference<WebKitUserContentManager> content_manager_;
+    std::set<std::string, std::less<>> heard_;
 };
 
 }  // namespace korvel::shell

@@ -159,7 +159,7 @@ void PageWindow::make_transparent() {
 // A page that begins gives its window size and place. Shown earlier, the window would be seen to grow
 // and to move.
 void PageWindow::show_once_placed() {
-    constexpr guint longest_ms = 5000;
+    constexpr guint longest_ms = 8000;
     unplaced_ = g_timeout_add(
         longest_ms,
         [](gpointer self) -> gboolean {

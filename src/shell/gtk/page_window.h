@@ -23,6 +23,10 @@ class PageWindow final : public Window {
     WebKitWebView* view() const { return view_; }
     WebKitUserContentManager* content_manager() { return bridge_.content_manager(); }
 
+    void send_event(std::string_view event, std::string_view json_payload) const {
+        bridge_.send_event(view_, event, json_payload);
+    }
+
     void show() override;
     void hide() override;
     void unminimise() override;

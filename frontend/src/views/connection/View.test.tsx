@@ -100,3 +100,23 @@ codex doctor(终端 CLI 0.177.3 · report v1):
 config: ok
 network: ok`);
 });
+
+test("earlier conversations are taken over, and what could not be is said", async () => {
+  let left = 12;
+  bridge
+    .answer("codex_legacy_thread_count", () => ({ active: left, archived: 3 }))
+    .answer("adopt_codex_legacy_threads", () => ({ migrated: 0, skipped: "Codex 正在写入" }));
+  show(<Connection target={null} />);
+  await screen.findByText("这个系统没有 ChatGPT 桌面应用，请使用 Codex CLI。");
+  await userEvent.click(await screen.findByRole("button", { name: "接入对话" }));
+  const confirm = () => userEvent.click(screen.getAllByRole("button", { name: "接入对话" }).at(-1)!);
+  await confirm();
+  await screen.findByText("没有全部接入：Codex 正在写入");
+  bridge.answer("adopt_codex_legacy_threads", () => {
+    left = 0;
+    return { migrated: 12, skipped: null };
+  });
+  await confirm();
+  await screen.findByText("已接入 12 个对话，重启 Codex 后可见");
+  await waitFor(() => expect(screen.queryByText("以前的对话")).toBeNull());
+});

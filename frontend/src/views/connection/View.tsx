@@ -3,6 +3,7 @@ import { t } from "../../i18n";
 import type { ViewProps } from "../../navigation";
 import { Page } from "../../ui/Page";
 import { CheckCard } from "./CheckCard";
+import { CodexCard } from "./CodexCard";
 import { RoutesCard } from "./RoutesCard";
 import { UpstreamCard } from "./UpstreamCard";
 
@@ -14,6 +15,7 @@ export default function Connection({ target }: ViewProps) {
   return (
     <Page title={t("connection.title")} intro={t("connection.intro")}>
       <CheckCard />
+      <CodexCard />
       <RoutesCard />
       <div ref={upstream} className="scroll-mt-4">
         <UpstreamCard />

@@ -72,7 +72,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
       onCancel={() => void leave()}
       onAction={save}
     >
-      <div className="flex flex-col gap-4">
+      <div className="flex flex-col gap-5">
         <TextField
           label={t("customRelay.name")}
           {...field("name")}

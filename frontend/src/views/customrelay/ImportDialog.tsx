@@ -5,6 +5,7 @@ import { call } from "../../native";
 import type { CcSwitchImport, CcSwitchScan } from "../../native/contract";
 import { owner } from "../../providers/services";
 import { ActionDialog } from "../../ui/ActionDialog";
+import { Checkbox } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
 import { showServices } from "./actions";
@@ -64,13 +65,7 @@ export function ImportDialog({ scan, onClose }: { scan: CcSwitchScan; onClose: (
         {candidates.map(({ id, name, baseUrl, hasApiKey, blocked, note }) => (
           <li key={id}>
             <label className="flex items-center gap-3 py-2">
-              <input
-                type="checkbox"
-                className="size-4 shrink-0 accent-accent"
-                checked={!blocked && !left.has(id)}
-                disabled={blocked}
-                onChange={() => toggle(id)}
-              />
+              <Checkbox checked={!blocked && !left.has(id)} disabled={blocked} onChange={() => toggle(id)} />
               <span className="min-w-0">
                 <span className="block truncate text-ink">{name || baseUrl}</span>
                 <span className="block truncate text-sm text-ink-faint">

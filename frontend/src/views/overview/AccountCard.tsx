@@ -72,6 +72,11 @@ function Account({ account, subscription }: AccountOverview) {
             {t("account.recharge")}
           </Button>
           <Button onClick={() => openView("billing", "plans")}>{t("account.plans")}</Button>
+          {personal && subscription?.active && !subscription.isTrial && (
+            <Button look="quiet" onClick={() => openView("billing", "boost")}>
+              {t("account.boost")}
+            </Button>
+          )}
         </div>
       )}
     </div>

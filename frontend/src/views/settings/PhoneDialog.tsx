@@ -64,7 +64,7 @@ export function PhoneDialog({ phone, onClose }: { phone: string; onClose: () => 
       onCancel={onClose}
       onAction={change}
     >
-      <div className="flex flex-col gap-4">
+      <div className="flex flex-col gap-5">
         <TextField
           label={t("settings.phone.new")}
           type="tel"

@@ -67,7 +67,7 @@ export function TitleDialog({ title, onClose, onSaved }: Props) {
       onCancel={onClose}
       onAction={save}
     >
-      <div className="flex flex-col gap-4">
+      <div className="flex flex-col gap-5">
         <div className="flex flex-wrap gap-3">
           <SegmentedControl
             label={t("settings.invoice.kind")}

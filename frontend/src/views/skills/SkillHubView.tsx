@@ -6,6 +6,7 @@ import type { SkillHubBackup, SkillHubCatalogItem as Skill } from "../../native/
 import { useLeaveGuard } from "../../navigation";
 import { opener } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
+import { TextButton } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
@@ -176,13 +177,7 @@ function Intro({ total, loading }: { total?: number; loading: boolean }) {
       {t("skills.about")} · {loading ? placeholder : t("skills.total", { count })}
       <p className="mt-1 text-sm text-ink-faint">
         {t("skills.sourceBefore")}{" "}
-        <button
-          type="button"
-          className="text-accent underline-offset-2 hover:underline"
-          onClick={() => void opener.openUrl(deployment.skillHub)}
-        >
-          SkillHub
-        </button>{" "}
+        <TextButton onClick={() => void opener.openUrl(deployment.skillHub)}>SkillHub</TextButton>{" "}
         {t("skills.sourceAfter")}
       </p>
     </>

@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Pencil, UserMinus, UserPlus } from "lucide-react";
 import { useMemo, useState } from "react";
 import { useWorkspace, type Workspace, workspacesQuery } from "../../account/overview";
+import { isActive, type Seat, type TeamBilling, teamBillingQuery } from "../../account/team";
 import { day, yuan } from "../../format";
 import { t } from "../../i18n";
 import { openView } from "../../navigation";
@@ -19,7 +20,7 @@ import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
 import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
-import { isActive, type Member, type Seat, type TeamBilling, teamService } from "./service";
+import { type Member, teamService } from "./service";
 
 /** One team: its members and seats, and for the owner what can be done with them. */
 export default function Team({ target }: { target: string | null }) {
@@ -53,7 +54,7 @@ function OpenTeam({ team }: { team: Workspace }) {
   const service = useMemo(() => teamService(team.id), [team.id]);
   const owner = team.role === "owner";
   const members = useQuery({ queryKey: ["team", team.id, "members"], queryFn: service.members });
-  const billing = useQuery({ queryKey: ["team", team.id, "billing"], queryFn: service.billing });
+  const billing = useQuery(teamBillingQuery(team.id));
   const [open, setOpen] = useState<Open | null>(null);
   const close = () => setOpen(null);
 

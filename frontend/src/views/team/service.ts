@@ -8,19 +8,6 @@ export interface Member {
   remark: string | null;
 }
 
-export interface Seat {
-  id: string;
-  status: string;
-  expiresAt: string;
-  assignedUserId: string | null;
-  plan: { name: string } | null;
-}
-
-export interface TeamBilling {
-  seats: Seat[];
-  balance: { amountFen: number };
-}
-
 /** The calls for one team. */
 export function teamService(workspaceId: string) {
   const path = `/api/team/workspaces/${encodeURIComponent(workspaceId)}`;
@@ -31,7 +18,6 @@ export function teamService(workspaceId: string) {
     setRemark: (userId: string, remark: string) =>
       request("PATCH", `${path}/members`, { body: { userId, remark } }),
     remove: (userId: string) => request("DELETE", `${path}/members`, { body: { userId } }),
-    billing: () => request<TeamBilling>("GET", `${path}/billing`),
     giveSeat: (seatId: string, userId: string) => request("PATCH", seatPath(seatId), { body: { userId } }),
     takeSeat: (seatId: string) => request("DELETE", seatPath(seatId)),
     rename: (name: string) => request("PATCH", path, { body: { name } }),
@@ -40,6 +26,3 @@ export function teamService(workspaceId: string) {
       request("DELETE", path, { body: { confirmName, forfeitPositiveBalance } }),
   };
 }
-
-export const isActive = ({ status, expiresAt }: Seat, now = Date.now()) =>
-  status === "active" && Date.parse(expiresAt) > now;

@@ -213,6 +213,9 @@ AppliedCatalog apply_codex_model_catalog(
         try {
             try_out(*source.executable, models, app.folders().cache);
         } catch (const Failure& failure) {
+            // With a list that it refuses, Codex may not even start. The one in force is fine if
+            // this very Codex has taken it.
+            if (source.fallback_version || read_meta() != meta) clear_codex_model_catalog();
             if (!source.fallback_version) throw;
             // A Codex too old to tell its models may also refuse ours. It works without them.
             log_line("[codex-catalog] Codex keeps its own list: {}", failure.message());

@@ -5,6 +5,10 @@
 
 namespace desktop_lib::commands::codex {
 
+bool is_local_token(std::string_view key) {
+    return key.starts_with(local_token_start);
+}
+
 namespace {
 
 constexpr auto key_field = "OPENAI_API_KEY", mode_field = "auth_mode";
@@ -24,6 +28,14 @@ std::optional<json::Object> read_auth(const Path& path) {
     return {};
 }
 
+// A key that the user has given Codex. A file that Codex can't read may hold one too.
+std::string own_key(const std::string& text) {
+    const auto content = json::try_parse(text);
+    if (!content) return text;
+    const auto* key = (*content)[key_field].string();
+    return key && !is_local_token(*key) ? *key : "";
+}
+
 // `change` gives the new content, or nothing when the file shall stay. Codex renews the user's
 // sign-in in it at any moment: then the change begins anew.
 void edit_auth(
@@ -34,10 +46,11 @@ void edit_auth(
         const auto after = change(before);
         if (!after) return;
 
-        backup_file(path);
+        backup_file(path, own_key);
         const auto text = json::write(*after, json::Keys::sorted, json::Layout::indented);
         try {
-            written = files::write_atomic_if(path, text, [&] { return read_auth(path) == before; });
+            written = files::write_atomic_if(file_behind(path), text,
+                                             [&] { return read_auth(path) == before; });
         } catch (const Failure& failure) {
             throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
         }

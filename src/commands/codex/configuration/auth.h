@@ -10,6 +10,10 @@
 // keeps in the same file stays.
 namespace desktop_lib::commands::codex {
 
+// With these Codex reaches the local proxy. They are worth nothing to anybody else.
+inline constexpr std::string_view local_token_start = "qozlocal-";
+bool is_local_token(std::string_view key);
+
 void write_auth_json(const std::string& api_key);
 void clear_auth_fields();
 

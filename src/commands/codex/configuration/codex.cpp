@@ -8,7 +8,10 @@
 namespace desktop_lib::commands::codex {
 
 void on_start(App& app) {
-    app.background().start_blocking([&app] { retire_stale_top_keys_on_startup(app); });
+    app.background().start_blocking([&app] {
+        finish_clearing();
+        retire_stale_top_keys_on_startup(app);
+    });
 }
 
 void add_commands(Commands& commands) {

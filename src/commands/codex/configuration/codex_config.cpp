@@ -45,11 +45,6 @@ auto run(Step step, F&& work) {
     }
 }
 
-// Some people keep the file elsewhere and link to it. The link stays, the file behind it is edited.
-codex::Path file_behind(const codex::Path& path) {
-    return files::info(path, files::Links::refuse) ? paths::canonical(path) : path;
-}
-
 std::optional<std::string> read_config(const codex::Path& path) {
     auto text = files::read_if_exists(path, most_bytes);
     if (text && !text::is_valid_utf8(*text)) throw Failure("the file is not UTF-8 text");
@@ -108,7 +103,7 @@ std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
                                    const codex::Path& codex_home, const Intent& intent,
                                    const std::function<void(Session&)>& mutate) {
     const auto path = codex_home / "config.toml";
-    const auto target = run(Step::read, [&] { return file_behind(path); });
+    const auto target = run(Step::read, [&] { return codex::file_behind(path); });
     const auto found = run(Step::read, [&] { return read_config(target); });
     if (!found && intent.skip_if_missing) return Outcome::missing;
     const auto old_text = found.value_or("");
@@ -119,7 +114,9 @@ std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
 
     const auto new_text = session.raw ? *session.raw : session.document.text();
     run(Step::verify, [&] { session.intent.verify(old_text, new_text); });
-    run(Step::backup, [&] { codex::backup_file_in(codex_home / ".korvel-backups", path); });
+    run(Step::backup, [&] {
+        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_provider);
+    });
 
     const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
     const bool written = run(Step::write, [&] {

@@ -15,6 +15,25 @@ bool is_our_model_catalog(std::string_view path) {
     return paths::name_of(path) == ".korvel-model-catalog.json";
 }
 
+std::string own_provider(const std::string& text) {
+    toml::Document config;
+    try {
+        config = toml::parse(text);
+    } catch (const toml::ParseError&) {
+        return {};
+    }
+    std::string own;
+    const auto active = config.root()["model_provider"].string();
+    if (active && !config_written_by(config, *active)) own = *active;
+    if (!config_written_by(config, "custom")) {
+        config.root()["model_providers"]["custom"].walk([&](toml::Item& item) {
+            own += fmt::format("\n{}={}", item.key(), item.string().value_or(""));
+            return true;
+        });
+    }
+    return own;
+}
+
 namespace {
 
 constexpr std::string_view basic_quotes = "\"\"\"", literal_quotes = "'''";
@@ -97,6 +116,25 @@ bool holds(const auto& list, const auto& value) {
     return std::ranges::find(list, value) != std::ranges::end(list);
 }
 
+// The header with the quotes away that it could do without: [a."b"."c d"] becomes [a.b."c d"].
+std::string plain(std::string_view header) {
+    constexpr std::string_view bare =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+    std::string result;
+    while (!header.empty()) {
+        const auto start = std::min(header.find_first_of("\"'"), header.size());
+        result += header.substr(0, start);
+        header.remove_prefix(start);
+        if (header.empty()) break;
+        const auto end = std::min(header.find(header[0], 1), header.size() - 1);
+        const auto name = header.substr(1, end - 1);
+        const bool needs_quotes = name.empty() || name.find_first_not_of(bare) != name.npos;
+        result += needs_quotes ? header.substr(0, end + 1) : name;
+        header.remove_prefix(end + 1);
+    }
+    return result;
+}
+
 // How many headers stand more often in the text than they may. Arrays of tables and nested arrays
 // lead to equal lines in valid files, so repeats that were there before are fine.
 std::size_t new_repeats(const StructuralIndex& before, const StructuralIndex& after) {
@@ -118,15 +156,19 @@ void verify(std::string_view old_text, std::string_view new_text, const MayVanis
             const MayVanish& key_may) {
     const auto before = structural_index(old_text), after = structural_index(new_text);
 
+    std::set<std::pair<std::string_view, bool>> kept_headers;
+    for (const auto& header : after.headers) kept_headers.emplace(header.text, header.array);
     const auto lost_headers = std::ranges::count_if(before.headers, [&](const Header& header) {
-        return !holds(after.headers, header) && !header_may(header.text);
+        return !kept_headers.contains({header.text, header.array}) &&
+               !header_may(plain(header.text));
     });
     if (lost_headers > 0) {
         throw Failure(fmt::format("有 {} 个配置段没能保留下来", lost_headers));
     }
 
+    const std::set<std::string_view> kept_keys(after.top_keys.begin(), after.top_keys.end());
     const auto lost_keys = std::ranges::count_if(before.top_keys, [&](const std::string& key) {
-        return !holds(after.top_keys, key) && !holds(managed_top_keys, key) && !key_may(key);
+        return !kept_keys.contains(key) && !holds(managed_top_keys, key) && !key_may(key);
     });
     if (lost_keys > 0) {
         throw Failure(fmt::format("有 {} 个顶层配置项没能保留下来", lost_keys));
@@ -145,7 +187,7 @@ void verify(std::string_view old_text, std::string_view new_text, const MayVanis
 
 // The header that a dotted key at the top stands for.
 std::string header_of(const std::string& key) {
-    return "[" + key + "]";
+    return plain("[" + key + "]");
 }
 
 }  // namespace

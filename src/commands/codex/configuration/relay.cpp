@@ -1,12 +1,15 @@
 #include "commands/codex/configuration/relay.h"
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/auth.h"
+#include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
 #include "commands/hub/codex_tools.h"
+#include "commands/sessions/codex_migrate.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -30,10 +33,40 @@ bool is_safe_base_url(std::string_view address) {
     return url && url->host == name;
 }
 
+namespace {
+
+// Held from the first file to the last: the service is either Codex's or it is not.
+std::mutex& one_at_a_time() {
+    static std::mutex mutex;
+    return mutex;
+}
+
+// Codex puts a key before the user's sign-in: ours may not outlive the service.
+bool our_key_is_left() {
+    const auto key = auth_field("OPENAI_API_KEY");
+    if (!key) return false;
+    const auto applied = applied_config_expectation();
+    return is_local_token(*key) ||
+           (applied && applied->key_fingerprint == secret_fingerprint(*key));
+}
+
+void clear_everywhere(bool in_use) {
+    if (in_use) {
+        cleanup_config_to_official();
+        clear_auth_fields();
+    }
+    remove_model_catalog();
+    hub_mcp::cleanup_codex_tools();
+    forget_applied_config();
+}
+
+}  // namespace
+
 RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     if (!is_safe_base_url(config.base_url)) {
         throw Failure("中转地址不合法(必须是 https:// 链接),已拒绝写入以防泄漏密钥");
     }
+    const std::scoped_lock alone(one_at_a_time());
     const auto codex_home = codex_dir();
     try {
         files::make_folders(codex_home);
@@ -44,6 +77,12 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     auto changes = write_config_toml(config, app);
     write_auth_json(config.api_key);
     record_applied_config(config);
+    try {
+        // An earlier version has called our provider "relay".
+        codex_migrate::migrate_provider("relay", "custom");
+    } catch (const Failure&) {
+        // The service works without these conversations, and the user can still adopt them.
+    }
 
     auto status = read_status();
     status.config_changes = std::move(changes);
@@ -51,14 +90,20 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
 }
 
 void clear_relay_config(const std::optional<std::string>& provider_id) {
+    const std::scoped_lock alone(one_at_a_time());
     const bool named = provider_id && !provider_id->empty();
-    if (named || read_status().active_provider) {
-        cleanup_config_to_official();
-        clear_auth_fields();
+    clear_everywhere(named || read_status().active_provider || our_key_is_left());
+}
+
+void finish_clearing() {
+    const std::scoped_lock alone(one_at_a_time());
+    try {
+        const auto config = codex_config::read();
+        const bool begun = !config || !config->root()["model_providers"]["custom"].exists();
+        if (begun && our_key_is_left()) clear_everywhere(true);
+    } catch (const Failure& failure) {
+        log_line("[codex] a key of the service stays in auth.json: {}", failure.message());
     }
-    remove_model_catalog();
-    hub_mcp::cleanup_codex_tools();
-    forget_applied_config();
 }
 
 }  // namespace desktop_lib::commands::codex

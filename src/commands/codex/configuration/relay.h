@@ -15,5 +15,7 @@ bool is_safe_base_url(std::string_view address);
 RelayStatus apply_relay_config(App& app, const RelayConfig& config);
 // Whatever provider is active when none is named.
 void clear_relay_config(const std::optional<std::string>& provider_id);
+// At the start: does the rest when the program ended in the middle of clearing. Never fails.
+void finish_clearing();
 
 }  // namespace desktop_lib::commands::codex

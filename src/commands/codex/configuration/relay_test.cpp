@@ -256,6 +256,9 @@ TEST_CASE("clearing takes our providers and leaves those of others") {
         {"model_provider = 'relay'\nmodel = 'a'\nmodel_context_window = 1\n[model_providers]\n"
          "[model_providers.relay]\nname = 'x'\n",
          ""},
+        {"model_provider = 'custom'\n[model_providers.\"custom\"]\n"
+         "[model_providers.'custom'.http_headers]\nx-korvel-client = 'desktop'\n",
+         ""},
         {"model_provider = 'custom'\nmodel_catalog_json = '/mine.json'\n[model_providers.custom]\n",
          "model_provider = 'custom'\nmodel_catalog_json = "
          "'/mine.json'\n[model_providers.custom]\n"},
@@ -315,6 +318,60 @@ TEST_CASE("a sign-in in auth.json outlives our key") {
     CHECK(korvel.home.read(".codex/auth.json") == "{broken");
     korvel.apply();
     CHECK(auth_field("OPENAI_API_KEY") == "local-token");
+}
+
+TEST_CASE(
+    "a key and a provider of the user's own stay among the backups, however often Korvel starts") {
+    Korvel korvel;
+    korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
+    korvel.write_config("model_provider = 'custom'\n[model_providers.custom]\nenv_key = 'MINE'\n");
+    for (int start = 0; start < 12; ++start) {
+        korvel.relay.api_key = fmt::format("qozlocal-{}", start);
+        korvel.apply();
+        clear_relay_config(std::nullopt);
+    }
+    std::string kept;
+    for (const auto& backup : files::entries(korvel.home / ".codex/.korvel-backups")) {
+        kept += files::read(backup);
+    }
+    CHECK(kept.contains("sk-mine"));
+    CHECK(kept.contains("MINE"));
+}
+
+TEST_CASE("clearing that was cut short is finished, by another try or at the next start") {
+    const auto again = [] { clear_relay_config(std::nullopt); };
+    for (const std::function<void()> finish :
+         {std::function<void()>(again), std::function<void()>(finish_clearing)}) {
+        Korvel korvel;
+        korvel.home.write(".codex/auth.json", R"({"auth_mode":"chatgpt","tokens":{"a":1}})");
+        korvel.relay.api_key = "qozlocal-1";
+        korvel.apply();
+        finish_clearing();
+        CHECK(auth_field("OPENAI_API_KEY") == "qozlocal-1");
+
+        cleanup_config_to_official();
+        finish();
+        CHECK(json::parse(korvel.home.read(".codex/auth.json")) ==
+              json::parse(R"({"tokens":{"a":1}})"));
+        CHECK_FALSE(korvel.has(".korvel-snapshot"));
+
+        // A key of the user's own is none of our business.
+        korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
+        finish();
+        CHECK(auth_field("OPENAI_API_KEY") == "sk-mine");
+    }
+}
+
+TEST_CASE("a linked auth.json stays a link") {
+    Korvel korvel;
+    korvel.home.write("dotfiles/auth.json", "{}");
+    files::make_folders(korvel.home / ".codex");
+    std::filesystem::create_symlink(korvel.home / "dotfiles/auth.json",
+                                    korvel.home / ".codex/auth.json");
+    korvel.apply();
+    CHECK(korvel.home.read("dotfiles/auth.json").contains("local-token"));
+    clear_relay_config(std::nullopt);
+    CHECK(korvel.home.read("dotfiles/auth.json") == "{}");
 }
 
 TEST_CASE("the status names what has drifted since the service was applied") {

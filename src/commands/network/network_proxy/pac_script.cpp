@@ -98,9 +98,13 @@ std::vector<http::ProxyChoice> read_answer(std::string_view answer) {
 }  // namespace
 
 struct PacScript::Engine {
-    Engine()
+    explicit Engine(const std::string& source)
         : group(JSContextGroupCreate()), context(JSGlobalContextCreateInGroup(group, nullptr)) {
         JSContextGroupSetExecutionTimeLimit(group, 1, nullptr, nullptr);
+        add("dnsResolve", resolve);
+        add("myIpAddress", own_address);
+        run(std::string(embedded_file("pac.js")));
+        run(source);
     }
     Engine(const Engine&) = delete;
     ~Engine() {
@@ -127,22 +131,50 @@ struct PacScript::Engine {
 
     JSContextGroupRef group;
     JSGlobalContextRef context;
-    std::mutex mutex;
 };
 
-PacScript::PacScript(const std::string& source) : engine_(std::make_unique<Engine>()) {
-    engine_->add("dnsResolve", resolve);
-    engine_->add("myIpAddress", own_address);
-    engine_->run(std::string(embedded_file("pac.js")));
-    engine_->run(source);
+// An engine for one answer.
+struct PacScript::Loan {
+    explicit Loan(PacScript& script) : script(script) {
+        std::unique_lock lock(script.mutex_);
+        script.returned_.wait(
+            lock, [&] { return !script.idle_.empty() || script.engines_ < most_engines; });
+        if (script.idle_.empty()) {
+            ++script.engines_;
+            return;
+        }
+        engine = std::move(script.idle_.back());
+        script.idle_.pop_back();
+    }
+    Loan(const Loan&) = delete;
+    ~Loan() {
+        const std::scoped_lock lock(script.mutex_);
+        if (engine) {
+            script.idle_.push_back(std::move(engine));
+        } else {
+            --script.engines_;
+        }
+        script.returned_.notify_one();
+    }
+
+    static constexpr std::size_t most_engines = 16;
+    PacScript& script;
+    std::unique_ptr<Engine> engine;  // Null: to be made.
+};
+
+// Scripts are mostly ASCII; some have comments in an old encoding.
+PacScript::PacScript(const std::string& source) : source_(text::to_valid_utf8(source)) {
+    Loan(*this).engine = std::make_unique<Engine>(source_);
 }
 
 PacScript::~PacScript() = default;
 
 std::vector<http::ProxyChoice> PacScript::proxies_for(const std::string& url,
                                                       const std::string& host) {
-    const std::scoped_lock lock(engine_->mutex);
-    const auto context = engine_->context;
+    Loan loan(*this);
+    auto& engine = loan.engine;
+    if (!engine) engine = std::make_unique<Engine>(source_);
+    const auto context = engine->context;
     JSValueRef exception = nullptr;
     const auto function = JSObjectGetProperty(context, JSContextGetGlobalObject(context),
                                               text_of("FindProxyForURL").get(), &exception);
@@ -152,7 +184,7 @@ std::vector<http::ProxyChoice> PacScript::proxies_for(const std::string& url,
     const JSValueRef arguments[] = {value_of(context, url), value_of(context, host)};
     const auto answer = JSObjectCallAsFunction(context, JSValueToObject(context, function, nullptr),
                                                nullptr, 2, arguments, &exception);
-    engine_->check(exception);
+    engine->check(exception);
     if (JSValueIsNull(context, answer)) return {{}};  // Another way to say "DIRECT".
     auto choices = read_answer(text_of(context, answer));
     if (choices.empty()) throw Failure("the system's proxy script names no proxy");

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <condition_variable>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -22,7 +24,14 @@ class PacScript {
 
  private:
     struct Engine;
-    std::unique_ptr<Engine> engine_;
+    struct Loan;
+
+    const std::string source_;
+    // A script may look up a name for many seconds; others get an engine of their own meanwhile.
+    std::mutex mutex_;
+    std::condition_variable returned_;
+    std::vector<std::unique_ptr<Engine>> idle_;
+    std::size_t engines_ = 0;
 };
 
 }  // namespace desktop_lib::commands::network_proxy

@@ -34,12 +34,45 @@ std::vector<std::string> texts_of(GSettings* settings, const char* key) {
     return result;
 }
 
-std::string proxy_in(GSettings* settings, const char* child, const char* scheme) {
+struct Place {
+    std::string host;  // Empty: there is no such proxy.
+    int port = 0;
+
+    std::string address(std::string_view scheme, std::string_view user = "") const {
+        return host.empty() ? "" : fmt::format("{}://{}{}:{}", scheme, user, host, port);
+    }
+    bool operator==(const Place&) const = default;
+};
+
+Place place_in(GSettings* settings, const char* child) {
     const Settings part(g_settings_get_child(settings, child));
-    const auto host = text_of(part.get(), "host");
-    return host.empty()
-               ? ""
-               : fmt::format("{}://{}:{}", scheme, host, g_settings_get_int(part.get(), "port"));
+    return {text_of(part.get(), "host"), g_settings_get_int(part.get(), "port")};
+}
+
+// "name:password@", or nothing where the proxy asks for none.
+std::string user_of_http_proxy(GSettings* settings) {
+    const Settings part(g_settings_get_child(settings, "http"));
+    if (!g_settings_get_boolean(part.get(), "use-authentication")) return {};
+    const auto encoded = [&](const char* key) {
+        const std::unique_ptr<char, decltype(&g_free)> text(
+            g_uri_escape_string(text_of(part.get(), key).c_str(), nullptr, false), g_free);
+        return std::string(text.get());
+    };
+    return fmt::format("{}:{}@", encoded("authentication-user"),
+                       encoded("authentication-password"));
+}
+
+void read_fixed_proxies(GSettings* settings, SystemSettings& result) {
+    const auto http = place_in(settings, "http"), socks = place_in(settings, "socks");
+    auto https = place_in(settings, "https");
+    // The only one that is named serves all.
+    if (https.host.empty() && socks.host.empty()) https = http;
+
+    // The settings hold one user, for the proxy of plain requests.
+    const auto user = user_of_http_proxy(settings);
+    result.http = http.address("http", user);
+    result.https = https.address("http", https == http ? user : "");
+    result.socks = socks.address("socks5h");
 }
 
 SystemSettings read_settings() {
@@ -56,9 +89,7 @@ SystemSettings read_settings() {
     if (mode == "auto") {
         result.pac_url = text_of(settings.get(), "autoconfig-url");
     } else if (mode == "manual") {
-        result.http = proxy_in(settings.get(), "http", "http");
-        result.https = proxy_in(settings.get(), "https", "http");
-        result.socks = proxy_in(settings.get(), "socks", "socks5h");
+        read_fixed_proxies(settings.get(), result);
         result.exceptions = texts_of(settings.get(), "ignore-hosts");
     }
     return result;

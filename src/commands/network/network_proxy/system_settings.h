@@ -12,7 +12,7 @@ namespace desktop_lib::commands::network_proxy {
 struct SystemSettings {
     bool known = false;   // There are such settings here.
     std::string pac_url;  // Of a script that chooses for each address.
-    // Fixed proxies, "http://host:port", by what they are for.
+    // Fixed proxies, "http://host:port" or "http://user:password@host:port", by what they are for.
     std::string http, https, socks;
     std::vector<std::string> exceptions;
 };

@@ -62,13 +62,6 @@ struct FetchFailure {
     throw Failure(json::to_text(FetchFailure{std::string(cause), route}));
 }
 
-// Requests carry the session's token: it never travels in the clear.
-bool is_safe(const Url& url) {
-    if (url.scheme == "https") return true;
-    const bool is_loopback = url.host == "localhost" || url.host == "127.0.0.1";
-    return deployment::development() && url.scheme == "http" && is_loopback;
-}
-
 Url with_origin(const Url& url, const std::string& origin) {
     auto moved = *Url::parse(origin);
     moved.path = url.path;
@@ -124,7 +117,8 @@ Task<FetchedAnswer> fetch_on_route(std::string url, std::string method,
     const auto route = use_active_route ? request_route() : std::nullopt;
     auto target = Url::parse(url);
     if (target && route) target = with_origin(*target, route->origin);
-    if (!target || !is_safe(*target)) fail("other", route);
+    // Requests carry the session's token.
+    if (!target || !deployment::is_private(*target)) fail("other", route);
 
     http::Request request{.method = method};
     for (const auto& [name, value] : headers) request.headers.add(name, value);

@@ -31,7 +31,8 @@ Task<void> send_artifact(App& app, std::string peer, std::string artifact_id,
     check_request_id(request_id);
     const auto artifact =
         co_await blocking([&] { return zelvo_store::artifact_transfer(app, artifact_id); });
-    auto connection = connection_to(peer);
+    const auto session = session_of(peer);
+    const auto turn = co_await session.file_turns->next();
     auto bytes = co_await blocking([&] {
         std::string bytes;
         try {
@@ -46,7 +47,7 @@ Task<void> send_artifact(App& app, std::string peer, std::string artifact_id,
         if (digest_of(bytes) != artifact.digest) throw Failure("Zelvo 产物校验失败");
         return bytes;
     });
-    co_await send(std::move(connection), std::move(request_id), std::move(bytes),
+    co_await send(session.connection, std::move(request_id), std::move(bytes),
                   "发送 Zelvo 产物失败：");
 }
 
@@ -58,7 +59,8 @@ Task<void> send_codex_media(App&, std::string peer, std::string handle, std::str
         return zelvo_media::resolve_for_delivery(handle, projects, codex::state_db_path(home),
                                                  home);
     });
-    auto connection = connection_to(peer);
+    const auto session = session_of(peer);
+    const auto turn = co_await session.file_turns->next();
     auto bytes = co_await blocking([&] {
         std::string bytes;
         try {
@@ -71,7 +73,7 @@ Task<void> send_codex_media(App&, std::string peer, std::string handle, std::str
         }
         return bytes;
     });
-    co_await send(std::move(connection), std::move(request_id), std::move(bytes),
+    co_await send(session.connection, std::move(request_id), std::move(bytes),
                   "发送 Zelvo 媒体失败：");
 }
 

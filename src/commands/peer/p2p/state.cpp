@@ -74,8 +74,6 @@ std::size_t live_session_count() {
     }
 }
 
-namespace {
-
 LiveSession session_of(const std::string& peer) {
     return sessions().with([&](const Sessions& sessions) {
         const auto found = sessions.find(peer);
@@ -84,16 +82,10 @@ LiveSession session_of(const std::string& peer) {
     });
 }
 
-}  // namespace
-
 void send_value_to_peer(const std::string& peer, const json::Value& value) {
     if (!session_of(peer).outgoing->push(korvel_p2p::proto::to_line(value))) {
         throw Failure("该设备的直连会话已断开");
     }
-}
-
-Connection connection_to(const std::string& peer) {
-    return session_of(peer).connection;
 }
 
 // ---- Telling pages

@@ -117,6 +117,17 @@ class Outgoing {
     Wakeup changed_;
 };
 
+// Files for one phone are sent a few at a time, since each is held whole: the others wait their
+// turn.
+class FileTurns {
+ public:
+    Task<TaskMutex::Held> next() { return turns_[next_++ % turns_.size()].lock(); }
+
+ private:
+    std::array<TaskMutex, 4> turns_;
+    std::atomic<std::size_t> next_ = 0;
+};
+
 struct LiveSession {
     Connection connection;
     std::string device_label;
@@ -124,6 +135,7 @@ struct LiveSession {
     std::uint32_t protocol = 0;
     std::int64_t connected_at_ms = 0;
     std::shared_ptr<Outgoing> outgoing;  // Also tells this session from an older one of the phone.
+    std::shared_ptr<FileTurns> file_turns = std::make_shared<FileTurns>();
 };
 // By endpoint id.
 using Sessions = std::map<std::string, LiveSession>;
@@ -132,8 +144,8 @@ Guarded<Sessions>& sessions();
 std::size_t live_session_count();
 // Puts the value into the phone's queue.
 void send_value_to_peer(const std::string& peer, const json::Value& value);
-// The connection of a phone, which may break at any time.
-Connection connection_to(const std::string& peer);
+// Fails when the phone isn't connected. Its connection may break at any time.
+LiveSession session_of(const std::string& peer);
 
 // ---- Telling pages
 

@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/relay.h"
 #include "commands/codex/home.h"
 #include "commands/network/network_proxy/network_proxy.h"
@@ -18,7 +19,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::uint16_t usual_port = 43127;
-constexpr std::string_view token_start = "qozlocal-";
 
 struct ProxyServer {
     std::shared_ptr<ProxyShared> shared;
@@ -48,14 +48,9 @@ std::string new_id() {
 
 // Codex keeps the token that it was given: after a restart of the proxy it still has to be good.
 std::string local_token() {
-    try {
-        const auto auth = json::try_parse(files::read(codex::codex_dir() / "auth.json"));
-        const auto* key = auth ? (*auth)["OPENAI_API_KEY"].string() : nullptr;
-        if (key && key->starts_with(token_start)) return *key;
-    } catch (const Failure&) {
-        // Without a readable file there is no token to keep.
-    }
-    return std::string(token_start) + new_id() + new_id();
+    const auto key = codex::auth_field("OPENAI_API_KEY");
+    if (key && codex::is_local_token(*key)) return *key;
+    return std::string(codex::local_token_start) + new_id() + new_id();
 }
 
 // ---- The server

@@ -92,12 +92,16 @@ void validate_oauth_target(App& app, const std::string& owner, const std::string
     const auto path = store_path(app);
     const auto store = read_store(path);
     const auto* account = store.bucket(owner);
-    if (account) reject_duplicate_name(account->services, valid_name, service_id);
     if (!service_id) {
+        const CustomRelayAccount none;
+        reject_duplicate_name((account ? *account : none).services, valid_name);
         if (account) check_room(*account);
         return;
     }
     const auto service = find_service_at(path, owner, *service_id);
+    if (valid_name != service.name) {
+        reject_duplicate_name(account->services, valid_name, service_id);
+    }
     if (!service.oauth || service.oauth->provider != provider_oauth::Provider::chatgpt) {
         throw Failure("该供应商的账号类型不匹配。");
     }

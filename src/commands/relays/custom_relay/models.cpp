@@ -54,10 +54,10 @@ Task<CustomRelayModelList> fetch_custom_relay_models(const CustomRelayService& s
     CustomRelayModelList list;
     try {
         const auto answer = co_await send(service, {.url = url}, 15s);
-        const auto body = co_await read_text(*answer, service);
+        const auto body = co_await read_text(*answer);
         if (answer->status < 200 || answer->status > 299) {
             log_line("custom relay models {} -> {}: {}", without_secrets(url), answer->status,
-                     text::first_characters(body, 300));
+                     text::first_characters(without_key(body, service), 300));
             list.status_code = answer->status;
             list.message = refusal(answer->status, service.oauth.has_value());
             co_return list;

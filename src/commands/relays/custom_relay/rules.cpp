@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/relay.h"
 #include "deployment.h"
 
@@ -140,7 +141,7 @@ std::string validate_api_key(std::string_view key) {
     if (key.size() > longest_key || key.find_first_of("\r\n") != key.npos) {
         throw Failure("API Key 格式不正确");
     }
-    if (key.starts_with("qozlocal-")) {
+    if (codex::is_local_token(key)) {
         throw Failure(
             "这串 Key 是 Korvel 本机代理的临时令牌,不是该供应商的 API Key,请填写供应商提供的 Key");
     }

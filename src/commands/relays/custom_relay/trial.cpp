@@ -42,11 +42,11 @@ Value request_for(const std::string& model, bool image) {
 
 // ---- Reading the answer
 
-std::optional<std::string> upstream_error(const Value& answer) {
+std::optional<std::string> upstream_error(const Value& answer, const CustomRelayService& service) {
     const auto* message = answer["error"]["message"].string();
     const auto trimmed = message ? text::trim(*message) : "";
     if (trimmed.empty()) return std::nullopt;
-    return text::clamp_text(trimmed, 300);
+    return text::clamp_text(without_key(trimmed, service), 300);
 }
 
 void extract_reply(const Value& answer, CustomRelayTestReport& report) {
@@ -102,9 +102,32 @@ std::string cause_of(const http::RequestError& error) {
     return "网络请求失败，请稍后重试";
 }
 
+constexpr auto picture_path = "/images/generations", text_path = "/responses";
+constexpr std::size_t largest_picture = 20 << 20;
+
+void read_answer(const std::string& body, const CustomRelayService& service,
+                 CustomRelayTestReport& report) {
+    report.ok = report.status >= 200 && report.status <= 299;
+    const auto content = json::try_parse(body).value_or(Value());
+    report.upstream_error = upstream_error(content, service);
+    if (report.image_test) {
+        extract_image_reply(content, report);
+    } else {
+        extract_reply(content, report);
+    }
+    if (report.ok) return;
+
+    const auto* path = report.image_test ? picture_path : text_path;
+    log_line("custom relay test {} -> {}: {}",
+             without_secrets(endpoint_url(service.base_url, path)), *report.status,
+             text::first_characters(without_key(body, service), 500));
+    report.message = service.oauth
+                         ? report.upstream_error.value_or("账号请求未成功，请检查授权状态及模型。")
+                         : classify_test_status(*report.status, report.model, path);
+}
+
 Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report) {
-    const auto path = report.image_test ? "/images/generations" : "/responses";
-    const auto url = endpoint_url(service.base_url, path);
+    const auto url = endpoint_url(service.base_url, report.image_test ? picture_path : text_path);
     const auto began = times::steady_now();
     const auto stop_clock = [&] {
         const auto taken = times::steady_now() - began;
@@ -127,25 +150,10 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
         co_return;
     }
 
-    // A picture may well have some megabytes.
-    const auto body =
-        co_await read_text(*answer, service, report.image_test ? 64 << 20 : 2'000'000);
+    const auto body = co_await read_text(*answer, report.image_test ? largest_picture : 2'000'000);
     report.status = answer->status;
-    report.ok = answer->status >= 200 && answer->status <= 299;
-    const auto content = json::try_parse(body).value_or(Value());
-    report.upstream_error = upstream_error(content);
-    if (report.image_test) {
-        extract_image_reply(content, report);
-    } else {
-        extract_reply(content, report);
-    }
-    if (report.ok) co_return;
-
-    log_line("custom relay test {} -> {}: {}", without_secrets(url), answer->status,
-             text::first_characters(body, 500));
-    report.message = service.oauth
-                         ? report.upstream_error.value_or("账号请求未成功，请检查授权状态及模型。")
-                         : classify_test_status(answer->status, report.model, path);
+    // A picture takes its time, and other commands wait for this thread.
+    co_await blocking([&] { read_answer(body, service, report); });
 }
 
 }  // namespace

@@ -31,7 +31,10 @@ std::size_t length_of_key(std::string_view body, std::string_view key) {
     return body.size() - rest.size();
 }
 
-std::string without_key(std::string_view body, std::string_view key) {
+}  // namespace
+
+std::string without_key(std::string_view body, const CustomRelayService& service) {
+    const std::string_view key = service.api_key;
     constexpr std::size_t shortest_secret = 8;
     if (key.size() < shortest_secret) return std::string(body);
     const std::string starts{key.front(), '\\'};
@@ -48,8 +51,6 @@ std::string without_key(std::string_view body, std::string_view key) {
     }
     return clean.append(body, copied);
 }
-
-}  // namespace
 
 std::string endpoint_url(std::string_view base, std::string_view path) {
     base = base.substr(0, base.find_last_not_of('/') + 1);
@@ -73,11 +74,9 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
     }
 }
 
-Task<std::string> read_text(http::Stream& answer, const CustomRelayService& service,
-                            std::size_t most) {
+Task<std::string> read_text(http::Stream& answer, std::size_t most) {
     try {
-        const auto body = text::to_valid_utf8(co_await http::read_whole(answer, most));
-        co_return without_key(body, service.api_key);
+        co_return text::to_valid_utf8(co_await http::read_whole(answer, most));
     } catch (const http::RequestError&) {
         co_return "";
     }

@@ -13,10 +13,11 @@ std::string endpoint_url(std::string_view base, std::string_view path);
 Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http::Request request,
                                          std::chrono::seconds limit);
 
-// The answer's text; empty when it is longer or breaks off. Some services repeat the key in theirs:
-// what comes from here is fit for log lines and messages.
-Task<std::string> read_text(http::Stream& answer, const CustomRelayService& service,
-                            std::size_t most = 2'000'000);
+// The answer's text; empty when it is longer or breaks off.
+Task<std::string> read_text(http::Stream& answer, std::size_t most = 2'000'000);
+
+// For log lines and messages: some services repeat the key in their answers.
+std::string without_key(std::string_view text, const CustomRelayService& service);
 
 // The model that Codex is set to. Never fails.
 std::string codex_config_model();

@@ -1,6 +1,7 @@
 #include "commands/relays/provider_oauth/accounts.h"
 
 #include "base/files.h"
+#include "base/leftovers.h"
 #include "base/log.h"
 #include "base/times.h"
 #include "commands/relays/custom_relay/store.h"
@@ -20,6 +21,10 @@ constexpr auto not_now = "账号授权暂时无法刷新，请稍后重试。";
 Store read_store(const std::filesystem::path& path) {
     std::optional<std::string> text;
     try {
+        // With new tokens the old ones are void, also when the program ended before the new ones
+        // had taken their place.
+        files::finish_replacement(
+            path, [](const std::string& text) { return json::try_parse(text).has_value(); });
         text = files::read_if_exists(path);
     } catch (const Failure&) {
         throw Failure(not_saved);

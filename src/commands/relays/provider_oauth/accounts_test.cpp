@@ -58,6 +58,22 @@ struct Accounts {
 
 }  // namespace
 
+TEST_CASE("tokens that were written when the program was killed are found at the next start") {
+    Accounts accounts;
+    auto store = json::read<Store>(files::read(accounts.file));
+    store.accounts[0].refresh_token = "refresh-1";
+    const auto text = json::to_text(store);
+    accounts.home.write(".tmpAbc123", text);
+    accounts.open();
+    CHECK(accounts.saved_refresh_token() == "refresh-1");
+    CHECK_FALSE(files::is_file(accounts.home / ".tmpAbc123"));
+
+    accounts.home.write(".tmpXyz789", text.substr(0, text.size() / 2));
+    accounts.open();
+    CHECK(accounts.saved_refresh_token() == "refresh-1");
+    CHECK_FALSE(files::is_file(accounts.home / ".tmpXyz789"));
+}
+
 TEST_CASE("however many ask at once, the tokens are renewed once") {
     Accounts accounts;
     std::atomic<int> good = 0;

@@ -70,7 +70,8 @@ void on_start(App& app) {
 }
 
 void on_exit(App& app) {
-    manager(app).finish(5s);
+    // As long as the account service may take to answer: without that answer the account is lost.
+    manager(app).finish(35s);
 }
 
 void add_commands(Commands& commands) {

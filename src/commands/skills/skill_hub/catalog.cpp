@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "commands/skills/skill_hub/marketplace.h"
 #include "commands/skills/skill_hub/names.h"
-#include "commands/skills/skill_hub/version.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::skill_hub {

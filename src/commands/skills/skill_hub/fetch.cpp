@@ -5,10 +5,10 @@
 #include "base/crypto.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/marketplace.h"
 #include "commands/skills/skill_hub/names.h"
-#include "commands/skills/skill_hub/version.h"
 
 namespace desktop_lib::commands::skill_hub {
 

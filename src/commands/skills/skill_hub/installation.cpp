@@ -11,10 +11,10 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "base/version.h"
 #include "commands/skills/skill_hub/backups.h"
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/names.h"
-#include "commands/skills/skill_hub/version.h"
 #include "net/runtime.h"
 
 namespace desktop_lib::commands::skill_hub {

@@ -3,11 +3,11 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/paths.h"
+#include "base/version.h"
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/marketplace.h"
 #include "commands/skills/skill_hub/names.h"
 #include "commands/skills/skill_hub/switching.h"
-#include "commands/skills/skill_hub/version.h"
 
 namespace desktop_lib::commands::skill_hub {
 

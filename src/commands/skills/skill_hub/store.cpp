@@ -5,8 +5,8 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
+#include "base/version.h"
 #include "commands/skills/skill_hub/names.h"
-#include "commands/skills/skill_hub/version.h"
 
 namespace desktop_lib::commands::skill_hub {
 

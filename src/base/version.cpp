@@ -1,9 +1,9 @@
-#include "commands/skills/skill_hub/version.h"
+#include "base/version.h"
 
 #include <algorithm>
 #include <ranges>
 
-namespace desktop_lib::commands::skill_hub {
+namespace korvel {
 
 namespace {
 
@@ -88,4 +88,4 @@ std::strong_ordering Version::operator<=>(const Version& other) const {
     return order != 0 ? order : compare(build, other.build);
 }
 
-}  // namespace desktop_lib::commands::skill_hub
+}  // namespace korvel

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-namespace desktop_lib::commands::skill_hub {
+namespace korvel {
 
 // A version as Semantic Versioning 2.0.0 writes it: "1.4.0", "2.0.0-beta.2+build.7". The order is
 // that of the standard; versions that differ only behind "+" are ordered by that.
@@ -23,4 +23,4 @@ struct Version {
     bool operator==(const Version&) const = default;
 };
 
-}  // namespace desktop_lib::commands::skill_hub
+}  // namespace korvel

@@ -1,8 +1,8 @@
-#include "commands/skills/skill_hub/version.h"
+#include "base/version.h"
 
 #include <doctest/doctest.h>
 
-using namespace desktop_lib::commands::skill_hub;
+using namespace korvel;
 
 TEST_CASE("versions have the order of the standard, and nothing else is a version") {
     const std::string ascending[] = {

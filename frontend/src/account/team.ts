@@ -1,0 +1,28 @@
+import { queryOptions } from "@tanstack/react-query";
+import { request } from "./client";
+import type { Plan } from "./overview";
+
+/** A place in a team that one member at a time works on. */
+export interface Seat {
+  id: string;
+  status: string;
+  expiresAt: string;
+  assignedUserId: string | null;
+  plan: Plan | null;
+}
+
+export interface TeamBilling {
+  seats: Seat[];
+  balance: { amountFen: number };
+}
+
+export const teamBillingQuery = (team: string) =>
+  queryOptions({
+    queryKey: ["team", team, "billing"],
+    queryFn: () => request<TeamBilling>("GET", `/api/team/workspaces/${encodeURIComponent(team)}/billing`),
+    staleTime: 30_000,
+    refetchOnWindowFocus: true,
+  });
+
+export const isActive = ({ status, expiresAt }: Seat, now = Date.now()) =>
+  status === "active" && Date.parse(expiresAt) > now;

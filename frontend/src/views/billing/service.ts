@@ -1,0 +1,115 @@
+import { queryOptions } from "@tanstack/react-query";
+import { request } from "../../account/client";
+import type { Plan } from "../../account/overview";
+import { openAddress } from "../../desktop/openAddress";
+import { t } from "../../i18n";
+import { Problem } from "../../problem";
+import { queries } from "../../queries";
+
+/** An order that was placed and waits for its payment in the browser. */
+export interface Purchase {
+  orderId: string;
+  payUrl: string;
+  amountFen: number;
+}
+
+export interface SeatPurchase extends Purchase {
+  targetExpiresAt?: string | null;
+  bonusFen?: number | null;
+}
+
+export interface Order {
+  orderId: string;
+  status: "pending" | "paid" | "expired";
+  /** Set when the money arrived but what was bought could not be delivered. */
+  exceptionState?: string | null;
+  amountFen: number;
+}
+
+/** Places an order and opens the page where it is paid. */
+export async function buy<Answer extends Purchase = Purchase>(path: string, body: object): Promise<Answer> {
+  const purchase = await request<Answer>("POST", path, { body });
+  openPayment(purchase.payUrl);
+  return purchase;
+}
+
+export function openPayment(url: unknown) {
+  if (typeof url !== "string" || !/^https?:\/\//.test(url)) throw new Problem(t("recharge.payUnavailable"));
+  void openAddress(url);
+}
+
+export const orderPath = (id: string) => `/api/billing/order/${encodeURIComponent(id)}`;
+
+/** Asks again and again how an order stands, until that no longer changes. */
+export const orderQuery = (id: string) =>
+  queryOptions({
+    queryKey: ["order", id],
+    queryFn: () => request<Order>("GET", orderPath(id)),
+    refetchInterval: ({ state }) => (state.data && state.data.status !== "pending" ? false : 1500),
+  });
+
+export const plansQuery = queryOptions({
+  queryKey: ["subscription-plans"],
+  queryFn: async () => (await request<{ plans: Plan[] }>("GET", "/api/subscription/plans")).plans,
+  staleTime: 60_000,
+});
+
+export interface UpgradeQuote {
+  fromPlanName: string;
+  toPlanName: string;
+  /** What has to be paid. */
+  diffFen: number;
+  /** What the rest of the present plan is worth. */
+  refundFen: number;
+  expiresAt: string;
+  remainingDays: number;
+  boostPacks: number;
+  boostCap5h: number;
+  boostCap1w: number;
+}
+
+export type UpgradePreview =
+  { upgradable: true; quote: UpgradeQuote } | { upgradable: false; reason: string };
+
+export const upgradeQuery = (workspace: string, planId: string) =>
+  queryOptions({
+    queryKey: ["upgrade-preview", workspace, planId],
+    queryFn: () => request<UpgradePreview>("POST", "/api/subscription/upgrade/preview", { body: { planId } }),
+    staleTime: 30_000,
+  });
+
+export interface BoostPreview {
+  perPackFen: number;
+  remainingDays: number;
+  planName: string;
+  expiresAt: string;
+  currentCap5h: number;
+  currentCap1w: number;
+  /** With one pack more. */
+  afterCap5h: number;
+  afterCap1w: number;
+  boostPacksOwned: number;
+  upgradeOption?: { planName: string; upgradeFen: number; afterCap1w: number; thresholdPacks: number } | null;
+}
+
+export const boostQuery = (workspace: string) =>
+  queryOptions({
+    queryKey: ["boostPreview", workspace],
+    queryFn: () => request<BoostPreview>("GET", "/api/subscription/boost/preview?packs=1"),
+  });
+
+export const pricingQuery = queryOptions({
+  queryKey: ["pricing"],
+  queryFn: () =>
+    request<{ estimate?: { model: string; tokensPerCredit: number } | null }>("GET", "/api/billing/pricing"),
+  staleTime: 60 * 60_000,
+});
+
+/** After a payment everything may be different that has to do with money. */
+export const readAgain = () =>
+  Promise.all(
+    [
+      ...["account", "subscription-plans", "upgrade-preview", "boostPreview", "team"],
+      ...["recharge-records", "redeem-records", "invoice-overview"],
+    ].map((key) => queries.invalidateQueries({ queryKey: [key] })),
+  );

@@ -1,0 +1,127 @@
+import { useQuery } from "@tanstack/react-query";
+import { useEffect, useRef, useState } from "react";
+import { failureText } from "../../account/reporter";
+import { call } from "../../native";
+import type { ImportReport, LanTransferOffer, TransferThread } from "../../native/contract";
+import { session } from "../../session/session";
+import { useWatched } from "../../watched";
+import { Cleanup } from "./Cleanup";
+import { Home } from "./Home";
+import { Preparing } from "./Preparing";
+import { Receiving } from "./Receiving";
+import { Selection } from "./Selection";
+import { Sending } from "./Sending";
+
+type Screen =
+  | { name: "home" }
+  | { name: "selection"; chosen: readonly string[] }
+  | { name: "preparing"; threads: TransferThread[] }
+  | { name: "sending"; threads: TransferThread[]; offer: LanTransferOffer }
+  | { name: "receiving"; offer: LanTransferOffer }
+  | { name: "cleanup" };
+
+/** Takes conversations to the phone and back, and deletes archived ones. */
+export default function ChatTransferView() {
+  const accountId = useWatched(session).current?.user.id ?? "";
+  const threads = useQuery({
+    queryKey: ["chatTransfer.list"],
+    queryFn: () => call("list_codex_transfer_threads"),
+    // Codex writes on while this page is open.
+    staleTime: 0,
+  });
+  const [screen, setScreen] = useState<Screen>({ name: "home" });
+  const [starting, setStarting] = useState(false);
+  const [failure, setFailure] = useState<string>();
+  const [reports, setReports] = useState<ImportReport[]>([]);
+
+  // A session outlives no page: who can't see it can't stop it.
+  const open = useRef<{ gone: boolean; id?: string }>({ gone: false });
+  const cancel = (id = open.current.id) => {
+    open.current.id = undefined;
+    // One that has ended by itself needs no cancelling.
+    if (id) call("cancel_codex_chat_transfer", { sessionId: id }).catch(() => {});
+  };
+  useEffect(() => {
+    open.current.gone = false;
+    return () => {
+      open.current.gone = true;
+      cancel();
+    };
+  }, []);
+
+  const goHome = () => {
+    cancel();
+    setScreen({ name: "home" });
+  };
+
+  /** Nothing when it has failed or nobody waits for it any more. */
+  const start = async (path: string, begin: () => Promise<LanTransferOffer>) => {
+    setStarting(true);
+    setFailure(undefined);
+    try {
+      const offer = await begin();
+      if (open.current.gone) return cancel(offer.sessionId);
+      open.current.id = offer.sessionId;
+      return offer;
+    } catch (error) {
+      setFailure(failureText(error, path));
+    } finally {
+      setStarting(false);
+    }
+  };
+  const send = async (threads: TransferThread[]) => {
+    if (starting) return;
+    const threadIds = threads.map(({ id }) => id);
+    setScreen({ name: "preparing", threads });
+    const offer = await start("chatTransfer.startLan", () =>
+      call("start_codex_chat_transfer", { threadIds, accountId }),
+    );
+    setScreen(offer ? { name: "sending", threads, offer } : { name: "selection", chosen: threadIds });
+  };
+  const receive = async () => {
+    if (starting) return;
+    setReports([]);
+    const offer = await start("chatTransfer.startReceive", () =>
+      call("start_codex_chat_receive", { accountId }),
+    );
+    if (offer) setScreen({ name: "receiving", offer });
+  };
+  const finishImport = (report: ImportReport) => {
+    setReports((before) => [...before, report]);
+    void threads.refetch();
+  };
+
+  switch (screen.name) {
+    case "home":
+      return (
+        <Home
+          {...{ threads, reports, failure, starting }}
+          onReceive={receive}
+          onSend={() => {
+            setFailure(undefined);
+            setScreen({ name: "selection", chosen: [] });
+          }}
+          onCleanup={() => setScreen({ name: "cleanup" })}
+        />
+      );
+    case "selection":
+      return <Selection {...{ threads, failure }} chosen={screen.chosen} onNext={send} onBack={goHome} />;
+    case "preparing":
+      return <Preparing total={screen.threads.length} />;
+    case "sending":
+      return (
+        <Sending
+          {...screen}
+          onDone={goHome}
+          onReselect={() => {
+            cancel();
+            setScreen({ name: "selection", chosen: screen.threads.map(({ id }) => id) });
+          }}
+        />
+      );
+    case "receiving":
+      return <Receiving offer={screen.offer} reports={reports} onImported={finishImport} onDone={goHome} />;
+    case "cleanup":
+      return <Cleanup onBack={goHome} />;
+  }
+}

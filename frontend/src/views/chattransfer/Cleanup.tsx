@@ -1,0 +1,339 @@
+import { useQuery, useQueryClient } from "@tanstack/react-query";
+import { Archive, ChevronDown, RotateCw, Search, Trash2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import { failureText, report } from "../../account/reporter";
+import { count } from "../../format";
+import { t } from "../../i18n";
+import { call, on } from "../../native";
+import type {
+  ArchiveItem,
+  ArchiveScan,
+  ArchiveCleanupReport,
+  EnvCheck,
+  ProjectGroup,
+} from "../../native/contract";
+import { useLeaveGuard } from "../../navigation";
+import { Answer } from "../../ui/Answer";
+import { Button, IconButton } from "../../ui/Button";
+import { Card } from "../../ui/Card";
+import { classes } from "../../ui/classes";
+import { Select, TextField } from "../../ui/fields";
+import { Badge, Notice, type Tone } from "../../ui/Notice";
+import { Page } from "../../ui/Page";
+import { ask } from "../../ui/questions";
+import { Row } from "../../ui/Row";
+import { Empty, Loading } from "../../ui/states";
+import {
+  activeTime,
+  freedSize,
+  groupName,
+  memoryLine,
+  shortName,
+  shownGroups,
+  type Sorting,
+  type View,
+  withoutDeleted,
+} from "./archives";
+
+const scanQuery = {
+  queryKey: ["scan_codex_archives"],
+  queryFn: () => call("scan_codex_archives"),
+  staleTime: 0,
+};
+
+/** Archived conversations by project, to be deleted one by one or together. */
+export function Cleanup({ onBack }: { onBack: () => void }) {
+  const scan = useQuery(scanQuery);
+  const client = useQueryClient();
+  const [view, setView] = useState<View>({ search: "", sorting: "size", filter: "" });
+  const [progress, setProgress] = useState<{ done: number; total: number }>();
+  const [deleting, setDeleting] = useState(false);
+  const [outcome, setOutcome] = useState<{ text: string; tone: Tone }>();
+  useLeaveGuard({ busy: deleting });
+  useEffect(() => on("codex-cleanup", ({ done, total }) => setProgress({ done, total })), []);
+
+  const remove = async (name: string, sessions: readonly ArchiveItem[], isGroup: boolean) => {
+    if (!(await askToDelete(name, sessions, isGroup))) return;
+    setDeleting(true);
+    setProgress(undefined);
+    setOutcome(undefined);
+    try {
+      const result = await call("delete_codex_archives", { ids: sessions.map(({ id }) => id) });
+      client.setQueryData<ArchiveScan>(
+        scanQuery.queryKey,
+        (scan) => scan && withoutDeleted(scan, result.deletedIds),
+      );
+      setOutcome(outcomeOf(result));
+    } catch (error) {
+      setOutcome({ text: failureText(error, "delete_codex_archives"), tone: "danger" });
+    } finally {
+      setDeleting(false);
+    }
+  };
+  const rescan = () => {
+    setOutcome(undefined);
+    void scan.refetch();
+  };
+  return (
+    <Page
+      title={t("cleanup.title")}
+      intro={t("cleanup.subtitle")}
+      onBack={deleting ? undefined : onBack}
+      actions={
+        <Button
+          icon={<RotateCw size={14} aria-hidden />}
+          busy={scan.isFetching}
+          disabled={deleting}
+          onClick={rescan}
+        >
+          {t("cleanup.rescan")}
+        </Button>
+      }
+    >
+      {outcome && <Notice tone={outcome.tone}>{outcome.text}</Notice>}
+      {scan.data && scan.error && !scan.isFetching && <Notice tone="danger">{t("cleanup.failed")}</Notice>}
+      {scan.isPending ? (
+        <Card>
+          <Loading text={t("cleanup.scanning")} />
+        </Card>
+      ) : (
+        <Answer query={scan} failed={t("cleanup.failed")}>
+          {({ env, projects, totalCount, totalBytes }) => (
+            <>
+              <Environment key={String(env.ready)} env={env} />
+              <Card>
+                {totalCount === 0 ? (
+                  <Empty icon={<Archive size={20} aria-hidden />} title={t("cleanup.empty")} />
+                ) : (
+                  <>
+                    <Controls projects={projects} view={view} onChange={setView} />
+                    <p className="mt-4 text-ink-soft">
+                      {t("cleanup.total", { count: count(totalCount), size: freedSize(totalBytes) })}
+                    </p>
+                    <Groups
+                      groups={shownGroups(projects, view)}
+                      locked={deleting || !env.ready}
+                      onDelete={remove}
+                    />
+                  </>
+                )}
+              </Card>
+            </>
+          )}
+        </Answer>
+      )}
+      {deleting && (
+        <div
+          role="status"
+          className="sticky bottom-0 flex items-center justify-between gap-4 rounded-xl border border-line bg-surface px-5 py-3 shadow-float"
+        >
+          {progress ? t("cleanup.deleting", progress) : t("cleanup.scanning")}
+          <Button onClick={() => call("cancel_codex_cleanup")}>{t("cleanup.stop")}</Button>
+        </div>
+      )}
+    </Page>
+  );
+}
+
+function askToDelete(name: string, sessions: readonly ArchiveItem[], isGroup: boolean) {
+  const size = freedSize(sessions.reduce((sum, { bytes }) => sum + bytes, 0));
+  const memory = memoryLine(sessions);
+  const names = { name: shortName(name), size };
+  return ask({
+    title: t(isGroup ? "cleanup.confirm.group" : "cleanup.confirm.one"),
+    text: (
+      <div className="flex flex-col gap-3">
+        <p>
+          {isGroup
+            ? t("cleanup.confirm.groupText", { ...names, count: sessions.length })
+            : t("cleanup.confirm.oneText", names)}
+          {t("cleanup.confirm.forever")}
+        </p>
+        <Notice tone={memory.tone}>{memory.text}</Notice>
+        <p>{t("cleanup.confirm.filesStay")}</p>
+      </div>
+    ),
+    yes: t("cleanup.delete"),
+    danger: true,
+  });
+}
+
+function outcomeOf({ deleted, freedBytes, cancelled, failed }: ArchiveCleanupReport): {
+  text: string;
+  tone: Tone;
+} {
+  const values = { count: deleted, size: freedSize(freedBytes) };
+  if (!failed)
+    return {
+      text: t(cancelled ? "cleanup.stopped" : "cleanup.done", values),
+      tone: cancelled ? "neutral" : "accent",
+    };
+  report({
+    kind: "runtime",
+    message: "codex cleanup failed",
+    detail: failed.detail,
+    code: failed.fileGone ? "cleanup_partial_delete" : "cleanup_failed",
+  });
+  return { text: failed.message + (deleted ? t("cleanup.partly", values) : ""), tone: "danger" };
+}
+
+/** Whether Codex can delete. Folded away where all is well. */
+function Environment({ env }: { env: EnvCheck }) {
+  const [open, setOpen] = useState(!env.ready);
+  const tool = env.codexBundled ? "cleanup.tool.bundled" : "cleanup.tool.separate";
+  const version = env.codexVersion ?? t("cleanup.version.unknown");
+  const facts = [
+    [t("cleanup.tool"), t(env.codexBin ? tool : "cleanup.tool.missing")],
+    [
+      t("cleanup.version"),
+      env.codexVersion && !env.versionOk
+        ? t("cleanup.version.tooOld", { version, min: env.minVersion })
+        : version,
+    ],
+    [t("cleanup.folder"), t(env.archiveReadable ? "cleanup.folder.readable" : "cleanup.folder.unreadable")],
+  ] as const;
+  return (
+    <Notice tone={env.ready ? "accent" : "warn"}>
+      <button
+        type="button"
+        aria-expanded={open}
+        className="flex w-full items-center justify-between gap-2 text-left font-medium"
+        onClick={() => setOpen(!open)}
+      >
+        {t(env.ready ? "cleanup.ready" : "cleanup.notReady")}
+        <ChevronDown
+          size={16}
+          aria-hidden
+          className={classes("transition-transform", open && "rotate-180")}
+        />
+      </button>
+      {open && (
+        <dl className="mt-2 grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-sm text-ink">
+          {facts.map(([name, value]) => (
+            <div key={name} className="contents">
+              <dt className="text-ink-soft">{name}</dt>
+              <dd>{value}</dd>
+            </div>
+          ))}
+          {env.notice && <dd className="col-span-2 mt-1">{env.notice}</dd>}
+        </dl>
+      )}
+    </Notice>
+  );
+}
+
+interface ControlsProps {
+  projects: readonly ProjectGroup[];
+  view: View;
+  onChange: (view: View) => void;
+}
+
+function Controls({ projects, view, onChange }: ControlsProps) {
+  const sortings: Sorting[] = ["size", "recent", "name"];
+  const named = projects.filter(({ kind, cwd }) => kind === "project" && cwd);
+  return (
+    <div className="flex items-end gap-3">
+      <TextField
+        bare
+        className="min-w-0 flex-1"
+        type="search"
+        label={t("cleanup.search")}
+        placeholder={t("cleanup.search")}
+        value={view.search}
+        onChange={(search) => onChange({ ...view, search })}
+      />
+      <Select
+        bare
+        className="w-36"
+        label={t("cleanup.sort")}
+        value={view.sorting}
+        options={sortings.map((value) => ({ value, label: t(`cleanup.sort.${value}`) }))}
+        onChange={(sorting) => onChange({ ...view, sorting })}
+      />
+      <Select
+        bare
+        className="w-44"
+        label={t("cleanup.filter")}
+        value={view.filter}
+        options={[
+          { value: "", label: t("cleanup.filter.all") },
+          ...named.map((group) => ({ value: `p:${group.cwd}`, label: groupName(group) })),
+          { value: "k:temporary", label: t("transfer.group.temporary") },
+          { value: "k:folder", label: t("cleanup.filter.folder") },
+        ]}
+        onChange={(filter) => onChange({ ...view, filter })}
+      />
+    </div>
+  );
+}
+
+interface GroupsProps {
+  groups: readonly ProjectGroup[];
+  /** Nothing can be deleted just now. */
+  locked: boolean;
+  onDelete: (name: string, sessions: readonly ArchiveItem[], isGroup: boolean) => void;
+}
+
+function Groups({ groups, locked, onDelete }: GroupsProps) {
+  if (!groups.length)
+    return <Empty icon={<Search size={20} aria-hidden />} title={t("cleanup.nothingFits")} />;
+  return groups.map((group) => {
+    const { cwd, kind, exists, displayCwd, projectName, totalBytes, sessions } = group;
+    const name = groupName(group);
+    return (
+      <section key={cwd} className="mt-4 border-t border-line pt-3">
+        <header className="flex min-h-8 items-center gap-2 text-sm text-ink-faint">
+          <h3 className="truncate text-base text-ink">{name}</h3>
+          {kind === "temporary" && (
+            <Tag text={t("transfer.group.temporary")} hint={t("cleanup.tempDir.hint")} />
+          )}
+          {kind === "project" && !exists && (
+            <Tag tone="warn" text={t("cleanup.gone")} hint={t("cleanup.gone.hint")} />
+          )}
+          {projectName && <span className="truncate">{displayCwd}</span>}
+          <span className="ml-auto shrink-0">
+            {t("transfer.group.count", { n: sessions.length })} · {freedSize(totalBytes)}
+          </span>
+          <Button look="quiet" disabled={locked} onClick={() => onDelete(name, sessions, true)}>
+            {t("cleanup.deleteGroup")}
+          </Button>
+        </header>
+        {sessions.map((session) => (
+          <Session key={session.id} session={session} locked={locked} onDelete={onDelete} />
+        ))}
+      </section>
+    );
+  });
+}
+
+interface SessionProps extends Pick<GroupsProps, "locked" | "onDelete"> {
+  session: ArchiveItem;
+}
+
+function Session({ session, locked, onDelete }: SessionProps) {
+  const { title, lastActiveMs, memory, bytes } = session;
+  const name = title || t("cleanup.untitled");
+  return (
+    <Row label={name} hint={activeTime(lastActiveMs)}>
+      {memory === "pending" && (
+        <Tag tone="warn" text={t("cleanup.memory.pending")} hint={t("cleanup.memory.pending.hint")} />
+      )}
+      {memory === "merged" && (
+        <Tag text={t("cleanup.memory.merged")} hint={t("cleanup.memory.merged.hint")} />
+      )}
+      <span className="w-16 text-right text-sm text-ink-faint tabular-nums">{freedSize(bytes)}</span>
+      <IconButton
+        label={t("cleanup.deleteOne", { name })}
+        disabled={locked}
+        icon={<Trash2 size={16} aria-hidden />}
+        onClick={() => onDelete(name, [session], false)}
+      />
+    </Row>
+  );
+}
+
+const Tag = ({ text, hint, tone }: { text: string; hint: string; tone?: Tone }) => (
+  <span title={hint}>
+    <Badge tone={tone}>{text}</Badge>
+  </span>
+);

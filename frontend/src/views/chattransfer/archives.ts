@@ -1,0 +1,113 @@
+import { t } from "../../i18n";
+import type { ArchiveItem, ArchiveScan, ProjectGroup } from "../../native/contract";
+
+const KiB = 1024;
+const MiB = KiB * KiB;
+const GiB = MiB * KiB;
+
+/** What is freed needs no exact number. */
+export function freedSize(bytes: number): string {
+  if (bytes <= 0) return "0 B";
+  if (bytes < KiB) return `${bytes} B`;
+  if (bytes < MiB) return `${(bytes / KiB).toFixed(0)} KB`;
+  return bytes < GiB ? `${(bytes / MiB).toFixed(0)} MB` : `${(bytes / GiB).toFixed(2)} GB`;
+}
+
+/** "2026年3月7日 14:05" */
+export function activeTime(ms: number): string {
+  const at = new Date(ms);
+  const time = [at.getHours(), at.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
+  return `${at.getFullYear()}年${at.getMonth() + 1}月${at.getDate()}日 ${time}`;
+}
+
+const bytesOf = (sessions: readonly ArchiveItem[]) => sessions.reduce((sum, { bytes }) => sum + bytes, 0);
+
+const withSessions = (group: ProjectGroup, sessions: ArchiveItem[]): ProjectGroup => ({
+  ...group,
+  sessions,
+  totalBytes: bytesOf(sessions),
+});
+
+/** The scan as it stands after these were deleted. */
+export function withoutDeleted(scan: ArchiveScan, ids: readonly string[]): ArchiveScan {
+  const gone = new Set(ids);
+  const projects = scan.projects
+    .map((group) =>
+      withSessions(
+        group,
+        group.sessions.filter(({ id }) => !gone.has(id)),
+      ),
+    )
+    .filter(({ sessions }) => sessions.length);
+  return {
+    ...scan,
+    projects,
+    totalCount: projects.reduce((sum, { sessions }) => sum + sessions.length, 0),
+    totalBytes: projects.reduce((sum, { totalBytes }) => sum + totalBytes, 0),
+  };
+}
+
+// ---- What is shown
+
+export function groupName({ kind, projectName, displayCwd }: ProjectGroup): string {
+  if (kind === "temporary") return t("transfer.group.temporary");
+  return projectName ?? displayCwd ?? t("transfer.group.unknown");
+}
+
+export type Sorting = "size" | "recent" | "name";
+export interface View {
+  search: string;
+  sorting: Sorting;
+  /** "" for all, "p:" and a project's folder, or "k:" and a kind of group. */
+  filter: string;
+}
+
+const newest = ({ sessions }: ProjectGroup) => Math.max(...sessions.map(({ lastActiveMs }) => lastActiveMs));
+const sortName = ({ projectName, displayCwd }: ProjectGroup) =>
+  projectName ?? displayCwd?.split("/").at(-1) ?? "";
+const compare = (a: string, b: string) => a.localeCompare(b, "zh");
+
+const orders: Record<Sorting, (a: ProjectGroup, b: ProjectGroup) => number> = {
+  size: (a, b) => b.totalBytes - a.totalBytes,
+  recent: (a, b) => newest(b) - newest(a),
+  name: (a, b) => compare(sortName(a), sortName(b)) || compare(a.displayCwd ?? "", b.displayCwd ?? ""),
+};
+
+/** A project that fits the search stays whole, of others only the conversations that fit. */
+export function shownGroups(projects: readonly ProjectGroup[], { search, sorting, filter }: View) {
+  const words = search.trim().toLowerCase();
+  const fits = (text: string | null) => !!text?.toLowerCase().includes(words);
+  return projects
+    .filter(
+      ({ kind, cwd }) => !filter || filter === `k:${kind}` || (kind === "project" && filter === `p:${cwd}`),
+    )
+    .map((group) =>
+      !words || fits(group.projectName) || fits(group.displayCwd)
+        ? group
+        : withSessions(
+            group,
+            group.sessions.filter(({ title }) => fits(title)),
+          ),
+    )
+    .filter(({ sessions }) => sessions.length)
+    .sort(orders[sorting]);
+}
+
+/** What Codex will have forgotten when these are gone. */
+export function memoryLine(sessions: readonly ArchiveItem[]): {
+  text: string;
+  tone: "warn" | "accent" | "neutral";
+} {
+  const count = (state: ArchiveItem["memory"]) => sessions.filter(({ memory }) => memory === state).length;
+  const pending = count("pending");
+  if (pending) return { text: t("cleanup.confirm.memoryPending", { n: pending }), tone: "warn" };
+  if (count("unknown")) return { text: t("cleanup.confirm.memoryUnknown"), tone: "neutral" };
+  const merged = count("merged");
+  if (!merged) return { text: t("cleanup.confirm.memoryNone"), tone: "neutral" };
+  if (merged < sessions.length)
+    return { text: t("cleanup.confirm.memoryMixed", { n: merged }), tone: "neutral" };
+  return { text: t("cleanup.confirm.memoryMerged"), tone: "accent" };
+}
+
+export const shortName = (name: string) =>
+  [...name].length > 40 ? `${[...name].slice(0, 40).join("")}...` : name;

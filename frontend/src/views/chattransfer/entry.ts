@@ -1,0 +1,8 @@
+import { MessagesSquare } from "lucide-react";
+import type { Entry } from "../../navigation/entries";
+
+export default {
+  name: "tile.chattransfer",
+  about: "tile.chattransfer.about",
+  Icon: MessagesSquare,
+} satisfies Entry;

@@ -1,0 +1,38 @@
+#include "commands/desktop/leftovers.h"
+
+#include "base/leftovers.h"
+#include "base/log.h"
+#include "commands/codex/home.h"
+
+namespace desktop_lib::commands::leftovers {
+
+namespace {
+
+void remove_all(App& app) {
+    std::set<files::Path> folders = {app.folders().data};
+    try {
+        const auto codex_home = codex::codex_dir();
+        folders.insert({codex_home, codex_home / ".korvel-snapshot"});
+        // Where the user's own folders for such files are linked from there.
+        for (const auto* name : {"config.toml", "auth.json"}) {
+            folders.insert(codex::file_behind(codex_home / name).parent_path());
+        }
+    } catch (const Failure&) {
+        // Without Codex's files there is nothing to remove.
+    }
+    for (const auto& folder : folders) {
+        try {
+            files::remove_leftovers(folder);
+        } catch (const Failure& failure) {
+            log_line("[start] a temporary file stays: {}", failure.message());
+        }
+    }
+}
+
+}  // namespace
+
+void on_start(App& app) {
+    app.background().start_blocking([&app] { remove_all(app); });
+}
+
+}  // namespace desktop_lib::commands::leftovers

@@ -1,0 +1,142 @@
+#include "commands/desktop/self_update/package.h"
+
+#include <sys/stat.h>
+#include <zlib.h>
+
+#include <span>
+
+#include "base/crypto.h"
+#include "base/log.h"
+#include "base/tar.h"
+#include "base/version.h"
+#include "commands/desktop/self_update/signature.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::self_update {
+
+namespace {
+
+using files::Path;
+
+Path manifest_path(const Path& cache) {
+    return cache / "manifest.json";
+}
+Path package_path(const Path& cache) {
+    return cache / "korvel.tar.gz";
+}
+
+void check_genuine(const Manifest& manifest, std::string_view content) {
+    const auto signature = crypto::from_base64(manifest.signature);
+    const auto key = crypto::from_base64(deployment::update_key());
+    check_signature(content, manifest.version, signature.value_or(""), key.value_or(""));
+}
+
+// Undoes gzip piece by piece.
+class Unpacked {
+ public:
+    explicit Unpacked(std::string_view packed) {
+        constexpr int only_gzip = 15 + 16;
+        if (inflateInit2(&stream_, only_gzip) != Z_OK) throw Failure("内存不足");
+        stream_.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
+        stream_.avail_in = packed.size();
+    }
+    Unpacked(const Unpacked&) = delete;
+    ~Unpacked() { inflateEnd(&stream_); }
+
+    // Fills the block; less only at the end.
+    std::size_t read(std::span<char> block) {
+        stream_.next_out = reinterpret_cast<Bytef*>(block.data());
+        stream_.avail_out = block.size();
+        int state = Z_OK;
+        while (state == Z_OK && stream_.avail_out > 0) state = inflate(&stream_, Z_NO_FLUSH);
+        if (state != Z_OK && state != Z_STREAM_END) throw Failure("更新包不完整");
+        return block.size() - stream_.avail_out;
+    }
+
+ private:
+    z_stream stream_{};
+};
+
+// Programs begin with their mark and word length; the processor stands a little later.
+bool run_on_same_machine(std::string_view a, std::string_view b) {
+    return a.size() >= 20 && b.size() >= 20 && a.substr(0, 5) == b.substr(0, 5) &&
+           a.substr(18, 2) == b.substr(18, 2);
+}
+
+}  // namespace
+
+bool is_newer_than_this(const std::string& version) {
+    const auto offered = Version::parse(version);
+    return offered && *offered > *Version::parse(deployment::version);
+}
+
+std::unique_ptr<files::Replacement> begin_package(const Path& cache) {
+    files::make_private_folder(cache);
+    const auto name = package_path(cache).filename().string() + ".part";
+    files::remove_file(cache / name);
+    return std::make_unique<files::Replacement>(package_path(cache), name);
+}
+
+void keep_package(const Path& cache, files::Replacement& package, Manifest manifest) {
+    const auto content = files::read(package.temporary_path());
+    try {
+        check_genuine(manifest, content);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("更新包签名校验失败: {}", failure.message()));
+    }
+    manifest.sha256 = crypto::sha256_hex(content);
+    manifest.size = content.size();
+    package.take_place();
+    files::write_atomic(manifest_path(cache), json::to_text(manifest));
+}
+
+std::optional<CachedPackage> read_cache(const Path& cache) {
+    const auto manifest_text = files::read_if_exists(manifest_path(cache));
+    if (!manifest_text) return std::nullopt;
+    try {
+        const auto manifest = json::read<Manifest>(*manifest_text);
+        auto content = files::read(package_path(cache), largest_package);
+        check_genuine(manifest, content);
+        if (is_newer_than_this(manifest.version) && manifest.size == content.size() &&
+            manifest.sha256 == crypto::sha256_hex(content)) {
+            return CachedPackage{manifest, std::move(content)};
+        }
+    } catch (const Failure& failure) {
+        log_line("[self-update] the cached package is of no use: {}", failure.message());
+    }
+    files::remove_file(manifest_path(cache));
+    files::remove_file(package_path(cache));
+    return std::nullopt;
+}
+
+void install_program(std::string_view package, const Path& program) {
+    Unpacked unpacked(package);
+    tar::Reader archive([&](std::span<char> block) { return unpacked.read(block); });
+    const auto member = archive.next();
+    if (!member || member->path != "korvel" || !member->is_file) {
+        throw Failure("更新包里没有 Korvel 程序");
+    }
+    auto left = member->size;
+    const auto next_piece = [&] {
+        constexpr std::uint64_t most_at_once = 1 << 20;
+        std::string piece(std::min(left, most_at_once), '\0');
+        if (archive.read(piece) != piece.size()) throw Failure("更新包不完整");
+        left -= piece.size();
+        return piece;
+    };
+    auto piece = next_piece();
+    if (!run_on_same_machine(piece, files::Reader(program).read(0, 20))) {
+        throw Failure("更新包不适用于这台电脑");
+    }
+
+    // The name is always the same, so that what an ended installation has left gives way.
+    const std::string temporary_name = ".korvel-update";
+    files::remove_file(program.parent_path() / temporary_name);
+    files::Replacement replacement(program, temporary_name);
+    for (replacement.write(piece); left > 0; replacement.write(piece)) piece = next_piece();
+    if (chmod(replacement.temporary_path().c_str(), 0755) != 0) throw SystemFailure(errno);
+    replacement.take_place();
+    files::flush_folder(program.parent_path());
+}
+
+}  // namespace desktop_lib::commands::self_update

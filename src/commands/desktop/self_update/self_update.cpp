@@ -1,0 +1,267 @@
+#include "commands/desktop/self_update/self_update.h"
+
+#include "base/program.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "commands/desktop/client_profile.h"
+#include "commands/desktop/self_update/package.h"
+#include "commands/network/network_proxy/network_proxy.h"
+#include "commands/network/network_route/network_route.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::self_update {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// What the service offers.
+struct Release {
+    std::string version;
+    std::optional<std::string> notes;
+    std::string url;
+    std::string signature;
+
+    static constexpr auto fields = std::tuple{
+        json::required("version", &Release::version),
+        json::optional("notes", &Release::notes),
+        json::required("url", &Release::url),
+        json::required("signature", &Release::signature),
+    };
+};
+
+struct UpdateStatus {
+    std::optional<std::string> version, notes;
+    bool ready = false;  // Its package lies in the cache.
+
+    static constexpr auto fields = std::tuple{
+        json::optional("version", &UpdateStatus::version),
+        json::optional("notes", &UpdateStatus::notes),
+        json::required("ready", &UpdateStatus::ready),
+    };
+};
+
+struct UpdateInstallation {
+    bool installed = false;
+    bool superseded = false;  // Another release is offered than the user has agreed to.
+    std::optional<std::string> available_version;
+
+    static constexpr auto fields = std::tuple{
+        json::required("installed", &UpdateInstallation::installed),
+        json::required("superseded", &UpdateInstallation::superseded),
+        json::optional("availableVersion", &UpdateInstallation::available_version),
+    };
+};
+
+struct DownloadProgress {
+    std::string version;
+    std::uint8_t percent = 0;
+
+    static constexpr std::string_view contract_name = "UpdateDownload";
+    static constexpr auto fields = std::tuple{
+        json::required("version", &DownloadProgress::version),
+        json::required("percent", &DownloadProgress::percent),
+    };
+};
+constexpr Event<DownloadProgress> progress_event{"desktop-update-download-progress"};
+
+using Token = std::optional<std::string>;
+
+files::Path cache_of(const App& app) {
+    return app.folders().cache / "desktop-updates";
+}
+
+// Downloads and installations, one at a time.
+TaskMutex& changes() {
+    static TaskMutex mutex;
+    return mutex;
+}
+
+const http::Client& client() {
+    static const http::Client client([] {
+        auto options = network_proxy::builder();
+        options.connect_limit = 10s;
+        return options;
+    }());
+    return client;
+}
+
+// ---- The offer
+
+std::vector<std::string> endpoints() {
+    const auto path =
+        fmt::format("/api/update/linux/{}/{}", client_profile::processor(), deployment::version);
+    if (const auto origin = network_route::origin()) return {*origin + path};
+    std::vector<std::string> all;
+    for (const auto host : deployment::update_hosts) {
+        all.push_back(deployment::outside(std::string(host) + path));
+    }
+    return all;
+}
+
+// The newer release that this endpoint knows, if there is one. The session's token goes no further:
+// redirects are not followed.
+Task<std::optional<Release>> ask(std::string endpoint, Token auth_token) {
+    http::Request request{
+        .url = endpoint, .headers = network_route::client_headers(), .limit = 30s};
+    if (auth_token) request.headers.add("authorization", "Bearer " + *auth_token);
+    const auto answer = co_await client().fetch(std::move(request), 1 << 20);
+    if (answer.status == 204) co_return std::nullopt;
+    if (!answer.ok()) throw Failure(fmt::format("HTTP {}", answer.status));
+    auto release = json::read<Release>(answer.body);
+    if (!is_newer_than_this(release.version)) co_return std::nullopt;
+    co_return release;
+}
+
+// Fails with the last endpoint's reason when none answers.
+Task<std::optional<Release>> find_release(Token auth_token, std::string failure_text) {
+    std::string reason;
+    for (const auto& endpoint : endpoints()) {
+        try {
+            co_return co_await ask(endpoint, auth_token);
+        } catch (const Failure& failure) {
+            reason = failure.message();
+        }
+    }
+    throw Failure(fmt::format("{}: {}", failure_text, reason));
+}
+
+UpdateStatus status_of(const std::optional<Release>& release,
+                       const std::optional<CachedPackage>& cached) {
+    if (!release) return {};
+    // The same version may have been packed anew.
+    return {release->version, release->notes,
+            cached && cached->manifest.version == release->version &&
+                cached->manifest.signature == release->signature};
+}
+
+Task<UpdateStatus> check_cached_update(App& app, Token auth_token) {
+    const auto release = co_await find_release(auth_token, "检查更新失败");
+    co_return co_await blocking([&] { return status_of(release, read_cache(cache_of(app))); });
+}
+
+UpdateStatus cached_update_status(App& app) {
+    const auto cached = read_cache(cache_of(app));
+    if (!cached) return {};
+    return {cached->manifest.version, cached->manifest.notes, true};
+}
+
+// ---- The download
+
+// The package may lie anywhere, so nothing of the session goes there.
+Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
+    constexpr int most_redirects = 5;
+    auto url = Url::parse(address);
+    for (int redirects = 0;; ++redirects) {
+        if (!url || !deployment::is_private(*url)) throw Failure("下载更新失败: 地址无效");
+        auto answer = co_await client().open({.url = deployment::outside(url->text())});
+        const auto* location = answer->headers.find("location");
+        if (answer->status / 100 == 3 && location && redirects < most_redirects) {
+            url = url->join(*location);
+            continue;
+        }
+        if (answer->status != 200) {
+            throw Failure(fmt::format("下载更新失败: HTTP {}", answer->status));
+        }
+        co_return answer;
+    }
+}
+
+Task<void> receive(App& app, http::Stream& answer, files::Replacement& package,
+                   std::string version) {
+    constexpr auto patience = 60s;
+    const auto too_large = [] { return Failure("更新包超过允许的最大大小"); };
+    const auto size = text::to_number<std::uint64_t>(answer.headers.get("content-length"));
+    if (size > largest_package) throw too_large();
+
+    std::uint64_t received = 0;
+    std::optional<std::uint8_t> shown;
+    while (true) {
+        const auto piece = co_await within(patience, answer.read());
+        if (!piece) throw Failure("下载更新失败: 网络长时间没有响应");
+        if (!*piece) co_return;
+        received += (*piece)->size();
+        if (received > largest_package) throw too_large();
+        co_await blocking([&] { package.write(**piece); });
+        const std::uint8_t percent = size ? received * 100 / *size : 0;
+        if (shown != percent) app.emit(progress_event, {version, percent});
+        shown = percent;
+    }
+}
+
+Task<void> download(App& app, Release release) {
+    const auto cache = cache_of(app);
+    try {
+        const auto answer = co_await open_package(release.url);
+        auto package = co_await blocking([&] { return begin_package(cache); });
+        co_await receive(app, *answer, *package, release.version);
+        co_await blocking([&] {
+            keep_package(cache, *package, {release.version, release.notes, release.signature});
+        });
+    } catch (const http::RequestError& error) {
+        throw Failure(fmt::format("下载更新失败: {}", error.message()));
+    } catch (const SystemFailure& failure) {
+        throw Failure(fmt::format("下载更新失败: {}", failure.message()));
+    }
+}
+
+Task<UpdateStatus> prepare_cached_update(App& app, Token auth_token) {
+    constexpr int most_downloads = 3;
+    const auto held = co_await changes().lock();
+    for (int downloads = 0;; ++downloads) {
+        // Asked again after each download: a release may be withdrawn or followed by the next.
+        const auto release = co_await find_release(auth_token, "检查更新失败");
+        const auto status =
+            co_await blocking([&] { return status_of(release, read_cache(cache_of(app))); });
+        if (!release || status.ready) co_return status;
+        if (downloads == most_downloads) throw Failure("发布版本变化过于频繁，请稍后重试");
+        co_await download(app, *release);
+    }
+}
+
+// ---- The installation
+
+void install_from_cache(const files::Path& cache, const Release& release) {
+    std::optional<CachedPackage> cached;
+    try {
+        cached = read_cache(cache);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("读取更新缓存失败: {}", failure.message()));
+    }
+    if (!status_of(release, cached).ready) throw Failure("更新缓存不完整，请重新下载");
+    try {
+        install_program(cached->content, program_path());
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("安装更新失败: {}", failure.message()));
+    }
+    try {
+        files::remove_tree(cache);
+    } catch (const Failure&) {
+        // The new version deletes what is old for it.
+    }
+}
+
+Task<UpdateInstallation> install_cached_update(App& app, Token auth_token,
+                                               std::string expected_version) {
+    const auto held = co_await changes().lock();
+    const auto release = co_await find_release(auth_token, "安装前检查更新失败");
+    if (!release || release->version != expected_version) {
+        co_return {.superseded = true,
+                   .available_version = release ? std::optional(release->version) : std::nullopt};
+    }
+    co_await blocking([&] { install_from_cache(cache_of(app), *release); });
+    co_return {.installed = true};
+}
+
+}  // namespace
+
+void add_commands(Commands& commands) {
+    commands.in_background("check_cached_update", check_cached_update, "authToken");
+    commands.in_background("cached_update_status", cached_update_status);
+    commands.in_background("prepare_cached_update", prepare_cached_update, "authToken");
+    commands.in_background("install_cached_update", install_cached_update, "authToken",
+                           "expectedVersion");
+    commands.event(progress_event);
+}
+
+}  // namespace desktop_lib::commands::self_update

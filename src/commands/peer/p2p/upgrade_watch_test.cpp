@@ -1,0 +1,63 @@
+#include "commands/peer/p2p/upgrade_watch.h"
+
+#include <doctest/doctest.h>
+
+#include "base/times.h"
+#include "lib/application.h"
+#include "shell/headless/headless_shell.h"
+#include "support/test_home.h"
+
+using namespace desktop_lib;
+using namespace desktop_lib::commands::p2p;
+using namespace std::chrono_literals;
+using telemetry::PathKind;
+
+TEST_CASE("pages hear when a connection has moved to a direct path, or where it has stayed") {
+    const TestHome home;
+    const auto folders = application_folders();
+    Guarded<std::vector<LinkEvent>> events;
+    shell::HeadlessShell shell(
+        application_context(folders),
+        [&](std::string_view, const std::string& payload, const auto&) {
+            events.with([&](auto& events) { events.push_back(json::read<LinkEvent>(payload)); });
+        });
+    App app(shell, folders);
+
+    struct Case {
+        PathKind first, later;  // Later: after three looks.
+        std::string stage;
+        bool reported;
+    };
+    const Case cases[] = {
+        {PathKind::relay, PathKind::direct, "upgraded", false},
+        {PathKind::relay, PathKind::relay, "settled", true},
+        {PathKind::unknown, PathKind::unknown, "settled", false},
+    };
+    for (const auto& [first, later, stage, reported] : cases) {
+        CAPTURE(stage);
+        times::StoppedClock clock;
+        const auto start = times::steady_now();
+        const auto look = [first, later, looks = std::make_shared<int>(0)] {
+            return std::optional<telemetry::LinkSnapshot>(
+                {.path = ++*looks > 3 ? later : first, .rtt_ms = 7});
+        };
+        auto watch = Runtime::shared().start(watch_upgrade(app, "phone", look, 12));
+        while (!watch.wait(1ms)) clock.advance(100ms);
+
+        const auto told = events.copy();
+        REQUIRE(told.size() == 1);
+        CHECK(told[0].stage == stage);
+        CHECK(told[0].path == later);
+        CHECK(told[0].connect_ms == 12);
+        CHECK(told[0].upgraded_to_direct_ms.has_value() == (stage == "upgraded"));
+        CHECK(told[0].report.has_value() == reported);
+        CHECK(times::steady_now() - start >= (stage == "upgraded" ? 4s : 30s));
+        events.with([](auto& events) { events.clear(); });
+    }
+
+    times::StoppedClock clock;
+    auto watch =
+        Runtime::shared().start(watch_upgrade(app, "phone", [] { return std::nullopt; }, 12));
+    while (!watch.wait(1ms)) clock.advance(100ms);
+    CHECK(events.copy().empty());
+}

@@ -1,0 +1,282 @@
+#include "commands/sessions/codex_cleanup/archives.h"
+
+#include <ranges>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "base/sqlite.h"
+#include "base/text.h"
+#include "commands/codex/app/codex_app.h"
+#include "commands/codex/home.h"
+#include "commands/codex/tool/dev_tools.h"
+
+namespace desktop_lib::commands::codex_cleanup {
+
+using namespace std::chrono_literals;
+using codex::Path;
+
+namespace {
+
+constexpr std::uint32_t least_major = 0, least_minor = 147;
+constexpr auto busy_limit = 1500ms;
+
+std::optional<std::string> home_text() {
+    const auto home = paths::home_folder();
+    return home ? std::optional(paths::text_of(*home)) : std::nullopt;
+}
+
+// ---- What Codex's databases know
+
+using Titles = std::map<std::string, std::string>;
+
+Titles read_titles(const Path& codex_home) {
+    Titles titles;
+    try {
+        const auto database =
+            sqlite::Database::open_read_only(codex::state_db_path(codex_home), busy_limit);
+        for (const auto& row : database.query(
+                 "select id, title from threads where archived = 1 and title is not null")) {
+            const auto columns = row.read_if_fits<std::string, std::string>();
+            if (!columns) continue;
+            const auto& [id, title] = *columns;
+            if (!text::trim(title).empty()) titles[id] = title;
+        }
+    } catch (const sqlite::Error&) {
+        // The list is still worth showing without titles.
+    }
+    return titles;
+}
+
+// Whether Codex has merged what it has extracted from a thread.
+using Memories = std::map<std::string, bool>;
+
+// Nothing when the database can't be read.
+std::optional<Memories> read_memories_in(const Path& path) {
+    try {
+        Memories memories;
+        const auto database = sqlite::Database::open_read_only(path, busy_limit);
+        for (const auto& row :
+             database.query("select thread_id, selected_for_phase2 from stage1_outputs")) {
+            const auto columns = row.read_if_fits<std::string, std::int64_t>();
+            if (columns) memories[std::get<0>(*columns)] = std::get<1>(*columns) != 0;
+        }
+        return memories;
+    } catch (const sqlite::Error&) {
+        return {};
+    }
+}
+
+// Codex leaves older databases beside the one that it uses, and creates some that stay empty.
+std::optional<Memories> read_memories(const Path& codex_home) {
+    std::map<std::int64_t, Path, std::greater<>> newest_first;
+    try {
+        for (const auto& path : files::entries(codex_home)) {
+            const auto name = path.filename().native();
+            if (!name.starts_with("memories") || !name.ends_with(".sqlite")) continue;
+            if (const auto info = files::info(path)) newest_first[info->modified_ns] = path;
+        }
+    } catch (const SystemFailure&) {
+        return {};
+    }
+    std::optional<Memories> found;
+    for (const auto& [modified_ns, path] : newest_first) {
+        auto memories = read_memories_in(path);
+        if (memories && !memories->empty()) return memories;
+        if (memories) found = std::move(memories);
+    }
+    return found;
+}
+
+// ---- The files
+
+// "rollout-2025-05-01T10-20-30-<id>.jsonl"
+std::optional<std::string> thread_id_of(const std::string& file_name) {
+    constexpr std::string_view start = "rollout-", end = ".jsonl";
+    constexpr std::size_t id_size = 36;
+    if (!file_name.starts_with(start) || !file_name.ends_with(end)) return {};
+    const auto middle = std::string_view(file_name).substr(
+        start.size(), file_name.size() - start.size() - end.size());
+    if (middle.size() <= id_size || middle[middle.size() - id_size - 1] != '-') return {};
+    const auto id = middle.substr(middle.size() - id_size);
+    return crypto::parse_uuid(id) ? std::optional(std::string(id)) : std::nullopt;
+}
+
+// The folder in which the conversation worked, as its first record tells.
+std::optional<std::string> session_cwd(const Path& path) {
+    constexpr std::size_t longest_record = 256 * 1024;
+    std::string start;
+    try {
+        start = files::Reader(path).read(0, longest_record);
+    } catch (const SystemFailure&) {
+        return {};
+    }
+    const auto end = start.find('\n');
+    if (end == start.npos) return {};
+    const auto record = json::try_parse(std::string_view(start).substr(0, end));
+    const auto* cwd = record ? (*record)["payload"]["cwd"].string() : nullptr;
+    if (!cwd || (*record)["type"] != "session_meta" || text::trim(*cwd).empty()) return {};
+    return std::string(text::trim(*cwd));
+}
+
+std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, bool& readable) {
+    std::vector<Path> entries;
+    try {
+        if (files::is_folder(folder)) entries = files::entries(folder);
+    } catch (const SystemFailure&) {
+        readable = false;
+    }
+
+    const auto titles = read_titles(codex_home);
+    const auto memories = read_memories(codex_home);
+    std::vector<ArchiveItem> items;
+    for (const auto& path : entries) {
+        const auto id = thread_id_of(path.filename().native());
+        const auto info = id ? files::info(path, files::Links::refuse) : std::nullopt;
+        if (!info || !info->is_file()) continue;
+        ArchiveItem item{
+            .id = *id,
+            .path = paths::text_of(path),
+            .bytes = info->size,
+            .last_active_ms = std::max<std::int64_t>(info->modified_ns / 1'000'000, 0)};
+        if (const auto title = titles.find(*id); title != titles.end()) item.title = title->second;
+        if (memories) {
+            const auto memory = memories->find(*id);
+            item.memory = memory == memories->end() ? MemoryState::not_extracted
+                          : memory->second          ? MemoryState::merged
+                                                    : MemoryState::pending;
+        }
+        items.push_back(std::move(item));
+    }
+    return items;
+}
+
+// ---- Groups
+
+ProjectGroup new_group(const std::optional<Group>& group, const std::optional<std::string>& home) {
+    if (!group) return {};
+    ProjectGroup result{
+        .cwd = group->key,
+        .kind = group->kind,
+        .project_name = group->project_name,
+        .exists = group->kind == GroupKind::temporary || files::is_folder(group->key)};
+    if (group->kind != GroupKind::temporary) result.display_cwd = display_path(group->key, home);
+    return result;
+}
+
+std::vector<ProjectGroup> grouped(std::vector<ArchiveItem> items, const Path& codex_home) {
+    const auto projects = read_projects_from(codex_home / ".codex-global-state.json");
+    const auto home = home_text();
+    std::map<std::optional<std::string>, ProjectGroup> groups;
+    for (auto& item : items) {
+        const auto cwd = session_cwd(item.path);
+        const auto place = cwd ? std::optional(classify_cwd(*cwd, projects, home)) : std::nullopt;
+        const auto key = place ? std::optional(place->key) : std::nullopt;
+        auto& group = groups.try_emplace(key, new_group(place, home)).first->second;
+        group.total_bytes += item.bytes;
+        group.sessions.push_back(std::move(item));
+    }
+
+    std::vector<ProjectGroup> result;
+    for (auto& [key, group] : groups) {
+        std::ranges::sort(group.sessions, [](const ArchiveItem& a, const ArchiveItem& b) {
+            return std::tie(b.bytes, a.id) < std::tie(a.bytes, b.id);
+        });
+        result.push_back(std::move(group));
+    }
+    std::ranges::sort(result, [](const ProjectGroup& a, const ProjectGroup& b) {
+        return std::tie(b.total_bytes, a.cwd) < std::tie(a.total_bytes, b.cwd);
+    });
+    return result;
+}
+
+// ---- The tool
+
+std::optional<Path> codex_program() {
+    if (auto inside = codex_app::executable()) return inside;
+    return dev_tools::codex_cli_path();
+}
+
+// What the program says about itself; nothing when it doesn't run.
+std::optional<std::string> version_of(const Path& program) {
+    try {
+        const auto result = process::run({program, {"--version"}}, 10s);
+        const auto text = text::to_valid_utf8(result.output);
+        const auto version = text::trim(text);
+        if (result.exit.succeeded() && !version.empty()) return std::string(version);
+    } catch (const SystemFailure&) {
+        // As good as one that fails.
+    }
+    return {};
+}
+
+std::optional<std::string> problem_of(const EnvCheck& env) {
+    if (!env.codex_bin) {
+        return "未找到本机任务程序。请先安装 ChatGPT 或 Codex CLI,然后重新扫描。";
+    }
+    if (!env.codex_version) {
+        return "无法确认当前工具版本,暂时无法清理。请将 ChatGPT 或 Codex CLI "
+               "更新到最新版本后重试。";
+    }
+    if (!env.version_ok) {
+        return fmt::format(
+            "当前工具版本过低(需要 {} 或更高),暂时无法清理。请将 ChatGPT 或 Codex "
+            "CLI 更新到最新版本。",
+            env.min_version);
+    }
+    if (!env.archive_readable) {
+        return "无法读取当前工具的归档目录,暂时无法清理。请确认该目录的访问权限后重新扫描。";
+    }
+    return {};
+}
+
+}  // namespace
+
+bool is_recent_enough(const std::string& version) {
+    const auto words = text::with_single_blanks(version);
+    for (const auto part : std::views::split(words, ' ')) {
+        std::string_view word(part.begin(), part.end());
+        const auto first = word.substr(0, word.find_first_of("-."));
+        const bool is_number =
+            !first.empty() && first.find_first_not_of("0123456789") == first.npos;
+        if (!is_number || !word.contains('.')) continue;
+
+        // "0.150.0-alpha.2" counts as 0.150.
+        word = word.substr(0, word.find('-'));
+        std::array<std::uint32_t, 2> numbers{};
+        for (auto& number : numbers) {
+            const auto piece = word.substr(0, word.find('.'));
+            const auto read = std::from_chars(piece.begin(), piece.end(), number);
+            if (read.ec != std::errc() || read.ptr != piece.end()) return false;
+            word.remove_prefix(std::min(piece.size() + 1, word.size()));
+        }
+        return numbers[0] > least_major || numbers[1] >= least_minor;
+    }
+    return false;
+}
+
+ArchiveScan scan_impl() {
+    const auto codex_home = codex::codex_dir();
+    const auto folder = codex_home / "archived_sessions";
+    ArchiveScan scan{.env = {.min_version = fmt::format("{}.{}.0", least_major, least_minor),
+                             .archive_dir = paths::text_of(folder)}};
+    scan.projects = grouped(read_items(folder, codex_home, scan.env.archive_readable), codex_home);
+    for (const auto& group : scan.projects) {
+        scan.total_bytes += group.total_bytes;
+        scan.total_count += group.sessions.size();
+    }
+
+    auto& env = scan.env;
+    if (const auto program = codex_program()) {
+        env.codex_bin = paths::text_of(*program);
+        env.codex_bundled = env.codex_bin->contains(".app/Contents/");
+        env.codex_version = version_of(*program);
+        env.version_ok = env.codex_version && is_recent_enough(*env.codex_version);
+    }
+    env.notice = problem_of(env);
+    env.ready = !env.notice;
+    return scan;
+}
+
+}  // namespace desktop_lib::commands::codex_cleanup

@@ -1,0 +1,83 @@
+#include "commands/sessions/codex_cleanup/deletion.h"
+
+#include <unordered_map>
+
+#include "base/process.h"
+#include "base/text.h"
+
+namespace desktop_lib::commands::codex_cleanup {
+
+namespace {
+
+// Usually half a second. A Codex that hangs must not keep the user waiting for ever.
+constexpr std::chrono::minutes time_limit{2};
+
+std::atomic<bool> CANCEL = false;
+
+process::Result run_delete(const std::string& program, const std::string& id) {
+    try {
+        return process::run({program, {"delete", "--force", id}}, time_limit);
+    } catch (const SystemFailure& failure) {
+        throw Failure(fmt::format("无法执行本机任务程序: {}", failure.message()));
+    }
+}
+
+// Deleted is only what Codex calls deleted and whose file is gone.
+std::optional<CleanupFailure> delete_session(const std::string& program, const ArchiveItem& item) {
+    const auto result = run_delete(program, item.id);
+    std::error_code unreachable;  // as good as gone
+    const bool file_gone = !std::filesystem::exists(item.path, unreachable);
+    if (file_gone && result.exit.succeeded()) return {};
+
+    const auto status = result.exit.status;
+    const auto errors = text::to_valid_utf8(result.errors);
+    return CleanupFailure{
+        item.id,
+        file_gone ? "当前工具版本过低,清理过程中出现异常。请将 ChatGPT 或 Codex CLI "
+                    "更新到最新版本后重试。"
+                  : "清理未能完成,已停止。请稍后重试;若持续出现,请更新 ChatGPT 或 Codex CLI。",
+        fmt::format("exit={} file_gone={} bin={} stderr={}",
+                    status ? fmt::format("Some({})", *status) : "None", file_gone, program,
+                    text::trim(errors)),
+        file_gone};
+}
+
+}  // namespace
+
+CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
+    CANCEL = false;
+    const auto scan = scan_impl();
+    if (!scan.env.ready) {
+        throw Failure(scan.env.notice.value_or("当前环境暂时无法执行清理。"));
+    }
+    std::unordered_map<std::string, const ArchiveItem*> archived;
+    for (const auto& group : scan.projects) {
+        for (const auto& item : group.sessions) archived[item.id] = &item;
+    }
+    std::vector<const ArchiveItem*> chosen;
+    for (const auto& id : ids) {
+        if (const auto item = archived.find(id); item != archived.end()) {
+            chosen.push_back(item->second);
+        }
+    }
+
+    CleanupReport report;
+    for (const auto* item : chosen) {
+        report.cancelled = CANCEL;
+        if (report.cancelled) return report;
+        app.emit(cleanup_progress, {"progress", report.deleted, chosen.size(), report.freed_bytes});
+        report.failed = delete_session(*scan.env.codex_bin, *item);
+        if (report.failed) return report;
+        ++report.deleted;
+        report.deleted_ids.push_back(item->id);
+        report.freed_bytes += item->bytes;
+    }
+    app.emit(cleanup_progress, {"done", chosen.size(), chosen.size(), report.freed_bytes});
+    return report;
+}
+
+void cancel_codex_cleanup() {
+    CANCEL = true;
+}
+
+}  // namespace desktop_lib::commands::codex_cleanup

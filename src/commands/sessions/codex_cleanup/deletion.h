@@ -1,0 +1,62 @@
+#pragma once
+
+#include "bridge/app.h"
+#include "commands/sessions/codex_cleanup/archives.h"
+
+// Deletes archived conversations. Codex does it itself, one after the other: Korvel never touches
+// its files.
+namespace desktop_lib::commands::codex_cleanup {
+
+// The conversation at which the deletion has stopped.
+struct CleanupFailure {
+    std::string id;
+    std::string message;
+    std::string detail;      // for reports
+    bool file_gone = false;  // although Codex has reported a failure
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &CleanupFailure::id),
+        json::required("message", &CleanupFailure::message),
+        json::required("detail", &CleanupFailure::detail),
+        json::required("fileGone", &CleanupFailure::file_gone),
+    };
+};
+
+struct CleanupReport {
+    static constexpr std::string_view contract_name = "ArchiveCleanupReport";
+
+    std::uint64_t deleted = 0;
+    std::vector<std::string> deleted_ids;
+    std::uint64_t freed_bytes = 0;
+    bool cancelled = false;
+    std::optional<CleanupFailure> failed;
+
+    static constexpr auto fields = std::tuple{
+        json::required("deleted", &CleanupReport::deleted),
+        json::required("deletedIds", &CleanupReport::deleted_ids),
+        json::required("freedBytes", &CleanupReport::freed_bytes),
+        json::required("cancelled", &CleanupReport::cancelled),
+        json::optional("failed", &CleanupReport::failed),
+    };
+};
+
+struct CleanupProgress {
+    std::string stage;  // "progress" or "done"
+    std::uint64_t done = 0, total = 0, freed_bytes = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("stage", &CleanupProgress::stage),
+        json::required("done", &CleanupProgress::done),
+        json::required("total", &CleanupProgress::total),
+        json::required("freedBytes", &CleanupProgress::freed_bytes),
+    };
+};
+inline constexpr Event<CleanupProgress> cleanup_progress{"codex-cleanup"};
+
+// Stops at the first failure. Ids that aren't archived are passed over.
+CleanupReport delete_impl(App& app, const std::vector<std::string>& ids);
+
+// Every running deletion stops before its next conversation.
+void cancel_codex_cleanup();
+
+}  // namespace desktop_lib::commands::codex_cleanup

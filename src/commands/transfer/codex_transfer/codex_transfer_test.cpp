@@ -1,0 +1,64 @@
+#include <doctest/doctest.h>
+
+#include "commands/transfer/codex_transfer/merge.h"
+#include "commands/transfer/codex_transfer/session.h"
+
+namespace desktop_lib::commands::codex_transfer {
+
+namespace {
+
+std::uint32_t address(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
+    return a << 24 | b << 16 | c << 8 | d;
+}
+
+// Each letter is an event that follows the one before it.
+PortableConversation history(std::string_view letters) {
+    PortableConversation conversation{.conversation_id = "conv"};
+    for (const auto letter : letters) {
+        const std::string id(1, letter);
+        auto parents = std::exchange(conversation.heads, {id});
+        conversation.events.push_back(
+            {.event_id = id, .parent_event_ids = std::move(parents), .kind = "user.message"});
+    }
+    return conversation;
+}
+
+}  // namespace
+
+TEST_CASE("phones are told the addresses that they can reach, the likeliest first") {
+    const auto home = address(192, 168, 1, 20), office = address(10, 0, 0, 5),
+               unrouted = address(169, 254, 3, 4), last = address(172, 31, 255, 254);
+    CHECK(reachable({home, unrouted, office, address(127, 0, 0, 1), address(8, 8, 8, 8), home, last,
+                     address(172, 32, 0, 1)}) ==
+          std::vector<std::uint32_t>{office, last, home, unrouted});
+
+    std::vector<std::uint32_t> many{unrouted};
+    for (std::uint32_t i = 0; i < 9; ++i) many.push_back(office + i);
+    CHECK(reachable(many).back() == office + 7);
+}
+
+TEST_CASE("two histories of a conversation are compared by what they share") {
+    struct Case {
+        std::string_view here, arriving;
+        Relation relation;
+    };
+    const Case cases[] = {
+        {"abc", "abc", Relation::same},       {"abc", "ab", Relation::newer_here},
+        {"ab", "abc", Relation::newer_there}, {"abc", "abd", Relation::branched},
+        {"abc", "xyz", Relation::unrelated},  {"", "ab", Relation::newer_there},
+        {"abc", "acb", Relation::unrelated},  // the same names for other events
+    };
+    for (const auto& [here, arriving, relation] : cases) {
+        CAPTURE(arriving);
+        const auto local = history(here);
+        CHECK(merge::compare("conv", local.heads, local.events, history(arriving)) == relation);
+    }
+    CHECK(merge::compare("other", {}, {}, history("a")) == Relation::unrelated);
+}
+
+TEST_CASE("a phone is told how much room a conversation needs") {
+    CHECK(estimated_mobile_storage_bytes({.conversation_id = "conv_12345", .title = "title"}, 1,
+                                         8) == 24'576);
+}
+
+}  // namespace desktop_lib::commands::codex_transfer

@@ -1,0 +1,237 @@
+#include "commands/transfer/codex_transfer/materialize.h"
+
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "commands/transfer/codex_transfer/friendly.h"
+#include "commands/transfer/codex_transfer/staging.h"
+#include "commands/transfer/codex_transfer/threads.h"
+#include "net/json_lines.h"
+
+namespace desktop_lib::commands::codex_transfer {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto patience = 30s;
+constexpr auto cannot_prepare = "暂时无法准备聊天导入。";
+
+// Codex's app-server, asked one thing after the other. The numbers stand for the questions.
+class AppServer {
+ public:
+    // With these variables changed. Fails with the system's reason.
+    static Task<AppServer> start(Path program,
+                                 std::map<std::string, std::optional<std::string>> environment) {
+        co_return AppServer(co_await JsonLines::start({.program = program,
+                                                       .arguments = {"app-server"},
+                                                       .environment = std::move(environment)}));
+    }
+
+    // The whole answer: it holds "result" or "error".
+    Task<json::Value> ask(int id, std::string method, json::Object parameters) {
+        return in_time(codex_.ask(id, std::move(method), std::move(parameters)));
+    }
+
+    // False when Codex refuses to talk to us.
+    Task<bool> greet(std::string name) {
+        const auto answer =
+            co_await ask(1, "initialize",
+                         {{"capabilities", json::Object{{"experimentalApi", true}}},
+                          {"clientInfo", json::Object{{"name", name}, {"version", "0.1.0"}}}});
+        if (answer.object()->find("error")) co_return false;
+        co_await codex_.send(json::Object{{"method", "initialized"}, {"params", json::Object()}});
+        co_return true;
+    }
+
+    Task<json::Value> import_completed(std::string import_id) {
+        return in_time(find_completed(std::move(import_id)));
+    }
+
+ private:
+    explicit AppServer(JsonLines codex) : codex_(std::move(codex)) {}
+
+    Task<json::Value> find_completed(std::string import_id) {
+        for (;;) {
+            auto message = co_await codex_.receive();
+            if (message["method"] == "externalAgentConfig/import/completed" &&
+                message["params"]["importId"] == import_id) {
+                co_return message;
+            }
+        }
+    }
+
+    static Task<json::Value> in_time(Task<json::Value> answer) {
+        constexpr auto too_late = "聊天导入响应超时。";
+        try {
+            auto in_time = co_await within(patience, std::move(answer));
+            if (in_time) co_return std::move(*in_time);
+        } catch (const ProgramEnded&) {
+            // No answer will come any more.
+        }
+        throw Failure(too_late);
+    }
+
+    JsonLines codex_;
+};
+
+// The home folder of a coding tool whose only session is this conversation, in the form that
+// Codex's importer reads.
+void write_session(const Path& home, const PortableConversation& conversation,
+                   const std::string& work_folder) {
+    const auto folder = home / ".claude/projects/korvel-transfer";
+    friendly("adapter_session_dir", cannot_prepare, [&] { files::make_folders(folder); });
+    friendly("adapter_session", cannot_prepare, [&] {
+        const auto file = files::create(folder / "session.jsonl", files::Existing::refuse);
+        const auto add = [&](const json::Object& line) {
+            files::write_all(file, json::write(line) + '\n');
+        };
+        add({{"customTitle", conversation.title}, {"type", "custom-title"}});
+        // Codex drops what stands before the first message of the user, who may have begun with a
+        // picture.
+        bool user_has_spoken = false;
+        for (const auto& event : conversation.events) {
+            const auto message = message_of(event);
+            if (!message) continue;
+            const bool from_user =
+                message->from_user || (!user_has_spoken && event.kind.starts_with("user."));
+            user_has_spoken |= from_user;
+            add({{"cwd", work_folder},
+                 {"message", json::Object{{"content", message->text}}},
+                 {"timestamp", event.created_at},
+                 {"type", from_user ? "user" : "assistant"}});
+        }
+    });
+}
+
+// All texts of a value, one after the other.
+void collect_json_strings(const json::Value& value, std::string& texts) {
+    if (const auto* string = value.string()) texts += *string + '\n';
+    if (const auto* array = value.array()) {
+        for (const auto& item : *array) collect_json_strings(item, texts);
+    }
+    if (const auto* object = value.object()) {
+        for (const auto* member : object->sorted()) collect_json_strings(member->value, texts);
+    }
+}
+
+bool holds_all_messages(const json::Value& answer, const PortableConversation& conversation) {
+    if (answer.object()->find("error")) return false;
+    std::string texts;
+    collect_json_strings(answer["result"]["thread"]["turns"], texts);
+    return std::ranges::all_of(conversation.events, [&](const PortableEvent& event) {
+        const auto message = message_of(event);
+        return !message || text::holds(texts, message->text);
+    });
+}
+
+// The first thread that the import has made.
+std::optional<std::string> imported_thread(const json::Value& completed) {
+    const auto* results = completed["params"]["itemTypeResults"].array();
+    for (const auto& result : results ? *results : json::Array()) {
+        const auto* successes = result["successes"].array();
+        for (const auto& success : successes ? *successes : json::Array()) {
+            if (const auto* target = success["target"].string()) return *target;
+        }
+    }
+    return {};
+}
+
+Task<std::string> import_session(AppServer& codex) {
+    const auto detected = co_await codex.ask(2, "externalAgentConfig/detect",
+                                             {{"includeHome", true},
+                                              {"maxSessionAgeDays", 1},
+                                              {"maxSessions", 1},
+                                              {"migrationSource", "claude-code"}});
+    json::Array sessions;
+    const auto* items = detected["result"]["items"].array();
+    for (const auto& item : items ? *items : json::Array()) {
+        if (item["itemType"] == "SESSIONS") sessions.push_back(item);
+    }
+    if (sessions.size() != 1) {
+        throw Failure("本机任务程序无法识别迁移记录,请先更新当前工具。");
+    }
+
+    const auto begun = co_await codex.ask(3, "externalAgentConfig/import",
+                                          {{"migrationItems", std::move(sessions)},
+                                           {"migrationSource", "claude-code"},
+                                           {"providerId", "korvel-chat-transfer"},
+                                           {"source", "korvel-chat-transfer"}});
+    const auto* import_id = begun["result"]["importId"].string();
+    if (!import_id || import_id->empty()) {
+        throw Failure("本机任务程序未能开始导入,请先更新当前工具。");
+    }
+    const auto thread_id = imported_thread(co_await codex.import_completed(*import_id));
+    if (!thread_id) throw Failure("本机任务程序未能完成导入,请检查记录后重试。");
+    co_return *thread_id;
+}
+
+// Codex sees the one session in `home`, and writes into the user's own Codex home.
+Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
+    try {
+        co_return co_await AppServer::start(program, {{"HOME", home}, {"CODEX_HOME", codex_home}});
+    } catch (const SystemFailure& cause) {
+        fail("spawn_importer", "本机任务程序暂时无法启动,请重启后重试。", cause);
+    }
+}
+
+// The thread is complete without its project, so this never fails.
+Task<void> assign_project(AppServer& codex, std::string thread_id, std::string project_id) {
+    bool is_assigned = false;
+    try {
+        const auto answer = co_await codex.ask(
+            6, "thread/metadata/update", {{"projectId", project_id}, {"threadId", thread_id}});
+        is_assigned = !answer.object()->find("error");
+    } catch (const Failure&) {
+        // Told below.
+    }
+    if (!is_assigned) {
+        log_line("codex chat transfer: thread/metadata/update 未能设置项目归属 (thread={})",
+                 thread_id);
+    }
+}
+
+}  // namespace
+
+Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
+                                         const PortableConversation& conversation,
+                                         std::string work_folder,
+                                         std::optional<std::string> project_id) {
+    const auto home = co_await blocking([&] {
+        if (!files::is_folder(work_folder)) throw Failure("所选的工作目录不存在,请重新选择。");
+        const auto real_folder = friendly("adapter_workdir", "暂时无法读取所选的工作目录。",
+                                          [&] { return paths::canonical(work_folder); });
+        auto home = friendly("adapter_temp", cannot_prepare, [] { return Staging(); });
+        write_session(home.path(), conversation, paths::text_of(real_folder));
+        return home;
+    });
+    auto codex = co_await start_importer(codex_program, codex_home, home.path());
+    if (!co_await codex.greet("korvel_chat_transfer")) {
+        throw Failure("本机任务程序不支持聊天迁移,请先更新当前工具。");
+    }
+    const auto thread_id = co_await import_session(codex);
+
+    const auto read =
+        co_await codex.ask(4, "thread/read", {{"includeTurns", true}, {"threadId", thread_id}});
+    if (!holds_all_messages(read, conversation)) {
+        try {
+            co_await codex.ask(5, "thread/delete", {{"threadId", thread_id}});
+        } catch (const Failure&) {
+            // The user learns what matters more.
+        }
+        throw Failure("导入后的记录校验失败,未保留不完整会话。");
+    }
+    if (project_id) co_await assign_project(codex, thread_id, *project_id);
+    co_return thread_id;
+}
+
+Task<void> delete_codex_thread(Path codex_program, Path codex_home, std::string thread_id) {
+    auto codex = co_await AppServer::start(codex_program, {{"CODEX_HOME", codex_home}});
+    if (!co_await codex.greet("korvel_chat_transfer_rollback")) {
+        throw Failure("initialize rejected");
+    }
+    const auto answer = co_await codex.ask(2, "thread/delete", {{"threadId", thread_id}});
+    if (answer.object()->find("error")) throw Failure("thread delete rejected");
+}
+
+}  // namespace desktop_lib::commands::codex_transfer

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+
+#include "base/files.h"
+
+namespace desktop_lib::commands::codex_transfer {
+
+// A private folder for conversations on their way, deleted with this object.
+class Staging {
+ public:
+    Staging();
+    const std::filesystem::path& path() const { return folder_.path(); }
+
+ private:
+    files::TemporaryFolder folder_;
+    std::optional<files::Lock> lock_;  // tells that somebody still needs it
+};
+
+// What a program that was killed has left behind.
+void delete_abandoned_stagings();
+
+}  // namespace desktop_lib::commands::codex_transfer

@@ -1,0 +1,173 @@
+#include "commands/transfer/codex_transfer/threads.h"
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "base/times.h"
+#include "chat-transfer/identity.h"
+#include "commands/transfer/codex_transfer/friendly.h"
+
+namespace desktop_lib::commands::codex_transfer {
+
+using zelvo_codex::ProjectedEvent;
+
+namespace {
+
+constexpr std::chrono::milliseconds busy_limit{1500};
+constexpr auto wrapper = "$korvelChatTransferEventV1";
+
+// A payload that is nothing but a text.
+const std::string* plain_text(const json::Value& payload) {
+    const auto* object = payload.object();
+    return object && object->size() == 1 ? payload["text"].string() : nullptr;
+}
+
+// Takes events that aren't messages out of the ones in which they have travelled.
+Content unwrapped(ProjectedEvent event) {
+    const json::Value payload = std::move(event.payload);
+    const auto* text = plain_text(payload);
+    if (text && text->contains(wrapper)) {
+        const auto carried = json::try_parse(*text).value_or(nullptr)[wrapper];
+        const auto* kind = carried["kind"].string();
+        if (kind && (kind->starts_with("codex.") || kind->starts_with("user."))) {
+            return {*kind, carried["payload"]};
+        }
+    }
+    return {std::move(event.kind), payload};
+}
+
+zelvo_codex::MediaContext media_of(const ThreadRow& thread, const Path& codex_home) {
+    return {thread.id, thread.cwd, codex_home, zelvo_codex::MediaMode::blobs};
+}
+
+}  // namespace
+
+sqlite::Database open_state_db(const Path& codex_home) {
+    return friendly("open_state_db", "暂时无法读取本机聊天记录,请稍后重试。", [&] {
+        return sqlite::Database::open_read_only(codex::state_db_path(codex_home), busy_limit);
+    });
+}
+
+ThreadRow query_thread(const Path& codex_home, const std::string& thread_id) {
+    const auto database = open_state_db(codex_home);
+    const auto query = [&](std::string_view cwd) {
+        const auto row = database.first<std::string, std::string, std::string, std::string,
+                                        std::string, std::string>(
+            fmt::format("SELECT id, rollout_path, COALESCE(NULLIF(name,''), NULLIF(title,''), "
+                        "NULLIF(preview,''), '新对话'), COALESCE(cli_version,''), "
+                        "COALESCE(history_mode,'legacy'), {} FROM threads WHERE id = ?1 "
+                        "LIMIT 1",
+                        cwd),
+            {thread_id});
+        if (!row) throw Failure("no such thread");
+        return std::make_from_tuple<ThreadRow>(*row);
+    };
+    try {
+        return query("COALESCE(cwd,'')");
+    } catch (const Failure&) {
+        // Older versions of Codex don't store the folder.
+        return friendly("query_thread", "未找到这条本机聊天记录。", [&] { return query("''"); });
+    }
+}
+
+RolloutState rollout_state(const ThreadRow& thread) {
+    const auto info = files::info(thread.rollout_path);
+    if (!info) throw SystemFailure(std::errc::no_such_file_or_directory);
+    return {info->size, info->modified_ns};
+}
+
+std::string short_hash(std::initializer_list<std::string_view> parts) {
+    crypto::Sha256 hash;
+    for (const auto part : parts) {
+        hash.add(part);
+        hash.add(std::string_view("\0", 1));
+    }
+    return crypto::hex(hash.finish()).substr(0, 32);
+}
+
+std::string branch_id_of(const std::string& conversation_id, const std::string& thread_id) {
+    return "branch_" + short_hash({conversation_id, thread_id});
+}
+
+ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversation_id,
+                            const std::string& device_id, const Path& codex_home) {
+    auto projection = zelvo_codex::project_rollout_full(
+        thread.rollout_path, media_of(thread, codex_home), zelvo_codex::all_events,
+        zelvo_codex::UnknownItems::include);
+
+    const auto branch_id = branch_id_of(conversation_id, thread.id);
+    ParsedRollout result{.blobs = std::move(projection.blobs),
+                         .lossy = projection.truncated || projection.saw_unknown};
+    std::string previous_id;
+    for (auto& projected : projection.events) {
+        const auto at_ms = projected.at_ms;
+        auto [kind, payload] = unwrapped(std::move(projected));
+        const auto sequence = result.events.size() + 1;
+        const auto content_hash = korvel_chat_transfer::content_hash(payload);
+        auto id = "evt_" + short_hash({conversation_id, kind, previous_id, std::to_string(sequence),
+                                       content_hash});
+        result.events.push_back({
+            .event_id = id,
+            .conversation_id = conversation_id,
+            .branch_id = branch_id,
+            .sequence = sequence,
+            .created_at = times::to_rfc3339(times::utc_time(at_ms)),
+            .kind = std::move(kind),
+            .payload = std::move(payload),
+            .origin = {.device_id = device_id, .native_thread_id = thread.id},
+            .content_hash = content_hash,
+        });
+        if (sequence > 1) result.events.back().parent_event_ids = {previous_id};
+        previous_id = std::move(id);
+    }
+    return result;
+}
+
+std::optional<Message> message_of(const PortableEvent& event) {
+    if (const auto* text = plain_text(event.payload)) {
+        if (text::trim(*text).empty()) return {};
+        return Message{event.kind == "user.message", *text};
+    }
+    return Message{false,
+                   json::write(json::Object{
+                       {wrapper, json::Object{{"kind", event.kind}, {"payload", event.payload}}}})};
+}
+
+std::optional<Content> read_back(const PortableEvent& event, const ThreadRow& thread,
+                                 const Path& codex_home) {
+    const auto message = message_of(event);
+    if (!message) return {};
+    auto projected =
+        zelvo_codex::project_message(message->from_user ? "user_message" : "agent_message",
+                                     message->text, media_of(thread, codex_home));
+    if (!projected) return {};
+    return unwrapped(std::move(*projected));
+}
+
+std::uint64_t estimated_mobile_storage_bytes(const PortableConversation& conversation,
+                                             std::uint64_t package_bytes,
+                                             std::size_t account_id_bytes) {
+    constexpr std::uint64_t page = 4096, fixed = 16384;
+    const auto pages = [](std::uint64_t bytes) { return (bytes + page - 1) / page; };
+    const auto ids = conversation.conversation_id.size() + account_id_bytes;
+
+    std::uint64_t rows = 80 + conversation.title.size() + ids;
+    if (conversation.project) rows += json::to_text(*conversation.project).size();
+    for (const auto& event : conversation.events) {
+        const auto payload = event.payload.object() ? json::write(event.payload).size() : 2;
+        rows += 312 + 3 * ids + payload + event.kind.size();
+
+        // What the phone's search finds the event by.
+        const bool is_message =
+            event.kind == "user.message" || event.kind == "codex.assistant-message";
+        const auto* text = event.payload[is_message ? "text" : "title"].string();
+        const auto found_by = text ? text::trim(*text).size() : 0;
+        if (found_by == 0) continue;
+        rows += 176 + 3 * account_id_bytes + found_by +
+                2 * (event.event_id.size() + conversation.conversation_id.size() + 32) +
+                (is_message ? 0 : 6);
+    }
+    return page * (pages(package_bytes) + pages(rows + rows / 4 + fixed));
+}
+
+}  // namespace desktop_lib::commands::codex_transfer

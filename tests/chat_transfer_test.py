@@ -1,0 +1,209 @@
+import hashlib
+import io
+import json
+import pathlib
+import shlex
+import subprocess
+import tarfile
+import unittest
+
+import local_network
+from codex import AppServer, program
+from korvel import Korvel, KorvelTest, Refused
+from service import Service
+
+
+def age(arguments, password):
+    """The tool asks for passwords on a terminal only. For a new one it asks twice."""
+    command = ["script", "--quiet", "--return", "--command", shlex.join(["age", *map(str, arguments)]), "/dev/null"]
+    return subprocess.run(command, input=f"{password}\n" * 2, text=True, stdout=subprocess.DEVNULL).returncode
+
+
+def text_of(value):
+    return json.dumps(value, ensure_ascii=False, separators=(",", ":"))
+
+
+def name_of(value):
+    """The name that content has on every device."""
+    text = json.dumps(value, ensure_ascii=False, separators=(",", ":"), sort_keys=True)
+    return "sha256:" + hashlib.sha256(text.encode()).hexdigest()
+
+
+class Phone:
+    """Korvel on a phone: packs with Python and age, talks with curl."""
+
+    def __init__(self, folder):
+        self.folder = pathlib.Path(folder)
+        self.folder.mkdir()
+
+    def scan(self, offer):
+        self.code = json.loads(offer["qrPayload"])
+        return self
+
+    def ask(self, path, *options, token=None):
+        """Status and body of the answer."""
+        answer = subprocess.run(
+            ["curl", "-sS", "-w", "%{http_code}", "-H", f"authorization: Bearer {token or self.code['token']}",
+             f"{self.code['endpoints'][0]}/v1/chat-transfer/{path}", *options],
+            stdout=subprocess.PIPE, check=True).stdout
+        return int(answer[-3:]), answer[:-3]
+
+    def fetch(self):
+        """The files of the only package that the computer offers, by their names."""
+        package, = json.loads(self.ask("manifest")[1])["packages"]
+        sealed, archive = self.folder / "sealed", self.folder / "archive.tar"
+        self.ask(f"package/{package['id']}", "-o", sealed)
+        assert hashlib.sha256(sealed.read_bytes()).hexdigest() == package["sha256"]
+        assert age(["-d", "-o", archive, sealed], self.code["password"]) == 0
+        subprocess.run(["tar", "-tf", archive], check=True, stdout=subprocess.DEVNULL)
+        assert self.ask(f"complete/{package['id']}", "-X", "POST")[0] == 204
+        with tarfile.open(archive) as files:
+            return {file.name: files.extractfile(file).read() for file in files}
+
+    def send(self, name, files, password=None):
+        archive, sealed = self.folder / "archive.tar", self.folder / "sealed"
+        with tarfile.open(archive, "w") as packed:
+            for path, content in files.items():
+                entry = tarfile.TarInfo(path)
+                entry.size = len(content)
+                packed.addfile(entry, io.BytesIO(content))
+        assert age(["-p", "-o", sealed, archive], password or self.code["password"]) == 0
+        return self.ask(f"upload/{name}", "--data-binary", f"@{sealed}")
+
+
+def continued(files, *texts):
+    """The package after the user has gone on with the conversation."""
+    conversation = json.loads(files["portable/conversation.json"])
+    events = conversation["events"]
+    for text in texts:
+        payload = {"text": text}
+        events.append(events[-1] | {
+            "eventId": f"evt_{text}", "parentEventIds": [events[-1]["eventId"]], "sequence": len(events) + 1,
+            "kind": "user.message", "payload": payload, "contentHash": name_of(payload)})
+    conversation["heads"] = [events[-1]["eventId"]]
+    conversation["snapshotId"] = name_of({
+        "formatVersion": 1, "conversationId": conversation["conversationId"],
+        "events": [{key: event[key] for key in ("eventId", "parentEventIds", "contentHash")} for event in events],
+        "blobs": [{key: blob[key] for key in ("sha256", "bytes")} for blob in conversation["blobs"]]})
+
+    files = files | {"portable/conversation.json": text_of(conversation).encode(),
+                     "portable/events.jsonl": "".join(text_of(event) + "\n" for event in events).encode()}
+    manifest = json.loads(files.pop("manifest.json")) | {"snapshotId": conversation["snapshotId"], "packageId": ""}
+    manifest["files"] = [{"path": path, "sha256": hashlib.sha256(content).hexdigest(), "bytes": len(content)}
+                         for path, content in sorted(files.items())]
+    manifest["packageId"] = name_of(manifest)
+    return files | {"manifest.json": text_of(manifest).encode()}
+
+
+class ChatTransfer(KorvelTest):
+    def setUp(self):
+        super().setUp()
+        service = Service()
+        self.addCleanup(service.stop)
+        (self.programs / "codex").symlink_to(program())
+        self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "TMPDIR": str(self.home / "tmp")}
+        self.relay = {"baseUrl": service.address + "/v1", "apiKey": "token", "model": "gpt-5.5",
+                      "providerId": "relay", "providerName": "Korvel"}
+        self.prepare(self.environment, self.korvel)
+        self.phone = Phone(self.home / "phone")
+
+    def prepare(self, environment, korvel):
+        for folder in ("tmp", "work"):
+            pathlib.Path(environment["HOME"], folder).mkdir()
+        korvel.call("apply_relay_config", config=self.relay)
+
+    def talk(self, *input):
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(self.home / "work", *input)
+            codex.say(thread, "and again")
+        self.write(".codex/.codex-global-state.json", json.dumps(
+            {"local-projects": {}, "thread-project-assignments": {}, "projectless-thread-ids": [thread]}))
+        return thread
+
+    def temporary_files(self):
+        return list((self.home / "tmp").iterdir())
+
+    def test_a_conversation_with_a_picture_goes_on_in_another_codex(self):
+        picture = self.home / "work/red picture.png"
+        subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
+        self.talk("look at this", {"type": "localImage", "path": str(picture)})
+        thread, = self.korvel.call("list_codex_transfer_threads")
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
+        files = self.phone.scan(offer).fetch()
+        self.assertIn(picture.read_bytes(), files.values())
+        status = self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])
+        self.assertEqual((status["status"], status["completed"]), ("completed", 1))
+        self.assertEqual(self.korvel.quit(), 0)
+        self.assertEqual(self.temporary_files(), [])
+
+        other_home = self.home / "other"
+        other_home.mkdir()
+        environment = self.environment | {"HOME": str(other_home), "CODEX_HOME": str(other_home / ".codex")}
+        other = Korvel(environment)
+        self.addCleanup(other.quit)
+        self.prepare(environment, other)
+        self.phone.scan(other.call("start_codex_chat_receive", accountId="u1"))
+
+        def receive(name, files):
+            self.assertEqual(self.phone.send(name, files)[0], 200)
+            self.assertEqual(other.wait_for("codex-chat-transfer-received")["id"], name)
+
+        def add(name):
+            report = other.call("import_received_chatpack", uploadId=name, workDir=str(other_home / "work"), timeout=60)
+            return report["outcome"], report["importedThreadId"]
+
+        receive("first", files)
+        self.assertEqual(other.call("preview_received_chatpack", uploadId="first")["title"], "look at this")
+        outcome, imported = add("first")
+        self.assertEqual(outcome, "added")
+        self.assertEqual(add("first"), ("unchanged", imported))
+        with AppServer(environment) as codex:
+            codex.ask("thread/resume", threadId=imported)
+            codex.say(imported, "go on")
+            listed = codex.ask("thread/list", limit=9)["data"]
+        self.assertEqual([thread["id"] for thread in listed], [imported])
+        self.assertEqual(add("first"), ("newer_kept", imported))
+
+        # Codex keeps no blanks at the ends of messages: the conversation is the same all the same.
+        receive("branch", continued(files, " said on the phone "))
+        outcome, branch = add("branch")
+        self.assertEqual(outcome, "branch_created")
+        self.assertEqual(add("branch"), ("unchanged", branch))
+        receive("newer", continued(files, " said on the phone ", "and more"))
+        self.assertEqual(add("newer")[0], "updated")
+
+    def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
+        self.talk("hello")
+        thread, = self.korvel.call("list_codex_transfer_threads")
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
+        self.phone.scan(offer)
+        self.assertEqual(self.phone.ask("manifest", token="0" * 64)[0], 401)
+        self.assertEqual(self.phone.ask("package/p01")[0], 404)
+        self.assertEqual(self.phone.ask("upload/a", "-d", "x")[0], 404)
+        files = self.phone.fetch()
+        self.assertEqual(self.phone.ask("manifest")[0], 410)
+
+        self.phone.scan(self.korvel.call("start_codex_chat_receive", accountId="u1"))
+        self.assertEqual(self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])["status"], "expired")
+        for name, body, status in (("Upper", "x", 400), ("a" * 81, "x", 400), ("empty", "", 400)):
+            self.assertEqual(self.phone.ask(f"upload/{name}", "-d", body)[0], status, name)
+        changed = files | {"portable/events.jsonl": files["portable/events.jsonl"].replace(b"hello", b"hullo")}
+        for name, content, password, problem in (
+                ("changed", changed, None, "迁移文件校验失败,无法导入。"),
+                ("locked", files, "another password", "迁移密码不正确,或文件已经损坏。")):
+            self.assertEqual(self.phone.send(name, content, password)[0], 200)
+            with self.assertRaises(Refused) as refusal:
+                self.korvel.call("import_received_chatpack", uploadId=name, workDir=str(self.home / "work"))
+            self.assertEqual(str(refusal.exception), problem, name)
+        session, = self.temporary_files()
+        self.assertEqual({file.name for file in (session / "inbox").iterdir()}, {"changed", "locked"})
+
+        with AppServer(self.environment) as codex:
+            self.assertEqual(len(codex.ask("thread/list", limit=9)["data"]), 1)
+        self.assertTrue(self.korvel.call("cancel_codex_chat_transfer", sessionId=self.phone.code["sessionId"]))
+        self.assertEqual(self.temporary_files(), [])
+
+
+if __name__ == "__main__":
+    local_network.enter()
+    unittest.main()

@@ -1,0 +1,51 @@
+import shutil
+import unittest
+from unittest import mock
+
+import window
+from korvel import Refused
+from window import ServiceWindowTest
+
+built, version = window.program, "0.41.50"
+
+
+class SelfUpdate(ServiceWindowTest):
+    def setUp(self):
+        super().setUp()
+        # The tests need the built program once more.
+        self.installed = self.home / "bin/korvel"
+        self.installed.parent.mkdir()
+        shutil.copy(built, self.installed)
+        replaced = mock.patch.object(window, "program", self.installed)
+        replaced.start()
+        self.addCleanup(replaced.stop)
+
+    def offer(self, version, **faults):
+        self.service.tell("update", program=str(built), version=version, notes="更快的启动", **faults)
+
+    def test_the_window_offers_the_update_and_comes_back_as_the_new_version(self):
+        before = self.installed.read_bytes()
+        for faults, failure in [({"forged": True}, "途中被改动"), ({"cut": True}, "途中被改动"),
+                                ({"signed_as": version}, "属于另一个版本")]:
+            self.offer("0.41.51", **faults)
+            with self.subTest(faults), self.assertRaisesRegex(Refused, f"更新包签名校验失败: .*{failure}"):
+                self.window.call("prepare_cached_update")
+            with self.assertRaisesRegex(Refused, "更新缓存不完整，请重新下载"):
+                self.window.call("install_cached_update", expectedVersion="0.41.51")
+        self.offer("0.41.49")
+        self.assertEqual(self.window.call("check_cached_update"), {"version": None, "notes": None, "ready": False})
+        self.assertEqual(self.installed.read_bytes(), before)
+
+        self.offer("0.41.51")
+        self.sign_in()
+        self.window.press("更新到 v0.41.51")
+        self.wait_for("更快的启动")
+        self.window.press("更新并重启")
+        self.eventually(lambda: self.installed.read_bytes() != before, timeout=60)
+        self.window.attach()
+        self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51", timeout=30)
+        self.assertEqual(self.window.call("check_cached_update")["version"], None)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,62 @@
+"""A relay over TLS, as the real ones are.
+
+    relay = TlsRelay(self)
+    self.surroundings = relay.trusted()  # Before the application starts.
+"""
+
+import http.server
+import ssl
+import subprocess
+import threading
+
+
+class TlsRelay:
+    """Answers every request, and closes connections that pause, with the farewell that TLS knows."""
+
+    def __init__(self, test):
+        self.certificate = test.write("tls/certificate.pem", "")
+        key = self.certificate.with_name("key.pem")
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
+                        "-subj", "/CN=relay", "-addext", "subjectAltName=IP:127.0.0.1", "-days", "2",
+                        "-keyout", key, "-out", self.certificate], check=True, capture_output=True)
+        self.farewells = farewells = threading.Semaphore(0)
+
+        class Handler(http.server.BaseHTTPRequestHandler):
+            protocol_version = "HTTP/1.1"
+            timeout = 0.05
+
+            def do_POST(self):
+                self.rfile.read(int(self.headers["content-length"]))
+                self.send_response_only(200)
+                self.send_header("content-length", "2")
+                self.end_headers()
+                self.wfile.write(b"{}")
+
+            def finish(self):
+                super().finish()
+                self.connection.settimeout(None)
+                try:
+                    # Only says it: who waits for the answer may wait for long.
+                    self.connection.setblocking(False)
+                    self.connection.unwrap()
+                except OSError:
+                    pass
+                farewells.release()
+
+            def log_message(self, *_):
+                pass
+
+        self.server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+        self.server.daemon_threads = True
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(self.certificate, key)
+        self.server.socket = context.wrap_socket(self.server.socket, server_side=True)
+        threading.Thread(target=self.server.serve_forever, daemon=True).start()
+        test.addCleanup(self.server.server_close)
+        test.addCleanup(self.server.shutdown)
+        self.origin = f"https://127.0.0.1:{self.server.server_port}"
+
+    def trusted(self):
+        """Surroundings in which its certificate is the only one that the system trusts."""
+        script = 'mount --bind "$0" /etc/ssl/certs/ca-certificates.crt && exec "$@"'
+        return "unshare", "--map-root-user", "--mount", "sh", "-c", script, self.certificate
