@@ -9,10 +9,8 @@ import uuid
 from codex import program
 from desktop import DesktopTest
 from phone import Phone, hello
-from service import Service
-from window import WindowTest
+from window import ServiceWindowTest
 
-number = "13800138000"
 # One pixel, white.
 picture = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4"
            "AAAAAElFTkSuQmCC")
@@ -64,42 +62,35 @@ class Talk:
                 return events
 
 
-class PhoneWork(DesktopTest, WindowTest):
+class PhoneWork(DesktopTest, ServiceWindowTest):
     def setUp(self):
         super().setUp()
         # Keeps the computer awake.
-        self.service("logind")
-        self.outside = Service()
-        self.addCleanup(self.outside.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.outside.address,
-                             "HTTPS_PROXY": "http://127.0.0.1:9"}
-        (self.programs / "codex").symlink_to(program())
-        route = {"id": "here", "name": "本机", "baseUrl": self.outside.address + "/v1", "primary": True}
-        catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
-        self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))
+        DesktopTest.service(self, "logind")
+        self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.key = "07" * 32
         phone = Phone(self, self.key)
-        self.outside.tell("phone", phone=number, endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
+        self.service.tell("phone", phone="13800138000", endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
         phone.end()
 
-    def see(self, text):
-        self.eventually(lambda: text in self.window.text("body"), timeout=60)
-
     def let_phones_in(self):
-        self.window.type("input", number)
-        self.window.press("获取验证码")
-        self.window.press("登录")
-        self.see("服务已开启")
+        self.sign_in()
+        (self.programs / "codex").symlink_to(program())
         self.window.press("Zelvo")
-        self.window.click("[role=switch][aria-label='允许手机开其他会话']")
+        # Now everything stands in its place.
+        self.wait_for("解除绑定")
+        self.wait_for("还没有发现本机项目")
+        scratch = "[role=switch][aria-label='允许手机开其他会话']"
+        self.window.click(scratch)
+        self.window.text(scratch + "[aria-checked=true]")
         self.window.click("[role=switch][aria-label='接收手机任务']")
         self.window.press("确认开启")
-        self.see("手机可以连接这台电脑")
+        self.wait_for("手机可以连接这台电脑")
 
     def desktop(self):
         """Where the account service says that the computer is."""
         def told():
-            return self.outside.requests("/api/remote/p2p/desktop-addr")
+            return self.service.requests("/api/remote/p2p/desktop-addr")
         addr = json.loads(self.eventually(told, 30)[-1].body)["addr"]
         return {"addr": addr, "endpointId": addr["id"]}
 
@@ -111,7 +102,7 @@ class PhoneWork(DesktopTest, WindowTest):
     def test_a_phone_sends_a_picture_allows_a_step_and_sees_all_of_it(self):
         self.let_phones_in()
         talk = self.connect()
-        self.see("1 台手机已连接")
+        self.wait_for("1 台手机已连接")
         self.assertEqual(talk.ask("directory.get", "directory.snapshot")["projects"],
                          [{"id": "zelvo.scratch", "name": "其他会话"}])
 
@@ -132,7 +123,7 @@ class PhoneWork(DesktopTest, WindowTest):
         for kind in "approval.pending", "approval.resolved", "codex.tool-completed", "codex.assistant-message":
             self.assertIn(kind, kinds)
         self.assertEqual((kinds[0], kinds[-1]), ("user.message", "operation.succeeded"))
-        self.assertIn('"type":"input_image"', self.outside.requests("/v1/responses")[-1].body)
+        self.assertIn('"type":"input_image"', self.service.requests("/v1/responses")[-1].body)
 
         # The connection breaks in the middle: the phone takes up the thread where it lost it.
         operation = talk.submit("slow: 60", threadId=thread)["operationId"]
@@ -157,8 +148,8 @@ class PhoneWork(DesktopTest, WindowTest):
         self.window.process.kill()
         self.quit()
         talk.phone.end()
-        self.outside.forget()
-        self.see("服务已开启")
+        self.service.forget()
+        self.wait_for("服务已开启")
         talk = self.connect()
         (known,) = talk.ask("directory.get", "directory.snapshot")["threads"]
         self.assertEqual((known["id"], known["state"], known["latestOperation"]["state"]),

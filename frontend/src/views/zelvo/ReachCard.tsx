@@ -73,12 +73,10 @@ export function ReachCard({ now }: { now: Situation }) {
       setBusy(false);
     }
   };
+  // The card itself says why it did not work.
   const start = async () => {
-    try {
-      await standby.start();
-    } finally {
-      void standby.checkReadiness();
-    }
+    await standby.start().catch((error) => failureText(error, "zelvo.start"));
+    void standby.checkReadiness();
   };
 
   const change = async (wanted: boolean) => {
