@@ -100,6 +100,8 @@ struct Offer {
 Value answer(Offer& offer, const Request& request) {
     const auto version = request.path().substr(request.path().rfind('/') + 1);
     if (offer.wanted.is_null() || offer.version() == version) return nullptr;
+    // The program has room for its number only.
+    if (offer.version().size() != version.size()) return nullptr;
     if (offer.package.empty()) offer.make(version);
     return Object{
         {"version", offer.version()},

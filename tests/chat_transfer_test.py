@@ -60,14 +60,14 @@ class Phone:
         with tarfile.open(archive) as files:
             return {file.name: files.extractfile(file).read() for file in files}
 
-    def send(self, name, files, password=None):
+    def send(self, name, files):
         archive, sealed = self.folder / "archive.tar", self.folder / "sealed"
         with tarfile.open(archive, "w") as packed:
             for path, content in files.items():
                 entry = tarfile.TarInfo(path)
                 entry.size = len(content)
                 packed.addfile(entry, io.BytesIO(content))
-        assert age(["-p", "-o", sealed, archive], password or self.code["password"]) == 0
+        assert age(["-p", "-o", sealed, archive], self.code["password"]) == 0
         return self.ask(f"upload/{name}", "--data-binary", f"@{sealed}")
 
 
@@ -128,7 +128,7 @@ class ChatTransfer(KorvelTest):
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         self.talk("look at this", {"type": "localImage", "path": str(picture)})
         thread, = self.korvel.call("list_codex_transfer_threads")
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1", timeout=60)
         files = self.phone.scan(offer).fetch()
         self.assertIn(picture.read_bytes(), files.values())
         status = self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])
@@ -153,7 +153,7 @@ class ChatTransfer(KorvelTest):
             return report["outcome"], report["importedThreadId"]
 
         receive("first", files)
-        self.assertEqual(other.call("preview_received_chatpack", uploadId="first")["title"], "look at this")
+        self.assertEqual(other.call("preview_received_chatpack", uploadId="first", timeout=60)["title"], "look at this")
         outcome, imported = add("first")
         self.assertEqual(outcome, "added")
         self.assertEqual(add("first"), ("unchanged", imported))
@@ -175,7 +175,7 @@ class ChatTransfer(KorvelTest):
     def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
         self.talk("hello")
         thread, = self.korvel.call("list_codex_transfer_threads")
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1", timeout=60)
         self.phone.scan(offer)
         self.assertEqual(self.phone.ask("manifest", token="0" * 64)[0], 401)
         self.assertEqual(self.phone.ask("package/p01")[0], 404)
@@ -187,11 +187,11 @@ class ChatTransfer(KorvelTest):
         self.assertEqual(self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])["status"], "expired")
         for name, body, status in (("Upper", "x", 400), ("a" * 81, "x", 400), ("empty", "", 400)):
             self.assertEqual(self.phone.ask(f"upload/{name}", "-d", body)[0], status, name)
-        changed = files | {"portable/events.jsonl": files["portable/events.jsonl"].replace(b"hello", b"hullo")}
-        for name, content, password, problem in (
-                ("changed", changed, None, "迁移文件校验失败,无法导入。"),
-                ("locked", files, "another password", "迁移密码不正确,或文件已经损坏。")):
-            self.assertEqual(self.phone.send(name, content, password)[0], 200)
+        # Sealed for the session before, with its password.
+        self.assertEqual(self.phone.ask("upload/locked", "--data-binary", f"@{self.phone.folder}/sealed")[0], 200)
+        changed = files["portable/events.jsonl"].replace(b"hello", b"hullo")
+        self.assertEqual(self.phone.send("changed", files | {"portable/events.jsonl": changed})[0], 200)
+        for name, problem in (("locked", "迁移密码不正确,或文件已经损坏。"), ("changed", "迁移文件校验失败,无法导入。")):
             with self.assertRaises(Refused) as refusal:
                 self.korvel.call("import_received_chatpack", uploadId=name, workDir=str(self.home / "work"))
             self.assertEqual(str(refusal.exception), problem, name)

@@ -37,7 +37,7 @@ class ModelProxy(KorvelTest):
             ("start", "preparing"), ("phase", "waiting_response"), ("phase", "receiving"), ("end", "receiving")])
         end = stages[3]
         self.assertEqual((end["gwMs"], end["upMs"], end["requestId"], end["status"]), (12, 30, "r1", 403))
-        self.assertEqual(self.korvel.events("codex-proxy-gate"), [
+        self.assertEqual([self.korvel.wait_for("codex-proxy-gate") for _ in range(2)], [
             {"code": "model_entitlement_downgraded", "request_id": "r1", "from_model": "big", "to_model": "small"},
             {"code": "cyber_policy", "request_id": "r1"}])
 

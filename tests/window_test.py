@@ -59,10 +59,14 @@ class RealWindow(WindowTest):
         self.eventually(lambda: not visible())
         # The page goes on working at its usual pace; WebKit would give hidden ones a second per step.
         steps = """
-            const start = performance.now();
-            for (let step = 0; step < 10; ++step) await new Promise((resolve) => setTimeout(resolve, 10));
-            return performance.now() - start;"""
-        self.assertLess(self.window.run(steps), 5000)
+            const pauses = [];
+            for (let step = 0; step < 11; ++step) {
+              const start = performance.now();
+              await new Promise((resolve) => setTimeout(resolve, 10));
+              pauses.push(performance.now() - start);
+            }
+            return pauses.sort((a, b) => a - b)[5];"""
+        self.assertLess(self.window.run(steps), 500)
 
         self.assertEqual(self.window.start_again(), 0)
         self.eventually(visible)

@@ -78,6 +78,7 @@ function fillBridge(bridge: FakeBridge) {
   ] as const)
     bridge.answer(command, () => null);
   bridge
+    .answer("check_cached_update", () => ({ version: null, notes: null, ready: false }))
     .answer("codex_app_running", () => false)
     .answer("codex_cli_status", () => ({
       ...{ installed: true, version: "0.177.3", path: "/home/me/.local/bin/codex" },

@@ -303,13 +303,19 @@ TEST_CASE("no request leaves on a kept connection on which the server has spoken
 TEST_CASE("an answer counts that comes while the body still goes out") {
     for (const std::string status : {"413 Too Large", "200 OK"}) {
         CAPTURE(status);
-        // Unread input turns the closing into a reset.
-        const Peer peer(answering("HTTP/1.1 " + status + "\r\ncontent-length: 2\r\n\r\nno"));
+        std::promise<void> received;
+        const Peer peer([&](Connection& connection) {
+            connection.read_until("\r\n\r\n");
+            connection.send("HTTP/1.1 " + status + "\r\ncontent-length: 2\r\n\r\nno");
+            // Closing with unread input is a reset, which may overtake the answer.
+            received.get_future().wait_for(10s);
+        });
         const auto answer = Client().fetch_now({
             .method = "POST",
             .url = peer.url(),
             .body = body_of(std::string(16 << 20, 'x')),
         });
+        received.set_value();
         CHECK(answer.status == std::stoi(status));
         CHECK(answer.body == "no");
     }

@@ -77,6 +77,39 @@ class Connecting final : public Wait, CurlTransfer {
 
 }  // namespace
 
+namespace {
+
+// The client's connection, once it knows that it may speak to the server.
+Task<tcp::socket> take_client(Exchange& exchange) {
+    auto client = co_await dynamic_cast<Connection&>(exchange).take_socket();
+    constexpr std::string_view made = "HTTP/1.1 200 Connection established\r\n\r\n";
+    co_await asio_wait<std::size_t>([&](auto done) {
+        asio::async_write(client, asio::buffer(made.data(), made.size()), std::move(done));
+    });
+    co_return client;
+}
+
+Task<void> send_to(WebSocket& server, tcp::socket& client) {
+    std::vector<char> buffer(64 << 10);
+    while (true) {
+        const auto [error, size] = co_await asio_wait<std::size_t>(
+            [&](auto done) { client.async_read_some(asio::buffer(buffer), std::move(done)); });
+        if (error) co_return;
+        co_await server.write({buffer.data(), size}, true);
+    }
+}
+
+Task<void> receive_from(WebSocket& server, tcp::socket& client) {
+    while (const auto message = co_await server.read()) {
+        const auto [error, size] = co_await asio_wait<std::size_t>([&](auto done) {
+            asio::async_write(client, asio::buffer(message->data), std::move(done));
+        });
+        if (error) co_return;
+    }
+}
+
+}  // namespace
+
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_limit) {
     // libcurl would keep the encryption towards such a proxy to itself.
@@ -86,13 +119,19 @@ Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
     auto server = co_await Connecting(worker, exchange.target(), proxy, connect_limit);
     if (!server) co_return false;
 
-    auto client = co_await dynamic_cast<Connection&>(exchange).take_socket();
-    constexpr std::string_view made = "HTTP/1.1 200 Connection established\r\n\r\n";
-    co_await asio_wait<std::size_t>([&](auto done) {
-        asio::async_write(client, asio::buffer(made.data(), made.size()), std::move(done));
-    });
+    auto client = co_await take_client(exchange);
     co_await carry_both_ways(client, *server);
     co_return true;
+}
+
+Task<void> carry_tunnel(Exchange& exchange, WebSocket& server) {
+    auto client = co_await take_client(exchange);
+    try {
+        co_await first_of(send_to(server, client), receive_from(server, client));
+        co_await server.close();
+    } catch (const PeerGone&) {
+        // Nothing more can arrive.
+    }
 }
 
 }  // namespace korvel::http

@@ -61,7 +61,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
         onClose?.();
       }}
       className={classes(
-        "m-auto w-full animate-appear max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
+        "m-auto w-full animate-appear text-left max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
         "backdrop:bg-black/35 backdrop:backdrop-blur-[2px]",
         wide ? "sm:w-160" : "sm:w-110",
       )}

@@ -105,9 +105,11 @@ void rewrite_provider(const Path& rollout, std::string_view provider) {
     payload->object()->set("model_provider", provider);
 
     // Codex takes every file for a conversation whose name begins with "rollout-": this one's
-    // doesn't.
+    // doesn't. One that a killed program has left has the same name.
+    const auto temporary_name = ".korvel-" + rollout.filename().native();
+    files::remove_file(rollout.parent_path() / temporary_name);
     const auto written = std::filesystem::last_write_time(rollout);
-    files::Replacement replacement(rollout);
+    files::Replacement replacement(rollout, temporary_name);
     replacement.write(json::write(*record));
     for (std::uint64_t place = end;;) {
         const auto block = file.read(place, block_size);

@@ -2,33 +2,12 @@ import { request } from "../../account/client";
 import { failureText } from "../../account/reporter";
 import { appVersion } from "../../account/transport";
 import { t } from "../../i18n";
-import { call, exists, on, type Result } from "../../native";
+import { call, on, type Result } from "../../native";
 import { Problem } from "../../problem";
 import { session } from "../../session/session";
 import { program } from "../../shell";
 import { Watched } from "../../watched";
 import { compareVersions, isSameOffer, type Offer } from "./rules";
-
-interface UpdateStatus {
-  version: string | null;
-  notes: string | null;
-  /** The verified package is here already. */
-  ready: boolean;
-}
-
-declare module "../../native" {
-  interface PlannedCommands {
-    check_cached_update: { arguments: { authToken?: string | null }; result: UpdateStatus };
-    prepare_cached_update: { arguments: { authToken?: string | null }; result: UpdateStatus };
-    install_cached_update: {
-      arguments: { authToken?: string | null; expectedVersion: string };
-      result: { installed: boolean; superseded: boolean; availableVersion: string | null };
-    };
-  }
-  interface PlannedEvents {
-    "desktop-update-download-progress": { version: string; percent: number };
-  }
-}
 
 interface State {
   phase: "idle" | "checking" | "available" | "uptodate" | "downloading" | "installing" | "ready" | "error";
@@ -98,11 +77,7 @@ export async function checkForUpdate({ asked }: { asked: boolean }) {
   change({ phase: "checking", failure: null });
   try {
     await readPolicy();
-    show(
-      exists("check_cached_update")
-        ? offerIn(await call("check_cached_update", { authToken: authToken() }))
-        : null,
-    );
+    show(offerIn(await call("check_cached_update", { authToken: authToken() })));
   } catch (error) {
     // What nobody asked for fails silently and is tried again soon.
     if (asked) change({ phase: "error", failure: failureText(error, "update.check") });

@@ -71,6 +71,14 @@ files::Path cache_of(const App& app) {
     return app.folders().cache / "desktop-updates";
 }
 
+std::optional<CachedPackage> cached_package(const App& app) {
+    try {
+        return read_cache(cache_of(app));
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("读取更新缓存失败: {}", failure.message()));
+    }
+}
+
 // Downloads and installations, one at a time.
 TaskMutex& changes() {
     static TaskMutex mutex;
@@ -137,11 +145,11 @@ UpdateStatus status_of(const std::optional<Release>& release,
 
 Task<UpdateStatus> check_cached_update(App& app, Token auth_token) {
     const auto release = co_await find_release(auth_token, "检查更新失败");
-    co_return co_await blocking([&] { return status_of(release, read_cache(cache_of(app))); });
+    co_return co_await blocking([&] { return status_of(release, cached_package(app)); });
 }
 
 UpdateStatus cached_update_status(App& app) {
-    const auto cached = read_cache(cache_of(app));
+    const auto cached = cached_package(app);
     if (!cached) return {};
     return {cached->manifest.version, cached->manifest.notes, true};
 }
@@ -212,7 +220,7 @@ Task<UpdateStatus> prepare_cached_update(App& app, Token auth_token) {
         // Asked again after each download: a release may be withdrawn or followed by the next.
         const auto release = co_await find_release(auth_token, "检查更新失败");
         const auto status =
-            co_await blocking([&] { return status_of(release, read_cache(cache_of(app))); });
+            co_await blocking([&] { return status_of(release, cached_package(app)); });
         if (!release || status.ready) co_return status;
         if (downloads == most_downloads) throw Failure("发布版本变化过于频繁，请稍后重试");
         co_await download(app, *release);
@@ -221,13 +229,8 @@ Task<UpdateStatus> prepare_cached_update(App& app, Token auth_token) {
 
 // ---- The installation
 
-void install_from_cache(const files::Path& cache, const Release& release) {
-    std::optional<CachedPackage> cached;
-    try {
-        cached = read_cache(cache);
-    } catch (const Failure& failure) {
-        throw Failure(fmt::format("读取更新缓存失败: {}", failure.message()));
-    }
+void install_from_cache(const App& app, const Release& release) {
+    const auto cached = cached_package(app);
     if (!status_of(release, cached).ready) throw Failure("更新缓存不完整，请重新下载");
     try {
         install_program(cached->content, program_path());
@@ -235,7 +238,7 @@ void install_from_cache(const files::Path& cache, const Release& release) {
         throw Failure(fmt::format("安装更新失败: {}", failure.message()));
     }
     try {
-        files::remove_tree(cache);
+        files::remove_tree(cache_of(app));
     } catch (const Failure&) {
         // The new version deletes what is old for it.
     }
@@ -249,7 +252,7 @@ Task<UpdateInstallation> install_cached_update(App& app, Token auth_token,
         co_return {.superseded = true,
                    .available_version = release ? std::optional(release->version) : std::nullopt};
     }
-    co_await blocking([&] { install_from_cache(cache_of(app), *release); });
+    co_await blocking([&] { install_from_cache(app, *release); });
     co_return {.installed = true};
 }
 

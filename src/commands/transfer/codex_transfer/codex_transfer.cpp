@@ -117,8 +117,8 @@ void add_commands(Commands& commands) {
     commands.event(received);
 }
 
-void on_start(App&) {
-    std::thread(delete_abandoned_stagings).detach();
+void on_start(App& app) {
+    app.background().start_blocking(delete_abandoned_stagings);
 }
 
 void on_exit(App&) {

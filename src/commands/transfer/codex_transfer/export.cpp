@@ -32,7 +32,8 @@ std::optional<korvel_chat_transfer::ProjectDescriptor> project_of(const Path& co
     return korvel_chat_transfer::ProjectDescriptor{project->id, project->name, project->roots};
 }
 
-void write_blobs(const Path& folder, const std::vector<ProjectedBlob>& blobs) {
+// Takes the attachments over, so that their memory is free when the package is sealed.
+void write_blobs(const Path& folder, std::vector<ProjectedBlob> blobs) {
     if (blobs.empty()) return;
     friendly("blobs_dir", cannot_create, [&] { files::make_folders(folder); });
     for (const auto& blob : blobs) {
@@ -82,7 +83,7 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
 
     const auto staging = friendly("create_staging", cannot_create, [] { return Staging(); });
     const auto payload = staging.path() / "payload";
-    write_blobs(payload / "blobs", rollout.blobs);
+    write_blobs(payload / "blobs", std::move(rollout.blobs));
     friendly("write_conversation", cannot_create,
              [&] { korvel_chat_transfer::write_portable_conversation(payload, conversation); });
 

@@ -1,0 +1,4 @@
+import { Languages } from "lucide-react";
+import type { Entry } from "../../navigation/entries";
+
+export default { name: "netproxy.title", about: "netproxy.about", Icon: Languages } satisfies Entry;

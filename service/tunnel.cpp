@@ -1,0 +1,20 @@
+// The relay service's end of a tunnel. What lies behind it gives back what it is sent.
+#include "net/websocket.h"
+#include "service/stand.h"
+
+namespace korvel::service {
+
+void add_tunnel(Stand& stand) {
+    stand.on("GET", "/remote-ws/tunnel",
+             [](const Request& request, http::Exchange& exchange) -> Task<void> {
+                 if (!request.headers.get("authorization").starts_with("Bearer ")) {
+                     co_return co_await exchange.answer(401);
+                 }
+                 const auto socket = co_await http::accept_websocket(exchange, 1 << 20);
+                 while (const auto message = socket ? co_await socket->read() : std::nullopt) {
+                     co_await socket->write(message->data, message->binary);
+                 }
+             });
+}
+
+}  // namespace korvel::service

@@ -1,0 +1,95 @@
+#include <set>
+
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "commands/codex/app/codex_locale_fix.h"
+#include "commands/network/network_proxy/system_settings.h"
+#include "deployment.h"
+#include "net/http_client.h"
+
+namespace desktop_lib::commands::codex_locale_fix {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::array proxy_programs = {"clash",    "clash-meta", "clash-verge", "mihomo",  "v2ray",
+                                       "xray",     "sing-box",   "ss-local",    "sslocal", "trojan",
+                                       "hysteria", "naive",      "v2raya",      "nekoray"};
+
+void find_system_proxy(Preflight& found) {
+    const auto info = network_proxy::system_proxy_info();
+    if (info.ours) found.detected.push_back({"existing_korvel_proxy"});
+    if (info.pac && !info.ours) found.detected.push_back({"system_pac", info.pac_url});
+    if (info.fixed) found.detected.push_back({"system_fixed_proxy"});
+    for (const auto* name : {"HTTPS_PROXY", "https_proxy", "ALL_PROXY", "all_proxy"}) {
+        const auto* value = std::getenv(name);
+        if (value && *value) found.detected.push_back({"proxy_environment", name});
+    }
+    if (!found.detected.empty()) found.reason = "foreign_proxy";
+}
+
+// By the names of what runs.
+void find_programs(Preflight& found) {
+    std::set<std::string> names;
+    for (const auto& process : files::entries("/proc")) {
+        std::string name;
+        try {
+            name = files::read(process / "comm", 64);
+        } catch (const Failure&) {
+            continue;  // No process, or one that has ended.
+        }
+        name = text::lower_ascii(text::trim(name));
+        if (std::ranges::count(proxy_programs, name) > 0) names.insert(name);
+    }
+    for (const auto& name : names) found.detected.push_back({"proxy_software", name});
+    if (!names.empty() && !found.reason) found.reason = "proxy_software";
+}
+
+void find_virtual_networks(Preflight& found) {
+    for (const auto& network : files::entries("/sys/class/net")) {
+        const auto name = paths::name_of(network).value_or("");
+        const bool tunnel = files::is_file(network / "tun_flags") || name.starts_with("wg");
+        std::string state;
+        try {
+            state = files::read(network / "operstate", 64);
+        } catch (const Failure&) {
+            // Then it counts as down.
+        }
+        if (!tunnel || text::trim(state) == "down" || state.empty()) continue;
+        found.detected.push_back({"virtual_network", name});
+        if (!found.reason) found.reason = "virtual_network";
+    }
+}
+
+// Whoever reaches the page needs no help.
+void ask_page(Preflight& found) {
+    const auto address = deployment::outside(deployment::chatgpt);
+    try {
+        http::Client({.connect_limit = 3s, .limit = 5s}).fetch_now({.url = address});
+        found.detected.push_back({"network_response", Url::parse(address)->host});
+        if (!found.reason) found.reason = "network_reachable";
+    } catch (const Failure&) {
+        // As expected.
+    }
+}
+
+}  // namespace
+
+Preflight preflight() {
+    Preflight found;
+    find_system_proxy(found);
+    try {
+        find_programs(found);
+        find_virtual_networks(found);
+    } catch (const Failure&) {
+        found.detected.push_back({"software_inventory_unknown"});
+        if (!found.reason) found.reason = "preflight_unknown";
+    }
+    if (!found.reason) ask_page(found);
+    return found;
+}
+
+}  // namespace desktop_lib::commands::codex_locale_fix

@@ -1,0 +1,88 @@
+#include "commands/network/codex_forward_proxy.h"
+
+#include <doctest/doctest.h>
+#include <gio/gio.h>
+
+#include "commands/network/system_proxy.h"
+#include "net/http_server.h"
+#include "net/websocket.h"
+#include "support/raw_client.h"
+#include "support/test_home.h"
+
+using namespace desktop_lib;
+using namespace desktop_lib::commands;
+using namespace std::chrono_literals;
+
+TEST_CASE("the relay service's hosts are reached through its tunnel, others not at all") {
+    std::string asked;
+    http::Server service({.thread_name = "tunnel"}, [&](http::Exchange& exchange) -> Task<void> {
+        asked = exchange.target() + " " + std::string(exchange.headers().get("authorization"));
+        const auto socket = co_await http::accept_websocket(exchange, 1 << 20);
+        while (const auto message = co_await socket->read()) {
+            co_await socket->write("<" + message->data + ">", true);
+        }
+    });
+    const auto port = codex_forward_proxy::start_forward_proxy(
+        {fmt::format("ws://127.0.0.1:{}/remote-ws", service.port()), "token", "device"}, 0);
+
+    RawClient client(port);
+    client.send("CONNECT auth.openai.com:443 HTTP/1.1\r\nhost: auth.openai.com\r\n\r\n");
+    CHECK(client.read_until("\r\n\r\n").starts_with("HTTP/1.1 200"));
+    client.send("hello");
+    CHECK(client.read_until(">") == "<hello>");
+    CHECK(asked == "/remote-ws/tunnel?host=auth.openai.com&port=443 Bearer token");
+    CHECK(codex_forward_proxy::tunnel_count() == 1);
+
+    for (const auto* target :
+         {"openai.com.evil.example:443", "openai.com:22", "notopenai.com:443"}) {
+        RawClient stranger(port);
+        stranger.send(fmt::format("CONNECT {} HTTP/1.1\r\nhost: x\r\n\r\n", target));
+        CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 403"));
+    }
+    CHECK(codex_forward_proxy::stop_forward_proxy());
+}
+
+TEST_CASE(
+    "the desktop's own proxy comes back, after a crash too, unless the user has chosen anew") {
+    TestHome home;
+    home.set("GSETTINGS_BACKEND", "memory");
+    const auto journal = home / ".korvel/system-proxy-v2.json";
+    const std::unique_ptr<GSettings, decltype(&g_object_unref)> desktop(
+        g_settings_new("org.gnome.system.proxy"), g_object_unref);
+    const auto set = [&](const char* mode, const char* url) {
+        g_settings_set_string(desktop.get(), "autoconfig-url", url);
+        g_settings_set_string(desktop.get(), "mode", mode);
+    };
+    const auto mode = [&] {
+        const std::unique_ptr<char, decltype(&g_free)> text(
+            g_settings_get_string(desktop.get(), "mode"), g_free);
+        return std::string(text.get());
+    };
+    constexpr auto ours = "http://127.0.0.1:1/korvel-proxy.pac";
+
+    set("none", "");
+    CHECK(system_proxy::lease(ours) == std::nullopt);
+    CHECK(mode() == "auto");
+    CHECK(system_proxy::lease(ours) == "busy");
+    CHECK(system_proxy::release() == std::nullopt);
+    CHECK(mode() == "none");
+    CHECK(!files::is_file(journal));
+
+    set("auto", "http://company.example/proxy.pac");
+    CHECK(system_proxy::lease(ours) == "foreign_proxy");
+
+    // What a crash leaves: with our setting, and with one that the user has chosen since.
+    for (const auto& [left, expected] :
+         {std::pair(ours, "none"), std::pair("http://new.example/x.pac", "auto")}) {
+        home.write(
+            ".korvel/system-proxy-v2.json",
+            fmt::format(
+                R"({{"pac_url":"{}","foreign_enabled":false,"foreign_mode":"none","foreign_url":""}})",
+                ours));
+        set("auto", left);
+        system_proxy::undo_leftover();
+        CHECK(mode() == expected);
+        CHECK(!files::is_file(journal));
+    }
+    set("none", "");
+}
