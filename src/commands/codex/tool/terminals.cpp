@@ -7,6 +7,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_cli {
 
@@ -34,7 +35,8 @@ std::string quoted(const std::string& text) {
 
 // What the terminal runs, once. Afterwards the user's shell keeps what Codex has said in sight.
 std::string script_text(const path& script, const path& directory) {
-    const auto codex = dev_tools::codex_cli_path().value_or("codex");
+    const auto tool = dev_tools::codex_cli_path();
+    const auto codex = tool ? codex::startable(*tool) : path("codex");
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
         "#!/bin/sh\nrm -f -- {}\n{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
