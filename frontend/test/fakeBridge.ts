@@ -1,7 +1,7 @@
-import { type Arguments, type Commands, type Events, knownCommands, type Result } from "../src/native";
+import type { Arguments, Commands, Events, Result } from "../src/native";
 import { argumentNames } from "../src/native/contract";
 
-const built: Record<string, readonly string[]> = argumentNames;
+const known: Record<string, readonly string[]> = argumentNames;
 
 export interface Call {
   name: string;
@@ -28,22 +28,18 @@ export class FakeBridge {
       label,
       invoke: async (name, args = {}) => this.run(name, { ...args }),
       listen: (event, handler) => {
-        const known = this.handlers.get(event) ?? new Set();
-        this.handlers.set(event, known.add(handler));
-        return () => known.delete(handler);
+        const handlers = this.handlers.get(event) ?? new Set();
+        this.handlers.set(event, handlers.add(handler));
+        return () => handlers.delete(handler);
       },
     };
   }
 
-  /**
-   * How a command answers from now on. What `answer` throws is the command's failure. One that the native
-   * side still lacks is there from now on.
-   */
+  /** How a command answers from now on. What `answer` throws is the command's failure. */
   answer<C extends keyof Commands>(
     command: C,
     answer: (args: Arguments<C>) => Result<C> | Promise<Result<C>>,
   ) {
-    knownCommands.add(command);
     this.answers.set(command, answer as Answer);
     return this;
   }
@@ -75,8 +71,9 @@ export class FakeBridge {
 
     this.calls.push({ name, args });
     if (!name.startsWith("plugin:")) {
-      if (!knownCommands.has(name)) return this.refuse(`Command ${name} not found`);
-      const unknown = Object.keys(args).filter((key) => built[name]?.includes(key) === false);
+      const keys = known[name];
+      if (!keys) return this.refuse(`Command ${name} not found`);
+      const unknown = Object.keys(args).filter((key) => !keys.includes(key));
       if (unknown.length) return this.refuse(`${name} takes no ${unknown.join(", ")}`);
     }
     const answer = this.answers.get(name);

@@ -1,21 +1,12 @@
 import { report } from "../account/reporter";
 import { routes } from "../account/routes/client";
-import { call, exists } from "../native";
-import { type PresencePayload, presence } from "../zelvo/presence";
-
-declare module "../native" {
-  interface PlannedCommands {
-    presence_heartbeat_start: { arguments: { token: string; payload: PresencePayload }; result: null };
-    presence_heartbeat_update: { arguments: { payload: PresencePayload; immediate: boolean }; result: null };
-    presence_heartbeat_stop: { arguments: Record<never, never>; result: null };
-  }
-}
+import { call } from "../native";
+import { presence } from "../zelvo/presence";
 
 const everyMs = 5 * 60_000;
 
 /** Lets the service know that this computer is there, until the returned function is called. */
 export function keepPresence(token: string): () => void {
-  if (!exists("presence_heartbeat_start")) return () => {};
   const failed = (error: unknown) => report({ kind: "runtime", message: String(error), path: "presence" });
   const send = (immediate: boolean) =>
     void call("presence_heartbeat_update", { payload: presence.get(), immediate }).catch(failed);

@@ -1,22 +1,8 @@
 import { invoke, listen } from "../shell";
-import { argumentNames, type Commands as Built, type Events as BuiltEvents } from "./contract";
+import type { Commands, Events } from "./contract";
 
-/**
- * What the page uses and the native side still lacks, declared beside the code that uses it:
- *
- *     declare module "../native" {
- *       interface PlannedCommands {
- *         list_pets: { arguments: { owner: string }; result: Pet[] };
- *       }
- *     }
- *
- * `exists("list_pets")` tells whether it has come. What the build lists then holds, and the declaration goes.
- */
-export interface PlannedCommands {}
-export interface PlannedEvents {}
+export type { Commands, Events };
 
-export type Commands = Built & Omit<PlannedCommands, keyof Built>;
-export type Events = BuiltEvents & Omit<PlannedEvents, keyof BuiltEvents>;
 export type Arguments<C extends keyof Commands> = Commands[C]["arguments"];
 export type Result<C extends keyof Commands> = Commands[C]["result"];
 
@@ -32,8 +18,3 @@ export function call<C extends keyof Commands>(
 export function on<E extends keyof Events>(event: E, handler: (payload: Events[E]) => void): () => void {
   return listen(event, (payload) => handler(payload as Events[E]));
 }
-
-export const knownCommands = new Set(Object.keys(argumentNames));
-
-/** Whether the native side can do this. What it can't do is not offered. */
-export const exists = (command: keyof Commands) => knownCommands.has(command);

@@ -1,6 +1,6 @@
 import { request } from "../account/client";
 import { report } from "../account/reporter";
-import { call, exists } from "../native";
+import { call } from "../native";
 import { textOf } from "../problem";
 import { place } from "../navigation";
 import { queries } from "../queries";
@@ -17,15 +17,6 @@ import {
 } from "../session/session";
 import { Watched } from "../watched";
 import { standby } from "../zelvo/standby";
-
-declare module "../native" {
-  interface PlannedCommands {
-    workbuddy_session: {
-      arguments: { ownerUserId?: string | null; sessionToken?: string | null };
-      result: null;
-    };
-  }
-}
 
 const revokeLimitMs = 8_000;
 
@@ -58,7 +49,6 @@ function enter(next: Session) {
 
 /** WorkBuddy's models answer for the user who is signed in. */
 async function tellWorkBuddy(path: string, current: Session | null) {
-  if (!exists("workbuddy_session")) return;
   await attempt(path, () =>
     call("workbuddy_session", current ? { ownerUserId: current.user.id, sessionToken: current.token } : {}),
   );

@@ -7,12 +7,6 @@ import { clientHeaders, send } from "../transport";
 import * as rules from "./rules";
 import { type Measurement, originInUse, routeView } from "./state";
 
-declare module "../../native" {
-  interface PlannedEvents {
-    "presence-heartbeat": { origin: string; latencyMs: number | null; atMs: number };
-  }
-}
-
 /** Detail of the window event "korvel:api-endpoint-changed". */
 export interface EndpointChange {
   kind: "primary" | "backup";
