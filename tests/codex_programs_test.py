@@ -1,12 +1,14 @@
 """Codex's own programs: the desktop application and the command-line tool."""
 
 import os
+import pathlib
 import plistlib
 import shutil
 import signal
 import subprocess
 import unittest
 
+from codex import program
 from korvel import KorvelTest, Refused
 
 
@@ -87,6 +89,21 @@ class Candidates(WithApp):
 
 
 class CommandLineTool(KorvelTest):
+    def version(self):
+        return self.korvel.call("codex_cli_status")["version"], self.korvel.call("client_profile_env")["codexVersion"]
+
+    def test_version_managers(self):
+        self.environment["PATH"] = str(self.programs)
+        codex = self.programs / "codex"
+        # As nvm leaves it for programs that no shell has started: there is no "node".
+        codex.symlink_to(pathlib.Path(program()).parents[4] / "codex/bin/codex.js")
+        self.assertEqual(self.version(), ("0.177.3", "0.177.3"))
+
+        # As Volta does it: one program for all tools, which goes by the name it was started by.
+        codex.unlink()
+        codex.symlink_to(self.program("shim", '[ "${0##*/}" = codex ] && echo codex-cli 0.200.0'))
+        self.assertEqual(self.version(), ("0.200.0", "0.200.0"))
+
     def test_installs_with_the_makers_script(self):
         self.environment["PATH"] = f"{self.programs}:/usr/bin:/bin"
         self.program("curl", 'while [ "$1" != -o ]; do shift; done; cp "$HOME/install.sh" "$2"')

@@ -1,3 +1,4 @@
+import base64
 import http.server
 import json
 import socket
@@ -92,7 +93,8 @@ class ProxyOfTheSystem(KorvelTest):
             while True:
                 connection, _ = self.listener.accept()
                 with connection:
-                    self.asked.append(connection.recv(4096).decode().splitlines()[0])
+                    line, *self.headers = connection.recv(4096).decode().splitlines()
+                    self.asked.append(line)
                     connection.sendall(b"HTTP/1.1 403 Forbidden\r\ncontent-length: 0\r\n\r\n")
         except OSError:
             pass
@@ -122,6 +124,11 @@ class ProxyOfTheSystem(KorvelTest):
         fixed = f"[system/proxy]\nmode='manual'\nignore-hosts=[%s]\n[system/proxy/https]\nhost='127.0.0.1'\nport={self.port}\n"
         self.check(True, {"fixed": True}, settings=fixed % "'10.0.0.0/8'")
         self.check(False, {"fixed": True}, settings=fixed % "'192.0.2.1'")
+
+        only = f"[system/proxy]\nmode='manual'\n[system/proxy/http]\nhost='127.0.0.1'\nport={self.port}\n"
+        user = "use-authentication=true\nauthentication-user='me'\nauthentication-password='p@ss:1'\n"
+        self.check(True, {"fixed": True}, settings=only + user)
+        self.assertIn("Proxy-Authorization: Basic " + base64.b64encode(b"me:p@ss:1").decode(), self.headers)
 
         script = self.write("proxy.pac", f"function FindProxyForURL(url, host) {{ return 'PROXY {here}'; }}")
         auto = "[system/proxy]\nmode='auto'\nautoconfig-url='%s'\n"

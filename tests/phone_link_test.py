@@ -6,7 +6,7 @@ import json
 import stat
 import unittest
 
-from korvel import KorvelTest, Refused
+from korvel import KorvelTest, Refused, runner
 from phone import Phone, hello
 from zelvo import StoreTest
 
@@ -223,7 +223,8 @@ class BadPhones(PhoneTest):
             for _ in range(100):
                 self.korvel.call("p2p_send_zelvo", peer=bad.id, msg=message)
         self.answers_soon(good)
-        self.assertLess(self.memory_mib() - before, 200)
+        # 200 MB were sent. AddressSanitizer keeps what was freed for a while.
+        self.assertLess(self.memory_mib() - before, 150 if "sanitize" not in str(runner) else 400)
         event = self.korvel.wait_for("p2p://session", where=lambda event: event["kind"] != "handshake")
         self.assertIn("the phone doesn't read", event["detail"])
 

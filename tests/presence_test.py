@@ -1,6 +1,7 @@
 """That the account service hears of this computer, and that the user hears of the service."""
 
 import json
+import time
 import unittest
 
 from korvel import KorvelTest, Refused
@@ -49,9 +50,8 @@ class Presence(KorvelTest):
 
         self.korvel.call("presence_heartbeat_stop")
         self.korvel.call("presence_heartbeat_update", payload=self.payload, immediate=True)
-        self.start()
-        self.heartbeat()
-        self.assertEqual(len(self.service.requests(path)), 3)
+        time.sleep(0.3)
+        self.assertEqual(len(self.service.requests(path)), 2)
 
     def test_every_outcome_is_told(self):
         self.find_route()

@@ -7,9 +7,11 @@
 //     ← {"connected": true}, or {"lost": "why"}
 //     → {"do": "send", "message": {…}}            ← {"message": {…}} for each that comes
 //     → {"do": "write", "text": "…", "times": 9}  bytes on the control stream, as they are
-//     → {"do": "upload", "id": "…", "text": "…", "times": 9}   ← {"uploaded": "…"} or {"refused":
-//     "…"} ← {"file": "request id", "size": 9, "sha256": "…"} → {"do": "ignore"} reads no more →
-//     {"do": "finish"}                          closes its side of the control stream
+//     → {"do": "upload", "id": "…", "text": "…", "times": 9}, or "base64" in place of the text
+//     ← {"uploaded": "…"} or {"refused": "…"}
+//     ← {"file": "request id", "size": 9, "sha256": "…"}  what the desktop sends
+//     → {"do": "ignore"}                          reads no more
+//     → {"do": "finish"}                        closes its side of the control stream
 #include <unistd.h>
 
 #include <iostream>
@@ -32,6 +34,7 @@ std::string text(const json::Value& value) {
 }
 
 std::string repeated(const json::Value& command) {
+    if (const auto* coded = command["base64"].string()) return crypto::from_base64(*coded).value();
     const auto part = text(command["text"]);
     const auto times =
         command["times"].is_null() ? 1 : json::decode<std::uint64_t>(command["times"]);

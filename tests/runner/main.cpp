@@ -127,6 +127,8 @@ void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
 
 void read_calls(shell::HeadlessShell& shell) {
     std::string line;
+    // Else every character is taken on its own, which makes long lines slow.
+    std::ios::sync_with_stdio(false);
     while (std::getline(std::cin, line)) {
         if (const auto call = json::try_parse(line)) {
             ++unanswered;

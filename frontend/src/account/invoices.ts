@@ -20,7 +20,32 @@ export interface StoredTitle extends InvoiceTitle {
   isDefault: boolean;
 }
 
+export type InvoiceStatus = "pending" | "issuing" | "issued" | "failed" | "manual_review";
+
+/** One invoice that was asked for, for one payment or several. */
+export interface InvoiceApplication {
+  id: string;
+  status: InvoiceStatus;
+  amountFen: number;
+  title: Pick<InvoiceTitle, "name" | "invoiceType">;
+  createdAt: string;
+  issuedAt?: string | null;
+  invoiceNo?: string | null;
+  failureReason?: string | null;
+  fileAvailable?: boolean;
+  fileName?: string | null;
+  fileUrl?: string | null;
+  orders?: { orderId: string; amountFen?: number; createdAt?: string }[] | null;
+  /** In place of the orders. */
+  orderIds?: string[] | null;
+}
+
 export interface InvoiceOverview {
+  /** Whether invoices can be asked for. */
+  enabled?: boolean;
+  applications?: InvoiceApplication[];
+  maxOrders?: number | null;
+  maxAmountFen?: number | null;
   titles?: StoredTitle[];
   /** In the answers of an older service. */
   title?: StoredTitle | null;

@@ -13,6 +13,7 @@ import { ServiceSwitch } from "../service/ServiceSwitch";
 import { classes } from "../ui/classes";
 import { useMedia } from "../useMedia";
 import { useWatched } from "../watched";
+import { standby } from "../zelvo/standby";
 import { AccountMenu } from "./AccountMenu";
 
 /** Below 900 pixels it shows icons only. */
@@ -22,7 +23,7 @@ export function Sidebar() {
   const [{ common }] = useTiles();
   const main: ViewKey[] = mayManageBilling ? ["overview", "billing", "usage"] : ["overview", "usage"];
   const inCommon = (common as string[]).includes(view);
-  const inLab = view === "lab" || (view in entries && !main.includes(view) && !inCommon);
+  const inLab = view === "lab" || (view in entries && view !== "zelvo" && !main.includes(view) && !inCommon);
 
   return (
     <aside className="flex w-16 shrink-0 flex-col border-r border-line px-3 py-4 min-[900px]:w-56">
@@ -50,6 +51,14 @@ export function Sidebar() {
         ))}
         <Entry entry="lab" here={inLab} note={<WindowPeak />} onClick={() => openView("lab")} />
       </nav>
+      <div className="mb-1 flex flex-col">
+        <Entry
+          entry="zelvo"
+          here={view === "zelvo"}
+          note={<PhoneTasks />}
+          onClick={() => openView("zelvo")}
+        />
+      </div>
       <PetSwitch />
       <ServiceSwitch />
       <AccountMenu />
@@ -83,6 +92,25 @@ function Entry({ entry, here, note, onClick }: EntryProps) {
       <span className="sr-only min-[900px]:not-sr-only min-[900px]:truncate">{t(name)}</span>
       {note}
     </button>
+  );
+}
+
+/** How many of the phones' tasks Codex works on, or that phones are there at all. */
+function PhoneTasks() {
+  const { status, activeRunners, connectedPhones } = useWatched(standby.state);
+  if (status !== "running") return null;
+  const tip = connectedPhones ? t("remoteBadge.connected", { n: connectedPhones }) : t("remoteBadge.running");
+  return (
+    <span
+      title={tip}
+      className={classes(
+        "ml-auto hidden place-items-center rounded-full bg-accent text-xs text-on-accent min-[900px]:grid",
+        activeRunners > 0 ? "h-4.5 min-w-4.5 px-1" : "size-2",
+      )}
+    >
+      <span className="sr-only">{tip}</span>
+      {activeRunners > 9 ? "9+" : activeRunners || null}
+    </span>
   );
 }
 

@@ -1,4 +1,6 @@
 const texts = {
+  "remoteBadge.connected": "{n} 台手机已连接",
+  "remoteBadge.running": "正在等待手机连接",
   "support.text": "使用中遇到问题，或对账单有疑问，都可以联系我们。",
   "support.code": "微信扫码联系客服",
   "support.website": "打开帮助中心",

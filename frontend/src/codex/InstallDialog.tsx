@@ -10,8 +10,14 @@ import { codexCliQuery } from "./target";
 
 const tool = "codexCli";
 
+interface Props {
+  onClose: () => void;
+  onInstalled?: () => void;
+  failureText?: (error: unknown) => string;
+}
+
 /** Installs the command-line tool with its maker's own script. */
-export function InstallDialog({ onClose }: { onClose: () => void }) {
+export function InstallDialog({ onClose, onInstalled, failureText }: Props) {
   const [progress, setProgress] = useState<DevToolInstall | null>(null);
   const [log, setLog] = useState<string[]>([]);
   useEffect(() => {
@@ -28,6 +34,7 @@ export function InstallDialog({ onClose }: { onClose: () => void }) {
     await queries.refetchQueries(codexCliQuery);
     onClose();
     toast(t("dev.install.done"), "accent");
+    onInstalled?.();
   };
   return (
     <ActionDialog
@@ -36,6 +43,7 @@ export function InstallDialog({ onClose }: { onClose: () => void }) {
       running={t("dev.install.running")}
       onCancel={onClose}
       onAction={install}
+      failureText={failureText}
     >
       <p>{t("dev.install.text")}</p>
       {progress && (

@@ -1,10 +1,10 @@
 import { request } from "../account/client";
 import { call } from "../native";
+import type { AuthorizedPhoneInput } from "../native/contract";
 import { log } from "./log";
-import type { AuthorizedPhone } from "./peerLink";
 
 /** A phone that the user has let in, as the account service knows it. */
-export interface GrantedPhone extends AuthorizedPhone {
+export interface GrantedPhone extends AuthorizedPhoneInput {
   phoneDeviceId?: string | null;
 }
 

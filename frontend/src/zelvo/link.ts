@@ -1,8 +1,8 @@
 import { request } from "../account/client";
 import { call, on } from "../native";
+import type { LinkEvent } from "../native/contract";
 import { renewAfterRefusal } from "./grants";
 import { log } from "./log";
-import type { LinkEvent } from "./peerLink";
 
 export const shortPeer = (peer: string) => `${peer.slice(0, 8)}…`;
 

@@ -2,7 +2,7 @@ import { request } from "../account/client";
 import { report } from "../account/reporter";
 import { keepAwakeForPhones } from "../desktop/sleep";
 import { t } from "../i18n";
-import { call, exists } from "../native";
+import { call } from "../native";
 import { Problem, textOf } from "../problem";
 import { korvelService } from "../service/control";
 import { session } from "../session/session";
@@ -88,7 +88,7 @@ class Standby {
   /** As the last run of the application left it. */
   async restore() {
     const userId = session.get().current?.user.id;
-    if (!userId || !exists("p2p_start") || !serviceIsActive()) return;
+    if (!userId || !serviceIsActive()) return;
     try {
       if (await readEnabled(userId)) await this.start();
     } catch {
@@ -151,7 +151,7 @@ class Standby {
     await keepAwakeForPhones(false).catch(tell);
     await this.coordinator.stop().catch(tell);
     stopGrants();
-    if (exists("p2p_stop")) await call("p2p_stop").catch(tell);
+    await call("p2p_stop").catch(tell);
     this.update({ connectedPhones: 0 });
   }
 

@@ -71,6 +71,8 @@ void EndpointCore::send(const ngtcp2_path& path, std::string_view datagram) {
 
 void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
                            std::string_view datagram) {
+    // Anybody may send anything, and the stack ends the program over an empty one.
+    if (datagram.empty()) return;
     const auto path = path_of(to, from);
     ngtcp2_version_cid head;
     const auto error =

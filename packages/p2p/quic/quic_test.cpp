@@ -3,6 +3,8 @@
 #include <doctest/doctest.h>
 #include <gnutls/x509.h>
 
+#include <random>
+
 using namespace korvel;
 using namespace korvel_p2p;
 using namespace korvel_p2p::quic;
@@ -154,5 +156,43 @@ TEST_CASE("phones get in while strangers begin one handshake after the other") {
         CHECK(connection);
         strangers.stop();
         co_await strangers.finished();
+    }());
+}
+
+TEST_CASE("nobody is disturbed by datagrams that make no sense") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+        const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
+
+        // Between the two, what the phone sends arrives as it is, cut short and with a wrong bit.
+        udp::Address from_phone;
+        std::unique_ptr<udp::Port> between;
+        std::minstd_rand random(7);
+        between = std::make_unique<udp::Port>(
+            (co_await this_task()).worker, AF_INET,
+            [&](const auto& from, const auto& own, std::string_view datagram) {
+                const auto there = at_home(*desktop);
+                if (from.place.v4.sin_port == there.place.v4.sin_port) {
+                    return between->send(own, from_phone, datagram);
+                }
+                from_phone = from;
+                between->send(own, there, "");
+                between->send(own, there, datagram.substr(0, random() % datagram.size()));
+                for (int i = 0; i < 20; ++i) {
+                    std::string wrong(datagram);
+                    wrong[random() % std::min<std::size_t>(wrong.size(), 60)] ^= 1 << random() % 8;
+                    between->send(own, there, wrong);
+                }
+                between->send(own, there, datagram);
+            });
+        auto way = at_home(*desktop);
+        way.place.v4.sin_port = htons(between->number());
+        const auto connection = co_await within(10s, phone->connect(way, desktop_key.public_key()));
+        REQUIRE(connection);
+        auto stream = co_await connection->open_one_way();
+        co_await stream.write(std::string(100'000, 'x'));
+        stream.finish();
+        CHECK(co_await within(10s, stream.delivered()));
     }());
 }

@@ -18,6 +18,16 @@ void check(int result) {
     if (result < 0) throw korvel::Failure(gnutls_strerror(result));
 }
 
+// Reading the list costs more than all else that a stranger's first packet makes us do.
+gnutls_priority_t priorities() {
+    static const auto priorities = [] {
+        gnutls_priority_t read = nullptr;
+        check(gnutls_priority_init(&read, ciphers, nullptr));
+        return read;
+    }();
+    return priorities;
+}
+
 gnutls_datum_t datum(const std::string& bytes) {
     return {reinterpret_cast<unsigned char*>(const_cast<char*>(bytes.data())),
             static_cast<unsigned>(bytes.size())};
@@ -98,7 +108,7 @@ TlsSession::TlsSession(Side side, const Credentials& credentials, const std::str
     const auto flags = server ? GNUTLS_SERVER | GNUTLS_NO_AUTO_SEND_TICKET : GNUTLS_CLIENT;
     check(gnutls_init(&session_, flags | GNUTLS_NO_END_OF_EARLY_DATA));
     try {
-        check(gnutls_priority_set_direct(session_, ciphers, nullptr));
+        check(gnutls_priority_set(session_, priorities()));
         check(gnutls_credentials_set(session_, GNUTLS_CRD_CERTIFICATE, credentials.get()));
         if (server) gnutls_certificate_server_set_request(session_, GNUTLS_CERT_REQUIRE);
         const auto name = datum(protocol);

@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "shell/gtk/web_context.h"
+#include "shell/listeners.h"
 
 namespace korvel::shell {
 
@@ -101,6 +102,10 @@ PageBridge::PageBridge(std::string window, Poster post, std::function<void(Call)
     webkit_user_script_unref(script);
 }
 
+PageBridge::~PageBridge() {
+    for (const auto& event : heard_) listeners::remove(event);
+}
+
 void PageBridge::receive(std::string_view message, JSCContext* context,
                          WebKitScriptMessageReply* reply) {
     if (!crypto::same_secret(message.substr(0, key_.size()), key_)) {
@@ -121,9 +126,9 @@ void PageBridge::receive(std::string_view message, JSCContext* context,
     if (name == "plugin:event|listen" || name == "plugin:event|unlisten") {
         if (const auto* event = arguments ? (*arguments)["event"].string() : nullptr) {
             if (name.ends_with("|listen")) {
-                heard_.insert(*event);
+                if (heard_.insert(*event).second) listeners::add(*event);
             } else {
-                heard_.erase(*event);
+                if (heard_.erase(*event) > 0) listeners::remove(*event);
             }
         }
         return answer('+', "null");

@@ -21,6 +21,9 @@ class PageBridge {
     // `post` runs a job on the main thread, later.
     PageBridge(std::string window, Poster post, std::function<void(Call)> on_call);
 
+    PageBridge(const PageBridge&) = delete;
+    ~PageBridge();
+
     // For the window's view.
     WebKitUserContentManager* content_manager() { return content_manager_.get(); }
 

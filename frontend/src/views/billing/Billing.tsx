@@ -17,6 +17,7 @@ import { type OpenOrder, OrderCard } from "./OrderCard";
 import { PaymentDialog } from "./payment";
 import { GroupPanel } from "./Plans";
 import { Recharge } from "./Recharge";
+import { Records } from "./records/Records";
 import { groupsOf, holds, modeOf, planName } from "./rules";
 import { buy, plansQuery, readAgain } from "./service";
 import { TeamShelves } from "./Team";
@@ -50,6 +51,7 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
   const overview = useOverview();
   const subscription = overview.data?.subscription?.active ? overview.data.subscription : null;
   const [boosting, setBoosting] = useState(target === "boost");
+  const [choice, setChoice] = useState<Choice | null>(null);
   return (
     <>
       <Status
@@ -57,7 +59,14 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
         balance={overview.data?.account.balance.amountFen}
         onBoost={() => setBoosting(true)}
       />
-      {openOrder || <PersonalTabs {...{ target, subscription, onOrder }} onBoost={() => setBoosting(true)} />}
+      {openOrder || (
+        <PersonalTabs
+          {...{ target, choice, subscription, onOrder }}
+          onChoice={setChoice}
+          onBoost={() => setBoosting(true)}
+        />
+      )}
+      <Records title={t("history.title")} />
       {boosting && <BoostDialog onClose={() => setBoosting(false)} />}
     </>
   );
@@ -96,7 +105,14 @@ function Status({ subscription, balance, onBoost }: StatusProps) {
   );
 }
 
+/** The tab that the user chose: it holds until the view is asked for something else. */
+interface Choice extends ViewProps {
+  tab: string;
+}
+
 interface TabsProps extends ViewProps {
+  choice: Choice | null;
+  onChoice: (choice: Choice) => void;
   subscription: Subscription | null;
   onOrder: (order: OpenOrder) => void;
   onBoost: () => void;
@@ -104,11 +120,9 @@ interface TabsProps extends ViewProps {
 
 const recharge = "recharge";
 
-function PersonalTabs({ target, subscription, onOrder, onBoost }: TabsProps) {
+function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost }: TabsProps) {
   const plans = useQuery(plansQuery);
   const groups = groupsOf(plans.data ?? []);
-  // A choice holds until the view is asked for something else.
-  const [choice, setChoice] = useState<{ target: string | null; tab: string } | null>(null);
   const asked = target === recharge ? recharge : (groups[0]?.key ?? (plans.data ? recharge : ""));
   const tab = choice?.target === target ? choice.tab : asked;
   const [buying, setBuying] = useState<Plan | null>(null);
@@ -129,7 +143,7 @@ function PersonalTabs({ target, subscription, onOrder, onBoost }: TabsProps) {
           label={t("nav.billing")}
           value={tab}
           options={[...options, { value: recharge, label: t("billing.tabRecharge") }]}
-          onChange={(tab) => setChoice({ target, tab })}
+          onChange={(tab) => onChoice({ target, tab })}
         />
       </div>
       {tab === recharge ? (

@@ -14,6 +14,7 @@ import type { OpenOrder } from "./OrderCard";
 import { Facts, PaymentDialog } from "./payment";
 import { Limits } from "./Plans";
 import { Recharge } from "./Recharge";
+import { Records } from "./records/Records";
 import { planName, type SeatOperation, seatOrder, seatPlans, seatRole, seatUntil } from "./rules";
 import { buy, plansQuery, type SeatPurchase } from "./service";
 
@@ -72,6 +73,7 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
           )}
         </>
       )}
+      <Records title={t("history.teamTitle")} includeRedeem={false} />
     </>
   );
 }

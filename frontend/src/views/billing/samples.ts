@@ -1,5 +1,6 @@
 import type { FakeBridge } from "../../../test/fakeBridge";
 import type { FakeService } from "../../../test/fakeService";
+import type { PaymentRecord } from "./records/service";
 
 const tiers = [
   { tier: "标准", scenario: "每天写一点代码，偶尔请 Codex 帮忙", month: 9_900, year: 99_000, cap5h: 600 },
@@ -17,6 +18,21 @@ export const samplePlans = tiers.flatMap(({ tier, scenario, month, year, cap5h }
     priceFen: periodDays === 30 ? month : year,
   })),
 );
+
+/** One for each way that an order can go. */
+export const samplePayments: PaymentRecord[] = (
+  [
+    { kind: "plan", status: "paid", planName: "标准月度套餐" },
+    { kind: "wallet", status: "pending" },
+    { kind: "boost", status: "paid", planName: "标准月度套餐", boostPacks: 3, exceptionState: "pending" },
+    { kind: "wallet", status: "paid", refundedFen: 4_000 },
+    { kind: "upgrade", status: "paid", planName: "进阶月度套餐" },
+    { kind: "wallet", status: "expired" },
+  ] as const
+).map((record, index) => ({
+  ...{ orderId: `0000000${index}-77aa-4b1e`, amountFen: 9_900, method: "alipay" },
+  ...{ createdAt: `2026-03-0${9 - index}T02:00:00Z`, ...record },
+}));
 
 /** A till where every order is paid at the second look. */
 export default function fill(_: FakeBridge, service: FakeService) {
@@ -54,5 +70,9 @@ export default function fill(_: FakeBridge, service: FakeService) {
     })
     .answer("POST /api/subscription/boost", ({ body }) => sell(2_000 * (body as { packs: number }).packs))
     .answer("POST /api/billing/recharge", ({ body }) => sell((body as { amountFen: number }).amountFen))
-    .answer("POST /api/team/seats/subscribe", () => sell(120_000));
+    .answer("POST /api/team/seats/subscribe", () => sell(120_000))
+    .answer("GET /api/billing/records", { items: samplePayments })
+    .answer("GET /api/billing/redeem/records", {
+      items: [{ id: "1", redeemedAt: "2026-03-05T02:00:00Z", type: "plan", planName: "标准月度套餐" }],
+    });
 }

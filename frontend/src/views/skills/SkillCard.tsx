@@ -1,8 +1,9 @@
 import { Download, Star } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { t } from "../../i18n";
 import type { SkillHubCategory } from "../../native/contract";
 import { classes } from "../../ui/classes";
+import { NearEnd } from "../../ui/NearEnd";
 import { Badge } from "../../ui/Notice";
 import { Icon, Publisher, StateBadge, StateHint } from "./parts";
 import { categoryOf, compact, type Shown } from "./rules";
@@ -90,23 +91,14 @@ const atOnce = 40;
 /** However long the list is, only what the user has scrolled to is drawn. */
 export function SkillList({ stale, children }: ListProps) {
   const [drawn, setDrawn] = useState(atOnce);
-  const end = useRef<HTMLDivElement>(null);
-  const hasMore = drawn < children.length;
-  useEffect(() => {
-    if (!hasMore) return;
-    const watch = new IntersectionObserver(
-      ([entry]) => entry!.isIntersecting && setDrawn((before) => before + atOnce),
-      { rootMargin: "1000px" },
-    );
-    watch.observe(end.current!);
-    return () => watch.disconnect();
-  }, [hasMore, drawn]);
   return (
     <>
       <ul aria-busy={stale} className={classes(grid, stale && "opacity-50 delay-150")}>
         {children.slice(0, drawn)}
       </ul>
-      {hasMore && <div ref={end} />}
+      {drawn < children.length && (
+        <NearEnd key={drawn} distance={1000} onReach={() => setDrawn(drawn + atOnce)} />
+      )}
     </>
   );
 }

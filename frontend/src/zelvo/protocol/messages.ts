@@ -1,5 +1,5 @@
 import { type Members, membersOf } from "../../json";
-import type { Envelope } from "../peerLink";
+import type { ZelvoEnvelope } from "../../native/contract";
 import {
   anyObject,
   anyText,
@@ -250,8 +250,8 @@ export function parseMessage(value: unknown): Parsed {
 const longestLine = 4 * mebibyte - 1024;
 
 /** A message to a phone. Fails when the phone could not read it. */
-export function envelope(type: string, body: object, replyTo?: string): Envelope {
-  const message: Envelope = {
+export function envelope(type: string, body: object, replyTo?: string): ZelvoEnvelope {
+  const message: ZelvoEnvelope = {
     ...{ v: protocolMajor, id: crypto.randomUUID(), type },
     ...(replyTo !== undefined && { replyTo }),
     // Members without a value are left out.

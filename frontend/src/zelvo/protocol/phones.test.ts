@@ -2,15 +2,15 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FakeZelvo } from "../../../test/fakeZelvo";
 import { bridge, service } from "../../../test/setup";
 import { fillSamples } from "../../../test/samples";
+import type { ZelvoEnvelope } from "../../native/contract";
 import { publish } from "../changes";
 import { Coordinator } from "../coordinator";
 import { syncGrants } from "../grants";
-import type { Envelope } from "../peerLink";
 import { allowedProjects } from "../projects";
 import { parseMessage } from "./messages";
 import { PhoneProtocol } from "./phones";
 
-let sent: { peer: string; msg: Envelope }[];
+let sent: { peer: string; msg: ZelvoEnvelope }[];
 let protocol: PhoneProtocol;
 let coordinator: Coordinator;
 let stop: () => void;

@@ -2,19 +2,19 @@ import { report } from "../../account/reporter";
 import { firstText, type Members, membersOf } from "../../json";
 import { call, on } from "../../native";
 import type {
-  DirectoryThread,
-  OperationRecord,
   ApprovalRecord,
   CodexHistoryItem,
+  DirectoryThread,
+  OperationRecord,
   OwnershipRecord,
   TimelineRecord,
+  ZelvoEnvelope,
 } from "../../native/contract";
 import { deviceId } from "../../session/device";
 import { type Change, followChanges } from "../changes";
 import type { Coordinator } from "../coordinator";
 import { grantedPhones } from "../grants";
 import { log } from "../log";
-import type { Envelope } from "../peerLink";
 import { allowedProjects } from "../projects";
 import { gitProblem } from "./git";
 import { envelope, features, type Message, parseMessage, protocolMajor, protocolMinor } from "./messages";
@@ -40,7 +40,7 @@ interface Phone {
   looksAt: { threadId: string | null; at: number } | null;
 }
 
-type Send = (peer: string, message: Envelope) => Promise<unknown>;
+type Send = (peer: string, message: ZelvoEnvelope) => Promise<unknown>;
 type Answer = [type: string, body: object];
 
 const presenceMs = 2 * 60_000;

@@ -1,8 +1,10 @@
 #include "commands/codex/configuration/codex_lock.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 
+#include "base/text.h"
 #include "base/times.h"
 
 namespace desktop_lib::commands::codex_lock {
@@ -12,6 +14,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s, pause = 120ms, abandoned_after = 60s;
+// When the owner's process is gone.
+constexpr std::chrono::milliseconds abandoned_by_dead_after = 2s;
 constexpr auto busy = "另一个程序正在修改本机配置，请稍后重试。";
 
 files::Path folder_in(const files::Path& codex_home) {
@@ -34,10 +38,20 @@ bool create(const files::Path& folder) {
     return false;
 }
 
+bool owner_is_gone(const files::Path& folder) {
+    constexpr std::string_view start = "pid=";
+    const auto text = files::read_if_exists(folder / "owner", 1000).value_or("");
+    if (!text.starts_with(start)) return false;
+    const auto number = std::string_view(text).substr(start.size(), text.find('\n') - start.size());
+    const auto id = text::to_number<pid_t>(number);
+    return id && *id > 0 && kill(*id, 0) != 0 && errno == ESRCH;
+}
+
 bool is_abandoned(const files::Path& folder) {
     const auto info = files::info(folder, files::Links::refuse);
     if (!info) return false;
-    return times::now_ms() * 1ms - info->modified_ns * 1ns > abandoned_after;
+    const auto age = times::now_ms() * 1ms - info->modified_ns * 1ns;
+    return age > abandoned_after || (age > abandoned_by_dead_after && owner_is_gone(folder));
 }
 
 // Two programs may find the same old lock. The one that comes second must not remove what the first

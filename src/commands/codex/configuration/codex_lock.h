@@ -9,8 +9,9 @@
 namespace desktop_lib::commands::codex_lock {
 
 // Held by whoever edits "config.toml", among all programs and threads: a folder in Codex home with
-// a file that tells people who made it. What a program that died has left is taken over after a
-// minute. The thread that holds it can't take it again.
+// a file that tells people who made it. What a program that died has left is taken over after
+// two seconds, or after a minute where nobody can tell. The thread that holds it can't take it
+// again.
 class ConfigLock {
  public:
     // Waits up to five seconds for others. `who` names the writer. Fails in full sentences.

@@ -19,8 +19,8 @@ struct CodexHome : TestHome {
     CodexHome() { files::make_folders(path); }
 
     // As a program leaves it that died so long ago.
-    void leave_lock(std::chrono::seconds age) const {
-        files::make_folders(lock);
+    void leave_lock(std::chrono::seconds age, std::string_view owner = "") const {
+        write(".codex/.korvel.lock/owner", owner);
         std::filesystem::last_write_time(lock, std::filesystem::file_time_type::clock::now() - age);
     }
 };
@@ -51,22 +51,29 @@ TEST_CASE("whoever finds the lock taken waits five seconds") {
 }
 
 TEST_CASE("one of many takes over what a dead program has left, the others wait for it") {
-    const CodexHome home;
-    home.leave_lock(61s);
+    struct Case {
+        std::chrono::seconds age;
+        std::string_view owner;
+    };
+    // No process ever gets this number.
+    for (const auto& [age, owner] : {Case{61s, ""}, Case{3s, "pid=2000000000\nwho=desktop\n"}}) {
+        const CodexHome home;
+        home.leave_lock(age, owner);
 
-    std::atomic<int> holders = 0, served = 0;
-    std::vector<std::jthread> threads;
-    for (int i = 0; i < 8; ++i) {
-        threads.emplace_back([&] {
-            const auto lock = ConfigLock::acquire(home.path, "desktop");
-            CHECK(++holders == 1);
-            std::this_thread::sleep_for(2ms);
-            --holders;
-            ++served;
-        });
+        std::atomic<int> holders = 0, served = 0;
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i) {
+            threads.emplace_back([&] {
+                const auto lock = ConfigLock::acquire(home.path, "desktop");
+                CHECK(++holders == 1);
+                std::this_thread::sleep_for(2ms);
+                --holders;
+                ++served;
+            });
+        }
+        threads.clear();
+        CHECK(served == 8);
     }
-    threads.clear();
-    CHECK(served == 8);
 }
 
 TEST_CASE("a holder that was taken for dead may neither write nor release") {

@@ -26,13 +26,19 @@ std::optional<path> program_of_package(const path& script) {
     return std::nullopt;
 }
 
+bool is_package_script(const path& file) {
+    return file.extension() == ".js";
+}
+
 path native_executable(const path& candidate) {
     const auto file = paths::canonical(candidate);
-    const bool is_package_script = file.extension() == ".js";
-    // Any other script is somebody's own way to start Codex.
-    if (!is_package_script) return file;
-    if (auto program = program_of_package(file)) return *program;
-    throw Failure(paths::text_of(file));
+    if (is_package_script(file)) {
+        if (auto program = program_of_package(file)) return *program;
+        throw Failure(paths::text_of(file));
+    }
+    // Any other script is somebody's own way to start Codex. A version manager's link may lead to a
+    // program that looks at the name it was started by.
+    return file.filename() == candidate.filename() ? file : candidate;
 }
 
 struct Probed {
@@ -70,6 +76,16 @@ std::optional<std::string> ask_version(const std::filesystem::path& program) {
 
 }  // namespace
 
+path startable(const path& tool) {
+    if (process::find_program("node")) return tool;
+    try {
+        const auto file = paths::canonical(tool);
+        return is_package_script(file) ? program_of_package(file).value_or(tool) : tool;
+    } catch (const Failure&) {
+        return tool;
+    }
+}
+
 path resolve_catalog_source_bin() {
     const auto candidates = remote::codex_spawn_candidates();
     if (candidates.empty()) throw Failure("未找到可用的本机任务程序，无法读取模型目录");
@@ -98,7 +114,7 @@ std::optional<std::string> probe_version_cached(const std::filesystem::path& pro
     });
     if (known) return known;
 
-    auto version = ask_version(program);
+    auto version = ask_version(startable(program));
     if (version) {
         probed().with([&](auto& all) { all[program] = {*modified_ns, *version}; });
     }

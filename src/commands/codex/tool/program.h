@@ -11,6 +11,10 @@ namespace desktop_lib::commands::codex {
 // the script that starts it. Fails in full sentences. Blocks.
 std::filesystem::path resolve_catalog_source_bin();
 
+// What starts the tool. Where it is a script for Node.js and there is none, as version managers add
+// that to the PATH of shells only, it is the program that the script would start. Blocks.
+std::filesystem::path startable(const std::filesystem::path& tool);
+
 // The version that a program prints with "--version", nothing when it prints none. Asks an
 // unchanged program only once. Blocks.
 std::optional<std::string> probe_version_cached(const std::filesystem::path& program);

@@ -6,6 +6,7 @@
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/app/codex_host.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::remote {
 
@@ -79,7 +80,7 @@ std::vector<std::filesystem::path> codex_spawn_candidates() {
     if (const auto inside = codex_app::executable()) candidates.push_back(*inside);
     if (const auto tool = dev_tools::codex_cli_path()) {
         const auto place = codex_host::CURRENT ? candidates.begin() : candidates.end();
-        candidates.insert(place, *tool);
+        candidates.insert(place, codex::startable(*tool));
     }
     if (candidates.size() == 2 && paths::same(candidates[0], candidates[1])) candidates.pop_back();
     return candidates;

@@ -7,6 +7,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/program.h"
 #include "commands/codex/tool/vscode_bridge.h"
 
 namespace desktop_lib::commands::codex_cli {
@@ -34,7 +35,8 @@ std::string quoted(const std::string& text) {
 }
 
 path codex_program() {
-    return dev_tools::codex_cli_path().value_or("codex");
+    const auto tool = dev_tools::codex_cli_path();
+    return tool ? codex::startable(*tool) : path("codex");
 }
 
 // What the terminal runs, once. Afterwards the user's shell keeps what Codex has said in sight.

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <future>
+
 #include "base/url.h"
 #include "support/raw_client.h"
 #include "support/test_home.h"
@@ -15,7 +17,7 @@ TEST_CASE("a proxy script finds the functions it expects, and is ended when it t
     };
     const Case cases[] = {
         {R"("PROXY a:80; socks b:1;HTTPS c:2 ; DIRECT")", "http://a:80|socks5h://b:1|https://c:2|"},
-        {"null", ""},
+        {"null /* f\xfcr */", ""},
         {"url + ' ' + host", "failed"},
         {"undefined", "failed"},
         {"missing()", "failed"},
@@ -55,7 +57,11 @@ TEST_CASE("a proxy script finds the functions it expects, and is ended when it t
     // Not a case of its own: the engine ends scripts by signals, and each case puts back the
     // handlers that it found.
     PacScript endless("function FindProxyForURL(url) { while (url == 'x'); return 'DIRECT'; }");
-    CHECK_THROWS_AS(endless.proxies_for("x", "x"), Failure);
+    auto slow = std::async(std::launch::async, [&] { endless.proxies_for("x", "x"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    CHECK(endless.proxies_for("y", "y").size() == 1);
+    CHECK(slow.wait_for(std::chrono::seconds(0)) == std::future_status::timeout);
+    CHECK_THROWS_AS(slow.get(), Failure);
     CHECK(endless.proxies_for("y", "y").size() == 1);
 }
 

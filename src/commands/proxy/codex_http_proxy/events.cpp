@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "commands/proxy/codex_http_proxy/server.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
+#include "shell/listeners.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -57,7 +58,8 @@ void EventSink::emit(ProxyEvent event) {
 }
 
 void EventSink::show(const ProxyEvent& event) const {
-    if (app_) app_->emit(proxy_event, event);
+    // Each request has some of them, and mostly no page shows them.
+    if (app_ && shell::listeners::any(proxy_event.name)) app_->emit(proxy_event, event);
 }
 
 void EventSink::emit_gate(const ProxyGateEvent& event) const {

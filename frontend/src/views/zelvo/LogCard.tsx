@@ -1,0 +1,100 @@
+import { Copy, ScrollText } from "lucide-react";
+import { Fragment, useLayoutEffect, useRef, useState } from "react";
+import { appVersion } from "../../account/transport";
+import { t } from "../../i18n";
+import { call } from "../../native";
+import { Button } from "../../ui/Button";
+import { Card } from "../../ui/Card";
+import { classes } from "../../ui/classes";
+import { copyText } from "../../ui/copy";
+import { Empty } from "../../ui/states";
+import { useWatched } from "../../watched";
+import { activity, type LogKind, problems } from "../../zelvo/log";
+import {
+  allEntries,
+  dateOf,
+  detailText,
+  headline,
+  reportText,
+  sections,
+  type Situation,
+  stateText,
+  timeText,
+} from "./rules";
+
+const dots: Record<LogKind, string> = {
+  ...{ connect: "bg-accent", done: "bg-accent", approve: "bg-accent" },
+  ...{ task: "bg-ink-soft", progress: "bg-ink-soft", info: "bg-ink-faint" },
+  ...{ disconnect: "bg-warn", deny: "bg-warn", error: "bg-danger" },
+};
+
+/** How phones came and went, for the user and for support. */
+export function LogCard({ now }: { now: Situation }) {
+  const entries = allEntries(useWatched(activity), useWatched(problems));
+  const [copying, setCopying] = useState(false);
+  const list = useRef<HTMLOListElement>(null);
+  useLayoutEffect(() => {
+    if (list.current) list.current.scrollTop = list.current.scrollHeight;
+  }, [entries.length]);
+
+  const copy = async () => {
+    setCopying(true);
+    const [link, store] = await Promise.all([
+      call("p2p_status").catch(() => null),
+      call("zelvo_diagnostics").catch(() => null),
+    ]);
+    const report = {
+      ...{ version: appVersion, headline: headline(link, now.service === "on") },
+      ...{ sections: sections({ ...now, link }, t(stateText(now))), link, store, entries },
+    };
+    await copyText(reportText(report), undefined, t("remote.log.copyFailed"));
+    setCopying(false);
+  };
+
+  return (
+    <Card
+      title={t("remote.log")}
+      action={
+        <Button look="quiet" icon={<Copy size={15} aria-hidden />} busy={copying} onClick={() => void copy()}>
+          {t("remote.log.copy")}
+        </Button>
+      }
+    >
+      {entries.length === 0 ? (
+        <Empty icon={<ScrollText size={20} aria-hidden />} title={t("remote.log.none")}>
+          {t("remote.log.noneText")}
+        </Empty>
+      ) : (
+        <ol
+          ref={list}
+          tabIndex={0}
+          aria-label={t("remote.log")}
+          className="-mx-5 max-h-72 overflow-y-auto px-5 text-sm"
+        >
+          {entries.map(({ id, ts, kind, text, detail }, index) => {
+            const previous = entries[index - 1];
+            return (
+              <Fragment key={id}>
+                {(!previous || dateOf(previous.ts) !== dateOf(ts)) && (
+                  <li className="py-1.5 text-center text-ink-faint">{dateOf(ts)}</li>
+                )}
+                <li className="flex items-baseline gap-2.5 py-1 select-text">
+                  <time className="shrink-0 text-ink-faint tabular-nums">{timeText(ts)}</time>
+                  <span
+                    aria-hidden
+                    className={classes("size-1.5 shrink-0 -translate-y-0.5 rounded-full", dots[kind])}
+                  />
+                  <span className="min-w-0">
+                    {text}
+                    {detail && <span className="block break-words text-ink-faint">{detailText(detail)}</span>}
+                  </span>
+                </li>
+              </Fragment>
+            );
+          })}
+        </ol>
+      )}
+      <p className="mt-3 text-sm text-ink-faint">{t("remote.log.note")}</p>
+    </Card>
+  );
+}

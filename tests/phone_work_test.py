@@ -1,0 +1,165 @@
+"""The whole road: a phone has the real Codex work on the computer, through the real window."""
+
+import base64
+import hashlib
+import json
+import unittest
+import uuid
+
+from codex import program
+from desktop import DesktopTest
+from phone import Phone, hello
+from window import ServiceWindowTest
+
+# One pixel, white.
+picture = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4"
+           "AAAAAElFTkSuQmCC")
+
+
+class Talk:
+    """What the phone's app does over its connection."""
+
+    def __init__(self, test, key):
+        self.phone, self.told = Phone(test, key), []
+
+    def connect(self, desktop):
+        self.phone.connect(desktop, hello)
+        return self.ask("hello", "hello", protocolMajor=1, protocolMinor=5, role="mobile", deviceId="phone-1",
+                        runtimeId="r1", features=[])
+
+    def ask(self, kind, answer, /, **body):
+        """The body of the answer to a request, which must be of the type `answer`."""
+        asked = self.phone.send(kind, body)["id"]
+        message = self.wait(lambda message: message.get("replyTo") == asked)
+        assert message["type"] == answer, message
+        return message["body"]
+
+    def wait(self, wanted, timeout=90):
+        """The next message of that kind. Others that come before it stay."""
+        for message in self.told:
+            if wanted(message):
+                self.told.remove(message)
+                return message
+        while not wanted(message := self.phone.next("message", timeout=timeout)["message"]):
+            self.told.append(message)
+        return message
+
+    def wait_for_state(self, operation, state):
+        return self.wait(lambda message: message["type"] == "turn.state" and
+                         message["body"]["operationId"] == operation and message["body"]["state"] == state)["body"]
+
+    def submit(self, prompt, **more):
+        return self.ask("turn.submit", "turn.accepted", clientOperationId=str(uuid.uuid4()),
+                        projectId="zelvo.scratch", prompt=prompt, **more)
+
+    def timeline(self, thread):
+        events = []
+        while True:
+            page = self.ask("timeline.get", "timeline.page", threadId=thread, afterSeq=len(events), limit=500)
+            events += page["events"]
+            if not page["hasNewer"]:
+                assert [event["seq"] for event in events] == list(range(1, len(events) + 1))
+                return events
+
+
+class PhoneWork(DesktopTest, ServiceWindowTest):
+    def setUp(self):
+        super().setUp()
+        # Keeps the computer awake.
+        DesktopTest.service(self, "logind")
+        self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
+        self.key = "07" * 32
+        phone = Phone(self, self.key)
+        self.service.tell("phone", phone="13800138000", endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
+        phone.end()
+
+    def let_phones_in(self):
+        self.sign_in()
+        (self.programs / "codex").symlink_to(program())
+        self.window.press("Zelvo")
+        # Now everything stands in its place.
+        self.wait_for("解除绑定")
+        self.wait_for("还没有发现本机项目")
+        scratch = "[role=switch][aria-label='允许手机开其他会话']"
+        self.window.click(scratch)
+        self.window.text(scratch + "[aria-checked=true]")
+        self.window.click("[role=switch][aria-label='接收手机任务']")
+        self.window.press("确认开启")
+        self.wait_for("手机可以连接这台电脑")
+
+    def desktop(self):
+        """Where the account service says that the computer is."""
+        def told():
+            return self.service.requests("/api/remote/p2p/desktop-addr")
+        addr = json.loads(self.eventually(told, 30)[-1].body)["addr"]
+        return {"addr": addr, "endpointId": addr["id"]}
+
+    def connect(self):
+        talk = Talk(self, self.key)
+        talk.connect(self.desktop())
+        return talk
+
+    def test_a_phone_sends_a_picture_allows_a_step_and_sees_all_of_it(self):
+        self.let_phones_in()
+        talk = self.connect()
+        self.wait_for("1 台手机已连接")
+        self.assertEqual(talk.ask("directory.get", "directory.snapshot")["projects"],
+                         [{"id": "zelvo.scratch", "name": "其他会话"}])
+
+        data = base64.b64decode(picture)
+        talk.phone.do("upload", id="u1", base64=picture)
+        talk.phone.next("uploaded")
+        stored = talk.ask("attachment.upload", "attachment.stored", uploadId="u1", name="a.png", mime="image/png",
+                          size=len(data), digest="sha256:" + hashlib.sha256(data).hexdigest())
+        turn = talk.submit("ask: echo done", attachmentIds=[stored["attachmentId"]])
+        thread, operation = turn["threadId"], turn["operationId"]
+        asked = talk.wait(lambda message: message["type"] == "approval.state")["body"]
+        self.assertEqual((asked["summary"], asked["state"]), ("运行命令：echo done", "pending"))
+        talk.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
+                 decision="approved")
+        talk.wait_for_state(operation, "succeeded")
+        events = talk.timeline(thread)
+        kinds = [event["kind"] for event in events]
+        for kind in "approval.pending", "approval.resolved", "codex.tool-completed", "codex.assistant-message":
+            self.assertIn(kind, kinds)
+        self.assertEqual((kinds[0], kinds[-1]), ("user.message", "operation.succeeded"))
+        self.assertIn('"type":"input_image"', self.service.requests("/v1/responses")[-1].body)
+
+        # The connection breaks in the middle: the phone takes up the thread where it lost it.
+        operation = talk.submit("slow: 60", threadId=thread)["operationId"]
+        talk.wait_for_state(operation, "running")
+        talk.phone.end()
+        talk = self.connect()
+        page = talk.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=len(events))
+        last = page["endSeq"]
+        talk.wait_for_state(operation, "succeeded")
+        events = talk.timeline(thread)
+        self.assertEqual(events[-1]["kind"], "operation.succeeded")
+        followed = [message["body"]["seq"] for message in talk.told if message["type"] == "timeline.event"]
+        self.assertEqual(followed, list(range(last + 1, last + 1 + len(followed))))
+
+    def test_after_a_killed_desktop_the_phone_finds_its_thread_and_goes_on(self):
+        self.let_phones_in()
+        talk = self.connect()
+        turn = talk.submit("slow: 2000")
+        thread, operation = turn["threadId"], turn["operationId"]
+        talk.wait_for_state(operation, "running")
+        talk.wait_for_state(operation, "running")
+        self.window.process.kill()
+        self.quit()
+        talk.phone.end()
+        self.service.forget()
+        self.wait_for("服务已开启")
+        talk = self.connect()
+        (known,) = talk.ask("directory.get", "directory.snapshot")["threads"]
+        self.assertEqual((known["id"], known["state"], known["latestOperation"]["state"]),
+                         (thread, "indeterminate", "indeterminate"))
+        operation = talk.submit("hello", threadId=thread)["operationId"]
+        talk.wait_for_state(operation, "succeeded")
+        kinds = [event["kind"] for event in talk.timeline(thread)]
+        self.assertIn("operation.indeterminate", kinds)
+        self.assertEqual(kinds[-1], "operation.succeeded")
+
+
+if __name__ == "__main__":
+    unittest.main()
