@@ -29,6 +29,13 @@ class DesktopPet(KorvelTest):
         self.eventually(lambda: saved()["desktopPet.enabled"] is False)
         self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": False, "visible": False})
 
+    def test_the_last_of_quick_clicks_holds(self):
+        for _ in range(20):
+            for on in (True, False):
+                latest = self.korvel.start("set_desktop_pet_enabled", enabled=on)
+            latest.result()
+            self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": False, "visible": False})
+
     def test_its_tasks_have_titles_and_open_in_codex(self):
         self.codex_home.mkdir()
         with sqlite3.connect(self.codex_home / "state_5.sqlite") as database:

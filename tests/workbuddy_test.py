@@ -117,6 +117,14 @@ class WorkBuddy(KorvelTest):
         self.assertEqual(self.ask("gpt-5.5")[0], 401)
         self.assertEqual(self.service.requests("/v1/chat/completions"), [])
 
+    def test_the_last_to_sign_in_or_out_counts(self):
+        self.apply(("korvel", "gpt-5.5"))
+        for _ in range(20):
+            for owner in ("u1", None):
+                latest = self.korvel.start("workbuddy_session", ownerUserId=owner, sessionToken=owner)
+            latest.result()
+            self.assertEqual(self.ask("gpt-5.5")[0], 401)
+
     def test_the_services_words_and_broken_answers_arrive_as_such(self):
         relay = self.relay()
         self.apply(("korvel", "gpt-5.5"), (relay, "gpt-5.5"))

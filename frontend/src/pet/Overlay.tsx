@@ -77,7 +77,7 @@ function useTasks(): PetState {
     let urgent = "";
     let timer = 0;
 
-    const tell = () => {
+    const tell = (again = false) => {
       const now = Date.now();
       setState(tasks.stateAt(now));
       const panel = tasks.panelAt(now);
@@ -86,11 +86,11 @@ function useTasks(): PetState {
       urgent = wanted;
       const input = { ...panel, expanded: expanded && panel.total > 0 };
       const text = JSON.stringify(input);
-      if (text !== sent) call("update_desktop_pet_task_panel", { input }).catch(console.error);
+      if (again || text !== sent) call("update_desktop_pet_task_panel", { input }).catch(console.error);
       sent = text;
       clearTimeout(timer);
       const next = tasks.nextChangeMs(now);
-      if (next !== null) timer = window.setTimeout(tell, next + 10);
+      if (next !== null) timer = window.setTimeout(() => tell(), next + 10);
     };
     // Codex gives a new conversation its title only some time after the task has begun.
     const learn = async (threadId: string | null, threadHash?: string, patience = 5) => {
@@ -104,7 +104,8 @@ function useTasks(): PetState {
     const ends = [
       on("korvel://codex-rollout", (event) => {
         tasks.fromCodex(event);
-        tell();
+        // Known tasks come anew when the pet is switched on, and its panel was hidden meanwhile.
+        tell(true);
         if (!tasks.knowsTitle(event.threadHash)) learn(event.threadId, event.threadHash).catch(console.error);
       }),
       on("codex-proxy-event", (event) => {

@@ -247,7 +247,8 @@ void on_start(App& app) {
 
 void add_commands(Commands& commands) {
     commands.on_window_thread("desktop_pet_status", status);
-    commands.in_background("set_desktop_pet_enabled", set_enabled, "enabled");
+    // Of two quick clicks the last one holds.
+    commands.in_order("set_desktop_pet_enabled", set_enabled, "enabled");
     commands.in_order("save_desktop_pet_position", save_position, "x", "y");
     commands.on_window_thread("start_desktop_pet_dragging", start_dragging, "source");
     commands.on_window_thread("set_desktop_pet_dragging", set_dragging, "dragging", "source");

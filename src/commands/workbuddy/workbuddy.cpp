@@ -2,11 +2,21 @@
 
 #include "commands/workbuddy/integration.h"
 #include "commands/workbuddy/trial.h"
+#include "net/runtime.h"
 
 namespace desktop_lib::commands::workbuddy {
 
+namespace {
+
+void change_session(App& app, std::optional<std::string> owner, std::optional<std::string> token) {
+    Runtime::shared().run(workbuddy_session(app, std::move(owner), std::move(token)));
+}
+
+}  // namespace
+
 void add_commands(Commands& commands) {
-    commands.in_background("workbuddy_session", workbuddy_session, "ownerUserId", "sessionToken");
+    // In order: whoever signs out right after signing in must not stay signed in here.
+    commands.in_order("workbuddy_session", change_session, "ownerUserId", "sessionToken");
     commands.in_background("workbuddy_status", workbuddy_status, "ownerUserId", "configDirectory");
     commands.in_background("workbuddy_apply", workbuddy_apply, "ownerUserId", "configDirectory",
                            "expectedRevision", "models");

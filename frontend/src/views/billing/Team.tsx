@@ -15,7 +15,7 @@ import { Facts, PaymentDialog } from "./payment";
 import { Limits } from "./Plans";
 import { Recharge } from "./Recharge";
 import { Records } from "./records/Records";
-import { planName, type SeatOperation, seatOrder, seatPlans, seatRole, seatUntil } from "./rules";
+import { bonusOf, planName, type SeatOperation, seatOrder, seatPlans, seatRole, seatUntil } from "./rules";
 import { buy, plansQuery, type SeatPurchase } from "./service";
 
 interface Props {
@@ -36,11 +36,11 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
   return (
     <>
       <Card title={t("teamBilling.title")}>
-        <dl className="grid gap-4 sm:grid-cols-3">
+        <dl className="grid grid-cols-2 gap-4 min-[1000px]:grid-cols-4">
+          <Figure name={t("teamBilling.seats")} value={known(String(active.length))} />
           <Figure
-            name={t("teamBilling.seats")}
-            value={known(String(active.length))}
-            note={known(t("teamBilling.assigned", { assigned, unassigned: active.length - assigned }))}
+            name={t("teamBilling.binding")}
+            value={known(t("teamBilling.assigned", { assigned, unassigned: active.length - assigned }))}
           />
           <Figure name={t("teamBilling.end")} value={known(end ? day(end) : t("teamBilling.noSeats"))} />
           <Figure
@@ -123,7 +123,7 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
           onOrder({
             kind: "seats",
             ...{ purchase, name, count, lines },
-            bonusFen: purchase.bonusFen ?? Math.round(purchase.amountFen / 10),
+            bonusFen: purchase.bonusFen ?? bonusOf(purchase.amountFen),
             time:
               operation === "add"
                 ? [t("pay.until"), day(purchase.targetExpiresAt ?? end!)]
@@ -166,7 +166,10 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
               </ul>
             )}
             {operation === "add" ? (
-              <p className="text-ink-soft">{t("teamSeats.endText", { date: day(end!) })}</p>
+              <div>
+                <div>{t("teamSeats.endTitle")}</div>
+                <p className="text-sm text-ink-faint">{t("teamSeats.endText", { date: day(end!) })}</p>
+              </div>
             ) : (
               <div className="flex items-center justify-between gap-4">
                 <div>

@@ -81,3 +81,23 @@ test("models go to WorkBuddy after the user has agreed, and come back", async ()
     expect(screen.getByRole("alert").textContent).toBe("WorkBuddy 配置已发生变化，请重新检测后核对。"),
   );
 });
+
+test("a chosen folder stays when its models are removed", async () => {
+  fillSamples(bridge, service);
+  signIn({ token: "t1", user });
+  let known: string | null = "/chosen";
+  bridge
+    .answer("workbuddy_status", ({ configDirectory }) => ({
+      ...(known ? applied(providers(1)[0]!.models) : untouched),
+      directory: configDirectory ?? known ?? "/usual",
+    }))
+    .answer("workbuddy_remove", () => {
+      known = null;
+      return { retainedCount: 0 };
+    });
+  show(<WorkBuddy />);
+  await userEvent.click(await screen.findByRole("button", { name: "移除接入" }));
+  await userEvent.click((await screen.findAllByRole("button", { name: "移除接入" })).at(-1)!);
+  await waitFor(() => expect(screen.queryByRole("button", { name: "移除接入" })).toBeNull());
+  expect(screen.getByText("/chosen")).toBeTruthy();
+});

@@ -44,7 +44,11 @@ export default function WorkBuddy() {
           <Integration
             key={status.directory}
             status={status}
-            onStatus={(next) => queries.setQueryData([...statusKey, folder], next)}
+            onStatus={(next) => {
+              // Once its models are removed, nothing else remembers a folder that the user has chosen.
+              queries.setQueryData([...statusKey, next.directory], next);
+              setFolder(next.directory);
+            }}
             reload={async () => void (await query.refetch({ throwOnError: true }))}
             onFolder={setFolder}
           />
@@ -123,7 +127,8 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
     act("workbuddy.remove", async () => {
       const { retainedCount } = await call("workbuddy_remove", place);
       setChoice(null);
-      await reload();
+      const { ownerUserId, configDirectory } = place;
+      onStatus(await call("workbuddy_status", { ownerUserId, configDirectory }));
       toast(
         retainedCount ? t("workbuddy.removedWithChanges", { count: retainedCount }) : t("workbuddy.removed"),
         "accent",
