@@ -1,5 +1,5 @@
 import { QueryClientProvider } from "@tanstack/react-query";
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { queries } from "../queries";
 import { session } from "../session/session";
 import { SignIn } from "../signin/View";
@@ -11,11 +11,13 @@ import { FallbackChannel } from "./FallbackChannel";
 import { InstallLocation } from "./InstallLocation";
 import { OutageBanner } from "./OutageBanner";
 import { Setup, setupPassed, useSetup } from "./setup/Setup";
-import { SignedIn } from "./SignedIn";
 import { ForcedUpdate } from "./updates/UpdateControl";
 import { updates, watchForUpdates } from "./updates/updates";
 import { endOutages } from "./outages";
 import { fitWindow } from "./windowSize";
+
+// The sign-in appears sooner without all that comes after it.
+const SignedIn = lazy(() => import("./SignedIn").then((module) => ({ default: module.SignedIn })));
 
 /** What the main window shows. */
 export function App() {
@@ -56,7 +58,9 @@ function Root() {
         <FallbackChannel />
         <div className="min-h-0 flex-1 overflow-y-auto">
           {current ? (
-            <SignedIn key={current.user.id} session={current} />
+            <Suspense>
+              <SignedIn key={current.user.id} session={current} />
+            </Suspense>
           ) : isNew && phase === "signedOut" ? (
             <Setup />
           ) : (
