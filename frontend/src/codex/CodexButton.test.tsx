@@ -40,6 +40,41 @@ test("Codex opens in the chosen folder, which is there again the next time", asy
   await screen.findByRole("radio", { name: /project.*上次使用/, checked: true });
 });
 
+test("the editor gets its extension first, and is offered again when it has lost it", async () => {
+  localStorage.setItem("korvel.codexCliDirectories", '{"directories":["/home/me/project"]}');
+  bridge.answer("list_terminal_apps", () => [{ id: "vscode", name: "Visual Studio Code", kind: "vscode" }]);
+  bridge.answer("vscode_bridge_status", () => {
+    throw "no answer";
+  });
+  show(<CodexButton />);
+  await click("打开 Codex");
+  await screen.findByText("暂时无法检查 VS Code 扩展");
+  bridge.answer("vscode_bridge_status", () => ({ ready: false, installedVersion: "0.9.0" }));
+  await click("重试");
+  expect(await screen.findByRole("button", { name: "打开" })).toHaveProperty("disabled", true);
+
+  bridge.answer("install_vscode_bridge", () => {
+    throw "vscode_install_unverified";
+  });
+  await click("更新扩展");
+  await screen.findByText("扩展没有安装成功，请重试");
+  bridge.answer("install_vscode_bridge", () => ({ ready: true, installedVersion: "1.0.0" }));
+  await click("更新扩展");
+  await waitFor(() => expect(screen.queryByRole("button", { name: "更新扩展" })).toBeNull());
+
+  bridge.answer("open_codex_cli", () => {
+    throw "vscode_workspace_untrusted";
+  });
+  await click("打开");
+  await screen.findByText(/VS Code 还没有信任这个文件夹/);
+  bridge.answer("vscode_bridge_status", () => ({ ready: false, installedVersion: null }));
+  bridge.answer("open_codex_cli", () => {
+    throw "vscode_bridge_required";
+  });
+  await click("打开");
+  await screen.findByRole("button", { name: "安装扩展" });
+});
+
 test("without Codex the button installs it and tells how far it is", async () => {
   installed = false;
   let finish = (_: null) => {};

@@ -14,6 +14,7 @@ import { Select } from "../ui/fields";
 import { Notice } from "../ui/Notice";
 import { StoredText, useWatched } from "../watched";
 import { foldersOf, withFolder } from "./rules";
+import { useVscodeBridge, VscodeBridge } from "./VscodeBridge";
 
 const terminal = new StoredText("korvel.codexTerminal", "");
 const stored = new StoredText("korvel.codexCliDirectories", "null");
@@ -21,19 +22,23 @@ const stored = new StoredText("korvel.codexCliDirectories", "null");
 const failures: Record<string, Text> = {
   terminal_missing: "terminal.pick.missing",
   directory_unavailable: "terminal.launch.directoryMissing",
+  vscode_missing: "terminal.pick.missing",
+  vscode_bridge_required: "terminal.vscode.required",
+  vscode_workspace_untrusted: "terminal.vscode.untrusted",
+  vscode_launch_unconfirmed: "terminal.vscode.unconfirmed",
 };
 
 /** Opens the command-line tool where the user wants to work with it. */
 export function LaunchDialog({ onClose }: { onClose: () => void }) {
   const apps = useQuery({
     queryKey: ["terminals"],
-    // Editors need an extension that is still to come.
-    queryFn: async () => (await call("list_terminal_apps")).filter(({ kind }) => kind === "terminal"),
+    queryFn: () => call("list_terminal_apps"),
   });
   const wanted = useWatched(terminal);
   const folders = foldersOf(useWatched(stored));
   const [folder, setFolder] = useState(folders.lastDirectory ?? folders.directories[0] ?? null);
   const chosen = apps.data?.find(({ id }) => id === wanted) ?? apps.data?.[0];
+  const bridge = useVscodeBridge(chosen?.kind === "vscode" ? chosen.id : null);
   const shown =
     folder && !folders.directories.includes(folder) ? [...folders.directories, folder] : folders.directories;
 
@@ -41,7 +46,11 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
     try {
       await call("open_codex_cli", { terminal: chosen!.id, directory: folder! });
     } catch (error) {
-      if (error === "terminal_missing") terminal.set("");
+      if (error === "terminal_missing" || error === "vscode_missing") {
+        terminal.set("");
+        void apps.refetch();
+      }
+      if (error === "vscode_bridge_required") void bridge.refetch();
       const known = failures[String(error)];
       if (!known) failureText(error, "codex.launch");
       throw new Problem(t((known ?? "terminal.launch.failed") as "terminal.launch.failed"));
@@ -58,7 +67,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
     <ActionDialog
       title={t("terminal.launch.title")}
       action={t("terminal.launch.open")}
-      disabled={!chosen || !folder}
+      disabled={!chosen || !folder || (chosen.kind === "vscode" && !bridge.data?.ready)}
       onCancel={onClose}
       onAction={open}
     >
@@ -75,6 +84,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
                 options={list.map(({ id, name }) => ({ value: id, label: name }))}
                 problem={wanted && chosen!.id !== wanted ? t("terminal.pick.missing") : null}
               />
+              {chosen!.kind === "vscode" && <VscodeBridge editor={chosen!.id} />}
               <div>
                 <div className="mb-1.5 text-sm font-medium text-ink">{t("terminal.launch.folder")}</div>
                 <div

@@ -23,6 +23,13 @@ const texts = {
   "terminal.pick.label": "终端",
   "terminal.pick.empty": "没有找到可用的终端。你可以在任意命令行中运行 codex。",
   "terminal.pick.missing": "上次使用的终端已不存在，请重新选择",
+  "terminal.vscode.required": "要在 VS Code 中打开 Codex，需要先安装 Korvel 扩展。",
+  "terminal.vscode.install": "安装扩展",
+  "terminal.vscode.update": "更新扩展",
+  "terminal.vscode.installFailed": "扩展没有安装成功，请重试",
+  "terminal.vscode.checkFailed": "暂时无法检查 VS Code 扩展",
+  "terminal.vscode.untrusted": "VS Code 还没有信任这个文件夹。请在 VS Code 中选择信任，然后重试。",
+  "terminal.vscode.unconfirmed": "VS Code 没有回应，请看看 Codex 是否已在那里打开，再决定是否重试。",
 
   "restart.title": "重启 ChatGPT？",
   "restart.desc": "服务已开启。重启 ChatGPT 后，它就会使用 Korvel。",

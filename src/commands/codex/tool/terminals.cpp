@@ -8,6 +8,7 @@
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/program.h"
+#include "commands/codex/tool/vscode_bridge.h"
 
 namespace desktop_lib::commands::codex_cli {
 
@@ -33,15 +34,18 @@ std::string quoted(const std::string& text) {
     return result + "'";
 }
 
+path codex_program() {
+    const auto tool = dev_tools::codex_cli_path();
+    return tool ? codex::startable(*tool) : path("codex");
+}
+
 // What the terminal runs, once. Afterwards the user's shell keeps what Codex has said in sight.
 std::string script_text(const path& script, const path& directory) {
-    const auto tool = dev_tools::codex_cli_path();
-    const auto codex = tool ? codex::startable(*tool) : path("codex");
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
         "#!/bin/sh\nrm -f -- {}\n{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
         quoted(script), codex_home ? fmt::format("export CODEX_HOME={}\n", quoted(codex_home)) : "",
-        quoted(directory), quoted(codex));
+        quoted(directory), quoted(codex_program()));
 }
 
 path write_script(App& app, const path& directory) {
@@ -71,12 +75,20 @@ std::vector<TerminalApp> list_terminal_apps() {
             found.push_back({terminal.program, terminal.name});
         }
     }
+    if (vscode_bridge::editor_is_installed()) {
+        found.push_back(
+            {std::string(vscode_bridge::editor_id), "Visual Studio Code", TerminalKind::vscode});
+    }
     return found;
 }
 
 void open_codex_cli(App& app, const std::string& id, const std::string& directory) {
     if (!path(directory).is_absolute() || !files::is_folder(directory)) {
         throw Failure("directory_unavailable");
+    }
+    if (id == vscode_bridge::editor_id) {
+        if (!vscode_bridge::editor_is_installed()) throw Failure("vscode_missing");
+        return vscode_bridge::open_codex(app, codex_program(), directory);
     }
     const auto terminal = std::ranges::find(terminals, id, &Terminal::program);
     if (terminal == std::end(terminals) || !process::find_program(id)) {

@@ -22,10 +22,10 @@ struct TerminalApp {
     };
 };
 
-// The terminals of this computer in which Codex can run.
+// The terminals of this computer in which Codex can run, and the editor that has some.
 std::vector<TerminalApp> list_terminal_apps();
 
-// Opens Codex in a terminal, in the given folder. Fails with codes that the page knows.
+// Opens Codex in one of them, in the given folder. Fails with codes that the page knows.
 void open_codex_cli(App& app, const std::string& terminal, const std::string& directory);
 
 }  // namespace desktop_lib::commands::codex_cli

@@ -1,0 +1,74 @@
+"use strict";
+
+// Runs in every window of the editor. Korvel leaves a request in a folder that only the user can
+// enter; the window that shows the wanted folder opens Codex in a terminal and answers.
+
+const fs = require("fs");
+const os = require("os");
+const path = require("path");
+const vscode = require("vscode");
+
+const requests = path.join(os.homedir(), ".korvel", "vscode-launch");
+const longestWaitMs = 60_000;
+
+function showsFolder(directory) {
+  const folders = vscode.workspace.workspaceFolders ?? [];
+  if (vscode.workspace.workspaceFile || folders.length !== 1 || folders[0].uri.scheme !== "file")
+    return false;
+  return fs.realpathSync(folders[0].uri.fsPath) === fs.realpathSync(directory);
+}
+
+/** What the request asks of this window, or null. */
+function read(file) {
+  try {
+    const request = JSON.parse(fs.readFileSync(file, "utf8"));
+    const texts = [request.directory, request.executable];
+    if (!texts.every((text) => typeof text === "string" && path.isAbsolute(text))) return null;
+    if (!(Math.abs(Date.now() - request.createdAtMs) <= longestWaitMs)) return null;
+    return showsFolder(request.directory) ? request : null;
+  } catch {
+    return null; // Gone, or not from Korvel.
+  }
+}
+
+/** Several windows may show the same folder: only one can rename the request. */
+function claim(file, taken) {
+  try {
+    fs.renameSync(file, taken);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+async function open({ directory, executable, codexHome }) {
+  if (!vscode.workspace.isTrusted) return "untrusted";
+  // The editor starts the program itself: no shell reads any of this.
+  const terminal = vscode.window.createTerminal({
+    name: "Codex",
+    cwd: directory,
+    shellPath: executable,
+    shellArgs: [],
+    env: typeof codexHome === "string" ? { CODEX_HOME: codexHome } : {},
+  });
+  terminal.show();
+  return (await terminal.processId) ? "opened" : null;
+}
+
+async function look() {
+  if (!fs.existsSync(requests)) return;
+  for (const name of fs.readdirSync(requests)) {
+    const id = /^([0-9a-f-]{36})\.json$/.exec(name)?.[1];
+    const request = id && read(path.join(requests, name));
+    if (!request || !claim(path.join(requests, name), path.join(requests, `${id}.taken`))) continue;
+    const status = await open(request);
+    if (status)
+      fs.writeFileSync(path.join(requests, `${id}.result`), JSON.stringify({ status }), { mode: 0o600 });
+  }
+}
+
+exports.activate = (context) => {
+  // Large projects use up the system's file watches, and the folder may come and go.
+  const timer = setInterval(() => look().catch((error) => console.error(`[korvel] ${error}`)), 500);
+  context.subscriptions.push({ dispose: () => clearInterval(timer) });
+};
