@@ -3,6 +3,7 @@
 import base64
 import hashlib
 import json
+import re
 import unittest
 import uuid
 
@@ -19,12 +20,12 @@ picture = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+
 class Talk:
     """What the phone's app does over its connection."""
 
-    def __init__(self, test, key):
-        self.phone, self.told = Phone(test, key), []
+    def __init__(self, test, key, device):
+        self.phone, self.device, self.told = Phone(test, key), device, []
 
     def connect(self, desktop):
         self.phone.connect(desktop, hello)
-        return self.ask("hello", "hello", protocolMajor=1, protocolMinor=5, role="mobile", deviceId="phone-1",
+        return self.ask("hello", "hello", protocolMajor=1, protocolMinor=5, role="mobile", deviceId=self.device,
                         runtimeId="r1", features=[])
 
     def ask(self, kind, answer, /, **body):
@@ -68,10 +69,11 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         # Keeps the computer awake.
         DesktopTest.service(self, "logind")
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
-        self.key = "07" * 32
-        phone = Phone(self, self.key)
-        self.service.tell("phone", phone="13800138000", endpointId=phone.id, label="Pixel", phoneDeviceId="phone-1")
-        phone.end()
+        self.keys = {"phone-1": "07" * 32, "phone-2": "09" * 32}
+        for device, key in self.keys.items():
+            phone = Phone(self, key)
+            self.service.tell("phone", phone="13800138000", endpointId=phone.id, label="Pixel", phoneDeviceId=device)
+            phone.end()
 
     def let_phones_in(self):
         self.sign_in()
@@ -94,8 +96,8 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         addr = json.loads(self.eventually(told, 30)[-1].body)["addr"]
         return {"addr": addr, "endpointId": addr["id"]}
 
-    def connect(self):
-        talk = Talk(self, self.key)
+    def connect(self, device="phone-1"):
+        talk = Talk(self, self.keys[device], device)
         talk.connect(self.desktop())
         return talk
 
@@ -137,6 +139,22 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.assertEqual(events[-1]["kind"], "operation.succeeded")
         followed = [message["body"]["seq"] for message in talk.told if message["type"] == "timeline.event"]
         self.assertEqual(followed, list(range(last + 1, last + 1 + len(followed))))
+
+    def test_six_turns_run_at_once_and_a_second_phone_sees_the_same(self):
+        self.let_phones_in()
+        talk, other = self.connect(), self.connect("phone-2")
+        self.service.forget()
+        turns = [talk.submit(f"slow: {words}") for words in range(20, 26)]
+        self.assertEqual(len({turn["threadId"] for turn in turns}), 6)
+        for turn in turns:
+            talk.wait_for_state(turn["operationId"], "succeeded")
+            self.assertEqual(talk.timeline(turn["threadId"]), other.timeline(turn["threadId"]))
+        runs = {}
+        for request in self.service.requests("/v1/responses"):
+            for words in re.findall(r"slow: (\d+)", request.body)[:1]:
+                runs.setdefault(words, set()).add(request.headers["x-korvel-zelvo-run"])
+        self.assertEqual(sorted(runs), [str(words) for words in range(20, 26)])
+        self.assertEqual(len(set.union(*runs.values())), 6, runs)
 
     def test_after_a_killed_desktop_the_phone_finds_its_thread_and_goes_on(self):
         self.let_phones_in()
