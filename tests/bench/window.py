@@ -43,14 +43,13 @@ def main():
         with tempfile.TemporaryDirectory() as home:
             environment = os.environ | {"HOME": home, "CODEX_HOME": home + "/.codex", "KORVEL_ROUTE_STATE_DEV": "1",
                                         "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
-            start = time.time()
             window = Window(environment)
             starts.append(window.run("""
                 for (;;) {
                     const [paint] = performance.getEntriesByName("first-contentful-paint");
                     if (paint) return performance.timeOrigin + paint.startTime;
                     await new Promise((resolve) => setTimeout(resolve, 20));
-                }""") - start * 1000)
+                }""") - window.started * 1000)
             empty.append(empty_window(window.display))
             commands = window.run("""
                 const start = performance.now();

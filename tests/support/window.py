@@ -43,6 +43,7 @@ class Window:
         self.environment = environment | {"DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector,
                                           "WEBKIT_DISABLE_DMABUF_RENDERER": "1"}
         self.arguments = [program, "--automation", *arguments]
+        self.started = time.time()
         self.process = subprocess.Popen(self.arguments, env=self.environment)
         self.driver_port = free_port()
         self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={self.driver_port}", f"--target={inspector}"],
