@@ -53,7 +53,10 @@ TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInp
         end.add("写入 timeline event 失败", input.operation_id, input.kind, input.payload, now);
     end.advance("推进 timeline cursor 失败", now);
     change.commit("提交 timeline event 失败");
-    return {input.thread_id, end.epoch(), seq, input.operation_id, input.kind, input.payload, now};
+    // As every reader will get it.
+    auto payload = json::parse(json::write(input.payload, json::Keys::sorted));
+    return {input.thread_id, end.epoch(),        seq, input.operation_id,
+            input.kind,      std::move(payload), now};
 }
 
 std::optional<TimelineRecord> timeline_event_for_operation(const Store& store,
