@@ -8,7 +8,7 @@ import { korvelService } from "../service/control";
 import { session } from "../session/session";
 import { Watched } from "../watched";
 import { Coordinator } from "./coordinator";
-import { keepGrants, stopGrants } from "./grants";
+import { isGranted, keepGrants, stopGrants } from "./grants";
 import { followLink } from "./link";
 import { clearLog, log } from "./log";
 import { keepNotifying } from "./outbox";
@@ -46,6 +46,7 @@ class Standby {
   private readonly coordinator = new Coordinator(
     (options) => startRunner({ ...options, codexPath: this.codexPath }),
     () => allowedProjects.get().map(({ id, path }) => ({ id, path })),
+    isGranted,
   );
   private readonly protocol = new PhoneProtocol(this.coordinator, (peer, msg) =>
     call("p2p_send_zelvo", { peer, msg }),
@@ -124,10 +125,17 @@ class Standby {
     });
     await keepGrants();
     check();
-    this.detach = [this.protocol.listen(), followLink((count) => this.update({ connectedPhones: count }))];
+    this.detach = [followLink((count) => this.update({ connectedPhones: count }))];
     await this.coordinator.start();
     check();
-    this.detach.push(keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)));
+    this.detach.push(
+      this.protocol.listen(),
+      keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)),
+    );
+    // Phones may have come since the link began, or have stayed while the page was loaded anew.
+    const { sessions } = await call("p2p_status");
+    this.update({ connectedPhones: sessions.length });
+    this.protocol.invite(sessions.map(({ peer }) => peer));
     await keepAwakeForPhones(true);
     await storeEnabled(this.userId, true);
     check();
