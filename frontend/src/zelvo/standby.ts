@@ -117,6 +117,8 @@ class Standby {
     await loadProjects(this.userId);
     check();
 
+    // Phones may come as soon as the link is there.
+    this.detach = [this.protocol.listen(), followLink((count) => this.update({ connectedPhones: count }))];
     const { addr } = await call("p2p_start");
     check();
     // The presence tells it too.
@@ -125,17 +127,13 @@ class Standby {
     });
     await keepGrants();
     check();
-    this.detach = [followLink((count) => this.update({ connectedPhones: count }))];
     await this.coordinator.start();
     check();
-    this.detach.push(
-      this.protocol.listen(),
-      keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)),
-    );
-    // Phones may have come since the link began, or have stayed while the page was loaded anew.
+    this.detach.push(keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)));
+    // Some may be there since before the page was loaded anew.
     const { sessions } = await call("p2p_status");
     this.update({ connectedPhones: sessions.length });
-    this.protocol.invite(sessions.map(({ peer }) => peer));
+    this.protocol.open(sessions.map(({ peer }) => peer));
     await keepAwakeForPhones(true);
     await storeEnabled(this.userId, true);
     check();

@@ -43,6 +43,7 @@ beforeEach(async () => {
     sent.push({ peer, msg });
   });
   stop = protocol.listen();
+  protocol.open([]);
 });
 afterEach(() => stop());
 
@@ -115,14 +116,24 @@ test("a phone sees only what happens in the projects that it may work in", async
   expect(page).toMatchObject({ body: { code: "thread_not_available" } });
 });
 
-test("a phone that is connected already is asked for its hello, and one that has gone is forgotten", async () => {
-  await greet("peer-2", "phone-2");
-  sent = [];
-  protocol.invite(["peer-1", "peer-2"]);
-  expect(sent).toMatchObject([
-    { peer: "peer-1", msg: { type: "protocol.error", body: { retryable: true } } },
+test("a phone that comes early is answered later, or asked for its hello again", async () => {
+  stop();
+  stop = protocol.listen();
+  for (const peer of ["peer-2", "peer-3"]) {
+    const msg = { v: 1, id: "m", type: "hello", body: { ...hello, deviceId: "phone-2" } };
+    bridge.emit("p2p://zelvo", { peer, msg });
+  }
+  expect(sent).toEqual([]);
+  // The user has sent peer-3 away, and peer-1 was there before the page.
+  protocol.open(["peer-1", "peer-2"]);
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent.map(({ peer, msg }) => [peer, msg.type])).toEqual([
+    ["peer-1", "protocol.error"],
+    ["peer-2", "hello"],
   ]);
+});
 
+test("a phone that has gone does not count as looking at a thread", async () => {
   // The next message comes right behind the hello.
   await Promise.all([
     greet(),

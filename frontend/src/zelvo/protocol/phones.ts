@@ -65,16 +65,22 @@ export class PhoneProtocol {
   /** The first device id that each phone named, for where the account service knows none. */
   private readonly firstIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
+  /** What phones have sent before they were answered. */
+  private early: { peer: string; msg: ZelvoEnvelope }[] | null = null;
 
   constructor(
     private readonly coordinator: Coordinator,
     private readonly send: Send,
   ) {}
 
-  /** Until the returned function is called. */
+  /** Hears phones until the returned function is called, and answers them from `open` on. */
   listen(): () => void {
+    this.early = [];
     const ends = [
-      on("p2p://zelvo", ({ peer, msg }) => void this.receive(peer, msg)),
+      on("p2p://zelvo", (message) => {
+        if (this.early) this.early.push(message);
+        else void this.receive(message.peer, message.msg);
+      }),
       on("p2p://session", ({ peer, kind }) => {
         if (kind === "handshake") this.greetAnew(peer);
       }),
@@ -86,9 +92,12 @@ export class PhoneProtocol {
     };
   }
 
-  /** Phones that came before anybody listened have to say hello again. */
-  invite(peers: string[]) {
-    for (const peer of peers)
+  /** Who is not connected any more may have been sent away. Whose hello nobody has heard has to say it again. */
+  open(connected: string[]) {
+    const early = this.early ?? [];
+    this.early = null;
+    for (const { peer, msg } of early) if (connected.includes(peer)) void this.receive(peer, msg);
+    for (const peer of connected)
       if (!this.phones.get(peer)?.deviceId) void this.postRefusal(peer, helloNeeded());
   }
 
