@@ -115,7 +115,7 @@ std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
     const auto new_text = session.raw ? *session.raw : session.document.text();
     run(Step::verify, [&] { session.intent.verify(old_text, new_text); });
     run(Step::backup, [&] {
-        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_provider);
+        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_settings);
     });
 
     const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
