@@ -119,10 +119,8 @@ std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
     });
 
     const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
-    const bool written = run(Step::write, [&] {
-        return files::write_atomic_if(target, new_text,
-                                      [&] { return read_config(target) == found; });
-    });
+    const bool written =
+        run(Step::write, [&] { return files::write_atomic_over(target, found, new_text); });
     return written ? std::optional(Outcome::written) : std::nullopt;
 }
 
