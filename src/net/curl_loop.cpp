@@ -138,9 +138,12 @@ void CurlLoop::State::end_given_up() {
     for (const auto& [socket, events, spoken] : idle) {
         if (!spoken) continue;
         std::array<char, 4096> unasked;
-        while (recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT) > 0) {
+        ssize_t size;
+        while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
         }
-        shutdown(socket, SHUT_RDWR);
+        // One that the server has closed shows it now. libcurl still says goodbye on it, and would
+        // note as the next request's failure that it can't.
+        if (size != 0) shutdown(socket, SHUT_RDWR);
     }
 }
 
