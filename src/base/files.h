@@ -71,6 +71,10 @@ void write_atomic(const Path& path, std::string_view bytes);
 // The same, if `may_replace` still allows it when only the exchange is left to do. False otherwise.
 bool write_atomic_if(const Path& path, std::string_view bytes,
                      const std::function<bool()>& may_replace);
+// The same for a file that other programs change too: only in place of that content, or of no file.
+// False when somebody was faster; his file stays.
+bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
+                       std::string_view bytes);
 
 // What write_atomic does, step by step: for content that arrives in pieces and for owners with
 // words of their own. A new private file that takes the target's place at the end; without that it
@@ -88,6 +92,8 @@ class Replacement {
     // from a target that can't be replaced.
     void flush();
     void take_place();
+    // Only that of a file with this content, or of none. False when there is another.
+    bool take_place_of(const std::optional<std::string>& old);
 
     const Path& temporary_path() const { return temporary_; }
 

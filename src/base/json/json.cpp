@@ -189,8 +189,14 @@ class Writer {
         if (keys_ == Keys::as_given) {
             write_items('{', '}', object, [&](const Member& member) { write_member(member); });
         } else {
-            write_items('{', '}', object.sorted(),
-                        [&](const Member* member) { write_member(*member); });
+            auto members = object.sorted();
+            // Of a repeated key the last one counts.
+            const auto counting = std::unique(members.rbegin(), members.rend(),
+                                              [](const Member* later, const Member* member) {
+                                                  return later->key == member->key;
+                                              });
+            members.erase(members.begin(), counting.base());
+            write_items('{', '}', members, [&](const Member* member) { write_member(*member); });
         }
     }
 

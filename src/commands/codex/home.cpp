@@ -78,7 +78,8 @@ void prune(const Path& folder, const std::string& source_name, OwnPart own_part)
     std::vector<Path> backups;
     for (auto& entry : files::entries(folder)) {
         const auto name = entry.filename().native();
-        if (name.starts_with(source_name + ".") && name.ends_with(".bak")) {
+        if (name.starts_with(source_name + ".") && name.ends_with(".bak") &&
+            files::is_file(entry)) {
             backups.push_back(std::move(entry));
         }
     }

@@ -85,8 +85,10 @@ Task<void> pass_on(http::Exchange& exchange, http::Stream& stream) {
     co_await exchange.finish();
 }
 
-Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyChoice proxy) {
-    const http::Client client({.proxy_for = [proxy](const auto&) { return proxy; }});
+Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyChoice proxy,
+                       std::chrono::milliseconds connect_limit) {
+    const http::Client client(
+        {.proxy_for = [proxy](const auto&) { return proxy; }, .connect_limit = connect_limit});
     std::unique_ptr<http::Stream> stream;
     try {
         stream = co_await client.open({.method = exchange.method(),
@@ -114,8 +116,10 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
         if (!body) throw Failure("the request's body is incomplete or too large");
     }
     for (const auto& proxy : proxies) {
-        const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, 15s)
-                                 : co_await try_request(exchange, body, proxy);
+        // Clients wait ten to fifteen seconds: one that is silent must leave time for the next.
+        const auto limit = &proxy == &proxies.back() ? 15s : 4s;
+        const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, limit)
+                                 : co_await try_request(exchange, body, proxy, limit);
         if (done) co_return true;
     }
     co_return false;

@@ -75,7 +75,7 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     TestHome home;
     home.write("proxy.pac", fmt::format(R"(
         function FindProxyForURL(url, host) {{
-            if (url.startsWith("https://127.0.0.1:")) return "PROXY 127.0.0.1:1; DIRECT";
+            if (url.startsWith("https://127.0.0.1:")) return "PROXY a:x; PROXY 127.0.0.1:1; DIRECT";
             if (host === "nowhere.test") return "PROXY 127.0.0.1:1";
             return "PROXY 127.0.0.1:1; PROXY 127.0.0.1:{}";
         }})",

@@ -235,8 +235,7 @@ class Projector {
     }
 
     json::Object with_media(json::Object payload, json::Array media) const {
-        if (!media.empty()) payload.set(media_key_, std::move(media));
-        return payload;
+        return zelvo_media::with_media(std::move(payload), media_key_, std::move(media));
     }
 
     // Takes the pictures of this computer, "![chart](/tmp/chart.png)", out of the text. Where one

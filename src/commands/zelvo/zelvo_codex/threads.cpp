@@ -267,9 +267,8 @@ CodexThreadFactsFound codex_thread_facts(const Path& state_db,
                                                   std::optional<std::int64_t>>();
             if (!columns) continue;
             const auto& [id, title, archived_at] = *columns;
-            auto& facts = found.by_id[id];
-            facts.title = title_of(title);
-            if (archived_at.value_or(0) > 0) facts.archived_at_ms = archived_at;
+            const bool is_archived = archived_at.value_or(0) > 0;
+            found.by_id[id] = {title_of(title), is_archived ? archived_at : std::nullopt};
         }
         found.complete = true;
     } catch (const sqlite::Error&) {
