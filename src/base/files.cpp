@@ -204,6 +204,14 @@ std::vector<Path> entries(const Path& folder) {
     return result;
 }
 
+std::vector<Path> entries_or_none(const Path& folder) {
+    try {
+        return entries(folder);
+    } catch (const SystemFailure&) {
+        return {};
+    }
+}
+
 // ---- Writing
 
 void write_atomic(const Path& path, std::string_view bytes) {

@@ -62,6 +62,8 @@ bool is_folder(const Path& path);
 
 // The paths of what lies in the folder, in no order.
 std::vector<Path> entries(const Path& folder);
+// The same, or none when the folder can't be read.
+std::vector<Path> entries_or_none(const Path& folder);
 
 // ---- Writing
 
