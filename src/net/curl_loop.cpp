@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -31,8 +32,14 @@ struct Watched {
 };
 
 // After the machine has slept or changed its network, old connections lead nowhere, and nobody says
-// so: the other end has to confirm from time to time what it gets, and that it is there.
-void notice_silence(int socket) {
+// so: the other end has to confirm from time to time what it gets, and that it is there. A program
+// on this machine may take its time.
+void notice_silence(int socket, const curl_sockaddr& address) {
+    asio::ip::tcp::endpoint place;
+    place.resize(address.addrlen);
+    std::memcpy(place.data(), &address.addr, address.addrlen);
+    if (place.address().is_loopback()) return;
+
     const auto set = [&](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
     };
@@ -122,7 +129,7 @@ void CurlLoop::State::tell() {
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
     // Programs that are started meanwhile must not keep the connection open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
-    notice_silence(socket);
+    notice_silence(socket, address);
     // After a failed attempt libcurl closes a socket without a word, and takes the next one for the
     // same when it gets its number.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
