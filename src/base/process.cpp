@@ -173,6 +173,8 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     input = plan.connect(STDIN_FILENO, input_kind);
     output = plan.connect(STDOUT_FILENO, output_kind);
     errors = plan.connect(STDERR_FILENO, errors_kind);
+    // Libraries open some that a child would inherit.
+    check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, STDERR_FILENO + 1));
     if (!command.folder.empty()) {
         check(posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str()));
     }
