@@ -327,10 +327,6 @@ Descriptor create(const Path& path) {
     return file;
 }
 
-void write(const Descriptor& file, std::string_view bytes) {
-    write_all(file, bytes);
-}
-
 void flush_folder(const Path& folder) {
     if (const auto opened = open(folder, O_RDONLY | O_DIRECTORY)) fsync(opened.number());
 }
