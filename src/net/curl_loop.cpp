@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -31,8 +32,14 @@ struct Watched {
 };
 
 // After the machine has slept or changed its network, old connections lead nowhere, and nobody says
-// so: the other end has to confirm from time to time what it gets, and that it is there.
-void notice_silence(int socket) {
+// so: the other end has to confirm from time to time what it gets, and that it is there. A program
+// on this machine may take its time.
+void notice_silence(int socket, const curl_sockaddr& address) {
+    asio::ip::tcp::endpoint place;
+    place.resize(address.addrlen);
+    std::memcpy(place.data(), &address.addr, address.addrlen);
+    if (place.address().is_loopback()) return;
+
     const auto set = [&](int level, int option, int value) {
         ::setsockopt(socket, level, option, &value, sizeof value);
     };
@@ -40,6 +47,16 @@ void notice_silence(int socket) {
     set(IPPROTO_TCP, TCP_KEEPIDLE, 15);  // Seconds.
     set(IPPROTO_TCP, TCP_KEEPINTVL, 5);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // Milliseconds.
+}
+
+// How long the machine has slept since it was started.
+std::chrono::nanoseconds time_asleep() {
+    const auto time = [](clockid_t clock) {
+        timespec now;
+        ::clock_gettime(clock, &now);
+        return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+    };
+    return time(CLOCK_BOOTTIME) - time(CLOCK_MONOTONIC);
 }
 
 constexpr std::size_t most_idle_handles = 32;
@@ -77,6 +94,7 @@ struct CurlLoop::State {
     Clock::time_point expiry = Clock::time_point::max();  // When the timer fires.
     bool due_now = false;
     bool starting = false;  // libcurl is called in a moment anyway.
+    std::chrono::nanoseconds asleep = time_asleep();
 };
 
 void CurlLoop::State::act(curl_socket_t socket, int events) {
@@ -122,7 +140,7 @@ void CurlLoop::State::tell() {
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
     // Programs that are started meanwhile must not keep the connection open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
-    notice_silence(socket);
+    notice_silence(socket, address);
     // After a failed attempt libcurl closes a socket without a word, and takes the next one for the
     // same when it gets its number.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
@@ -143,15 +161,18 @@ void CurlLoop::State::forget(curl_socket_t socket) {
 
 // A kept connection on which the server has spoken is worth nothing: it closes it, or says
 // something that nobody asked for. Over TLS libcurl takes the farewell for a sign of life and would
-// lose the next request on it; it does notice a closed socket.
+// lose the next request on it; it does notice a closed socket. While the machine sleeps, the
+// network forgets all of them.
 void CurlLoop::State::end_given_up() {
+    const auto asleep_before = std::exchange(asleep, time_asleep());
+    const bool slept = asleep - asleep_before > std::chrono::seconds(1);
     std::vector<pollfd> idle;
     for (const auto& [socket, watched] : sockets) {
         if (watched->idle) idle.push_back({.fd = socket, .events = POLLIN, .revents = 0});
     }
-    if (idle.empty() || poll(idle.data(), idle.size(), 0) <= 0) return;
+    if (idle.empty() || (poll(idle.data(), idle.size(), 0) <= 0 && !slept)) return;
     for (const auto& [socket, events, spoken] : idle) {
-        if (!spoken) continue;
+        if (!spoken && !slept) continue;
         std::array<char, 4096> unasked;
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
