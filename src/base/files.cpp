@@ -212,6 +212,14 @@ std::vector<Path> entries(const Path& folder) {
     return result;
 }
 
+std::vector<Path> entries_or_none(const Path& folder) {
+    try {
+        return entries(folder);
+    } catch (const SystemFailure&) {
+        return {};
+    }
+}
+
 // ---- Writing
 
 void write_atomic(const Path& path, std::string_view bytes) {
@@ -325,10 +333,6 @@ Descriptor create(const Path& path) {
     Descriptor file(retry([&] { return ::open(name_for_system(path), flags, 0666); }));
     if (!file) fail();
     return file;
-}
-
-void write(const Descriptor& file, std::string_view bytes) {
-    write_all(file, bytes);
 }
 
 void flush_folder(const Path& folder) {

@@ -5,12 +5,12 @@
 #include "base/paths.h"
 #include "base/sqlite.h"
 #include "base/text.h"
+#include "codex_rollout/lifecycle.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
 #include "commands/pet/desktop_pet.h"
 #include "commands/pet/task_panel.h"
 #include "commands/sessions/codex_cleanup/working_folders.h"
-#include "codex_rollout/lifecycle.h"
 
 namespace desktop_lib::commands::desktop_pet {
 

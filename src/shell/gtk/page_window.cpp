@@ -156,8 +156,8 @@ void PageWindow::make_transparent() {
     webkit_web_view_set_background_color(view_, &nothing);
 }
 
-// A page that begins gives its window size and place. Shown earlier, the window would be seen to grow
-// and to move.
+// A page that begins gives its window size and place. Shown earlier, the window would be seen to
+// grow and to move.
 void PageWindow::show_once_placed() {
     constexpr guint longest_ms = 8000;
     unplaced_ = g_timeout_add(

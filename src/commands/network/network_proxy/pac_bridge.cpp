@@ -19,7 +19,8 @@ Task<std::string> read_source(std::string url) {
     if (address && address->scheme == "file") {
         co_return co_await blocking([&] { return files::read(address->path, most); });
     }
-    const auto answer = co_await http::Client().fetch({.url = url, .limit = 30s}, most);
+    // Requests wait for it, and give up after ten to fifteen seconds.
+    const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
     if (!answer.ok())
         throw Failure(fmt::format("the proxy script's server says {}", answer.status));
     co_return answer.body;
@@ -27,20 +28,22 @@ Task<std::string> read_source(std::string url) {
 
 }  // namespace
 
-// Read anew after ten minutes. While that fails, the script that was read last counts.
+// Read anew after ten minutes. While that fails, as it does outside of the office, the script that
+// was read last counts.
 Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
     const auto held = co_await mutex_.lock();
     const auto url = script_url_();
     if (url.empty()) throw Failure("there is no proxy script any more");
     const bool known = loaded_.script && loaded_.url == url;
-    if (known && times::steady_now() - loaded_.at < 10min) co_return loaded_.script;
+    if (known && times::steady_now() < loaded_.good_until) co_return loaded_.script;
     try {
         const auto source = co_await read_source(url);
         auto script = co_await blocking([&] { return std::make_shared<PacScript>(source); });
-        loaded_ = {url, std::move(script), times::steady_now()};
+        loaded_ = {url, std::move(script), times::steady_now() + 10min};
     } catch (const Failure& failure) {
         if (!known) throw;
         log_line("[system-pac-proxy] going on with the old script: {}", failure.message());
+        loaded_.good_until = times::steady_now() + 1min;
     }
     co_return loaded_.script;
 }
