@@ -9,6 +9,8 @@ const chunks = [
   { name: "query-vendor", test: /node_modules\/@tanstack\// },
   { name: "icons-vendor", test: /node_modules\/lucide-react\// },
   { name: "vendor", test: /node_modules\// },
+  // Each further file that the first page needs costs it time.
+  { name: "start", tags: ["$initial" as const] },
 ];
 
 export default defineConfig({

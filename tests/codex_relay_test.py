@@ -4,7 +4,7 @@ import time
 import tomllib
 import unittest
 
-from codex import run_codex
+from codex import AppServer, run_codex
 from korvel import Korvel, KorvelTest, Refused
 from service import Service
 
@@ -64,6 +64,9 @@ class CodexRelay(KorvelTest):
                 self.assertIsNone(self.korvel.call("clear_relay_config"))
                 self.assertIsNone(self.korvel.call("read_relay_status")["activeProvider"])
                 self.assertIn("Not logged in", self.ask_codex().stderr)
+
+        with AppServer(self.environment) as codex:
+            self.assertIsNone(codex.ask("account/read")["account"])  # So its window offers to sign in.
 
         self.environment["MY_KEY"] = "mine"
         answer = self.ask_codex("-c", "model_provider=mine")

@@ -77,7 +77,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
 
     def let_phones_in(self):
         self.sign_in()
-        (self.programs / "codex").symlink_to(program())
+        self.program("codex", f'exec {program()} "$@"')
         self.window.press("Zelvo")
         # Now everything stands in its place.
         self.wait_for("解除绑定")
@@ -108,6 +108,8 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.assertEqual(talk.ask("directory.get", "directory.snapshot")["projects"],
                          [{"id": "zelvo.scratch", "name": "其他会话"}])
 
+        # Another program takes Codex's port at the last moment.
+        self.program("codex", f'mkdir ~/began 2>/dev/null && exit 1; exec {program()} "$@"')
         data = base64.b64decode(picture)
         talk.phone.do("upload", id="u1", base64=picture)
         talk.phone.next("uploaded")
@@ -116,7 +118,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         turn = talk.submit("ask: echo done", attachmentIds=[stored["attachmentId"]])
         thread, operation = turn["threadId"], turn["operationId"]
         asked = talk.wait(lambda message: message["type"] == "approval.state")["body"]
-        self.assertEqual((asked["summary"], asked["state"]), ("运行命令：echo done", "pending"))
+        self.assertEqual((asked["summary"], asked["state"]), ("运行命令：/bin/bash -lc 'echo done'", "pending"))
         talk.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
                  decision="approved")
         talk.wait_for_state(operation, "succeeded")

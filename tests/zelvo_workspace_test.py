@@ -56,6 +56,7 @@ class Workspace(KorvelTest):
             "manifestPath": str(self.data / "zelvo/local" / digest), "baseCommit": None, "snapshotFiles": 0,
             "snapshotBytes": 0, "reused": True})
         self.assertEqual(self.prepare("t2", path=self.home / "link"), first)
+        self.assertEqual(self.korvel.call("zelvo_prepare_workspace", input=["t1", "p1", str(self.project)]), first)
         self.assertNotEqual(self.prepare(project="p2")["workspaceId"], first["workspaceId"])
         scratch = self.prepare(path=f" {self.home}/Documents/Codex ", project="zelvo.scratch", scratch=True)
         self.assertRegex(scratch["rootRef"], rf"^{self.home}/Documents/Codex/\d{{4}}-\d\d-\d\d/zelvo-[0-9a-f]{{12}}$")

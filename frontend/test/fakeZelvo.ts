@@ -63,6 +63,10 @@ export class FakeZelvo {
       .answer("zelvo_timeline_event_for_operation", ({ operationId }) =>
         this.events.find((event) => event.operationId === operationId)!,
       )
+      .answer("zelvo_timeline_page", ({ input: { threadId } }) => ({
+        ...{ threadId, epoch: "e1", verdict: "ok", startSeq: 0, endSeq: 0, hasNewer: false },
+        events: this.events.filter((event) => event.threadId === threadId),
+      }))
       .answer("zelvo_append_timeline_event", ({ input: { threadId, operationId, kind, payload } }) =>
         this.append(threadId, operationId, kind, payload),
       )

@@ -46,6 +46,12 @@ auto or_fail(const char* text, F&& work) {
     }
 }
 
+// Whoever has asked must not take a cut answer for a whole one.
+void print(const std::string& text) {
+    const bool is_whole = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
+    if (!is_whole || std::fflush(stdout) != 0) throw SystemFailure(errno);
+}
+
 Endpoint read_endpoint(const files::Path& file) {
     const auto text = or_fail("请先启动 Korvel Desktop，并在「Quenda」中开启「启用 Quenda」。",
                               [&] { return files::read(file, 64 << 10); });
@@ -171,7 +177,7 @@ int manage(const Endpoint& endpoint, const Words& words) {
     }
     const auto [method, params] = management_request(words);
     const auto result = rpc(endpoint, method, params);
-    fmt::print("{}\n", json::write(result, json::Keys::sorted, json::Layout::indented));
+    print(json::write(result, json::Keys::sorted, json::Layout::indented) + "\n");
     return 0;
 }
 
@@ -209,7 +215,7 @@ ManagementRequest management_request(Words words) {
 
 int run(const files::Path& endpoint_file, const Words& arguments) {
     if (arguments.empty() || arguments.front() == "-h" || arguments.front() == "--help") {
-        fmt::print("{}", usage);
+        print(usage);
         return 0;
     }
     const auto endpoint = read_endpoint(endpoint_file);

@@ -204,14 +204,25 @@ std::vector<Path> entries(const Path& folder) {
     return result;
 }
 
+std::vector<Path> entries_or_none(const Path& folder) {
+    try {
+        return entries(folder);
+    } catch (const SystemFailure&) {
+        return {};
+    }
+}
+
 // ---- Writing
 
 void write_atomic(const Path& path, std::string_view bytes) {
     write_atomic_if(path, bytes, [] { return true; });
 }
 
-bool write_atomic_if(const Path& path, std::string_view bytes,
-                     const std::function<bool()>& may_replace) {
+namespace {
+
+// Replaces the file by one with these bytes that is on the disk already.
+bool replace_by(const Path& path, std::string_view bytes,
+                const std::function<bool(Replacement&)>& take_place) {
     if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");
 
     std::optional<Replacement> replacement;
@@ -222,13 +233,28 @@ bool write_atomic_if(const Path& path, std::string_view bytes,
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("写入临时文件失败: {}", failure.message()));
     }
-    if (!may_replace()) return false;
     try {
-        replacement->take_place();
-        return true;
+        return take_place(*replacement);
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("替换文件失败: {}", failure.message()));
     }
+}
+
+}  // namespace
+
+bool write_atomic_if(const Path& path, std::string_view bytes,
+                     const std::function<bool()>& may_replace) {
+    return replace_by(path, bytes, [&](Replacement& replacement) {
+        if (!may_replace()) return false;
+        replacement.take_place();
+        return true;
+    });
+}
+
+bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
+                       std::string_view bytes) {
+    return replace_by(path, bytes,
+                      [&](Replacement& replacement) { return replacement.take_place_of(old); });
 }
 
 Replacement::Replacement(Path target) : target_(std::move(target)) {
@@ -264,15 +290,41 @@ void Replacement::take_place() {
     file_.close();
 }
 
+bool Replacement::take_place_of(const std::optional<std::string>& old) {
+    const auto is_old = [&old](const Path& path) {
+        try {
+            return read_if_exists(path) == old;
+        } catch (const SystemFailure&) {
+            return false;
+        }
+    };
+    const auto rename_with = [&](unsigned flags) {
+        return renameat2(AT_FDCWD, temporary_.c_str(), AT_FDCWD, target_.c_str(), flags) == 0;
+    };
+    if (!flushed_) flush();
+    if (!is_old(target_)) return false;
+    if (old && rename_with(RENAME_EXCHANGE)) {
+        // What stood there has our temporary name now, and goes with this object.
+        if (is_old(temporary_)) return true;
+        // Somebody has replaced the file in the last moment: his goes back.
+        if (!rename_with(RENAME_EXCHANGE)) fail();
+        return false;
+    }
+    if (!old && rename_with(RENAME_NOREPLACE)) {
+        file_.close();
+        return true;
+    }
+    if (!old && errno == EEXIST) return false;
+    // Not every file system knows these ways.
+    take_place();
+    return true;
+}
+
 Descriptor create(const Path& path) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
     Descriptor file(retry([&] { return ::open(path.c_str(), flags, 0666); }));
     if (!file) fail();
     return file;
-}
-
-void write(const Descriptor& file, std::string_view bytes) {
-    write_all(file, bytes);
 }
 
 void flush_folder(const Path& folder) {

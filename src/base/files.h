@@ -62,6 +62,8 @@ bool is_folder(const Path& path);
 
 // The paths of what lies in the folder, in no order.
 std::vector<Path> entries(const Path& folder);
+// The same, or none when the folder can't be read.
+std::vector<Path> entries_or_none(const Path& folder);
 
 // ---- Writing
 
@@ -71,6 +73,10 @@ void write_atomic(const Path& path, std::string_view bytes);
 // The same, if `may_replace` still allows it when only the exchange is left to do. False otherwise.
 bool write_atomic_if(const Path& path, std::string_view bytes,
                      const std::function<bool()>& may_replace);
+// The same for a file that other programs change too: only in place of that content, or of no file.
+// False when somebody was faster; his file stays.
+bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
+                       std::string_view bytes);
 
 // What write_atomic does, step by step: for content that arrives in pieces and for owners with
 // words of their own. A new private file that takes the target's place at the end; without that it
@@ -88,6 +94,8 @@ class Replacement {
     // from a target that can't be replaced.
     void flush();
     void take_place();
+    // Only that of a file with this content, or of none. False when there is another.
+    bool take_place_of(const std::optional<std::string>& old);
 
     const Path& temporary_path() const { return temporary_; }
 
@@ -97,10 +105,6 @@ class Replacement {
     bool flushed_ = false;
 };
 
-// A new file with the rights that the user gives new files. Fails when there is one.
-Descriptor create(const Path& path);
-void write(const Descriptor& file, std::string_view bytes);
-
 // A replaced file may be the old one again after a power cut until this returns. Ignored where the
 // file system can't.
 void flush_folder(const Path& folder);
@@ -108,6 +112,8 @@ void flush_folder(const Path& folder);
 // For content of any size: a new private file, and bytes that follow each other into it.
 enum class Existing { refuse, replace };
 Descriptor create(const Path& path, Existing existing);
+// The same with the rights that the user gives new files. Fails when there is one.
+Descriptor create(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
 
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of

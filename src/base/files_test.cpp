@@ -91,6 +91,19 @@ TEST_CASE("a writer killed in the middle leaves the old file, and no secret for 
     CHECK(home.read("state.json") == "new");
 }
 
+TEST_CASE("what somebody else has written meanwhile is not replaced") {
+    const TestHome home;
+    const auto file = home / "config.toml";
+    CHECK(files::write_atomic_over(file, std::nullopt, "first"));
+    CHECK_FALSE(files::write_atomic_over(file, std::nullopt, "other"));
+    CHECK_FALSE(files::write_atomic_over(file, "old", "other"));
+    CHECK(home.read("config.toml") == "first");
+    CHECK(files::write_atomic_over(file, "first", "second"));
+    CHECK(home.read("config.toml") == "second");
+    CHECK_FALSE(files::write_atomic_over(home / "gone", "second", "other"));
+    CHECK(files::entries(home.path()) == std::vector{file});
+}
+
 TEST_CASE("reading takes regular files within the limit, whatever size they claim") {
     const TestHome home;
     home.write("file", "12345");

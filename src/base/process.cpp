@@ -8,10 +8,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <ranges>
-
 #include "base/blocking.h"
 #include "base/open_files.h"
+#include "base/text.h"
 
 namespace korvel::process {
 
@@ -119,11 +118,18 @@ bool read_available(const Descriptor& stream, std::string& content, std::size_t 
 
 }  // namespace
 
+std::vector<std::filesystem::path> path_folders() {
+    std::vector<std::filesystem::path> folders;
+    const auto* variable = std::getenv("PATH");
+    for (const auto folder : text::split(variable ? variable : "", ":")) {
+        if (!folder.empty()) folders.emplace_back(folder);
+    }
+    return folders;
+}
+
 std::optional<std::filesystem::path> find_program(const std::string& name) {
-    const auto* folders = std::getenv("PATH");
-    for (const auto folder : std::views::split(std::string_view(folders ? folders : ""), ':')) {
-        if (folder.empty()) continue;
-        const auto program = std::filesystem::path(std::string_view(folder)) / name;
+    for (const auto& folder : path_folders()) {
+        const auto program = folder / name;
         std::error_code error;
         if (std::filesystem::is_regular_file(program, error) &&
             access(program.c_str(), X_OK) == 0) {
@@ -173,6 +179,8 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     input = plan.connect(STDIN_FILENO, input_kind);
     output = plan.connect(STDOUT_FILENO, output_kind);
     errors = plan.connect(STDERR_FILENO, errors_kind);
+    // Libraries open some that a child would inherit.
+    check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, STDERR_FILENO + 1));
     if (!command.folder.empty()) {
         check(posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str()));
     }

@@ -30,6 +30,8 @@ struct Command {
     std::filesystem::path folder;  // empty: our own
 };
 
+// The folders that $PATH names, in their order.
+std::vector<std::filesystem::path> path_folders();
 // Where $PATH finds a program of that name; nothing when it doesn't.
 std::optional<std::filesystem::path> find_program(const std::string& name);
 

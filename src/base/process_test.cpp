@@ -54,6 +54,12 @@ TEST_CASE("a program runs with its arguments, folder and environment") {
                       "No such file or directory");
 }
 
+TEST_CASE("a program gets nothing that is open here but its three streams") {
+    const Descriptor inherited(dup(STDERR_FILENO));
+    CHECK(process::run(shell(fmt::format("ls /proc/$$/fd/{}", inherited.number())), 10s).output ==
+          "");
+}
+
 TEST_CASE("output beyond the limit is dropped, and full pipes hold nobody up") {
     const auto result = process::run(
         shell("head -c 300000 /dev/zero >&2; head -c 300000 /dev/zero; echo end"), 10s, 1'000);

@@ -25,6 +25,9 @@ std::string with_single_blanks(std::string_view text);
 // Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
 std::vector<std::string_view> lines(std::string_view text);
 
+// What stands between the separators, which may be nothing. The whole text where there is none.
+std::vector<std::string_view> split(std::string_view text, std::string_view separator);
+
 // Whether the text holds these bytes. Made for long texts, where it is several times as fast as the
 // standard library's search.
 bool holds(std::string_view text, std::string_view bytes);
@@ -40,6 +43,9 @@ std::optional<Number> to_number(std::string_view text) {
     if (error != std::errc() || stopped != end) return std::nullopt;
     return number;
 }
+
+// What a hexadecimal digit stands for; -1 for any other character.
+int hex_value(char character);
 
 std::size_t length(std::string_view text);
 // As JavaScript counts.

@@ -1,5 +1,7 @@
 #include "net/curl_loop.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
 #include <signal.h>
@@ -7,6 +9,7 @@
 #include <unistd.h>
 
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -27,6 +30,24 @@ struct Watched {
     bool idle = false;                      // Kept for the next request.
     bool reports_writable = false;
 };
+
+// After the machine has slept or changed its network, old connections lead nowhere, and nobody says
+// so: the other end has to confirm from time to time what it gets, and that it is there. A program
+// on this machine may take its time.
+void notice_silence(int socket, const curl_sockaddr& address) {
+    asio::ip::tcp::endpoint place;
+    place.resize(address.addrlen);
+    std::memcpy(place.data(), &address.addr, address.addrlen);
+    if (place.address().is_loopback()) return;
+
+    const auto set = [&](int level, int option, int value) {
+        ::setsockopt(socket, level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 15);  // Seconds.
+    set(IPPROTO_TCP, TCP_KEEPINTVL, 5);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // Milliseconds.
+}
 
 constexpr std::size_t most_idle_handles = 32;
 // Above so many, used ones included, idle connections are closed. Left to itself, libcurl closes
@@ -108,6 +129,7 @@ void CurlLoop::State::tell() {
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
     // Programs that are started meanwhile must not keep the connection open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
+    notice_silence(socket, address);
     // After a failed attempt libcurl closes a socket without a word, and takes the next one for the
     // same when it gets its number.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
@@ -138,9 +160,12 @@ void CurlLoop::State::end_given_up() {
     for (const auto& [socket, events, spoken] : idle) {
         if (!spoken) continue;
         std::array<char, 4096> unasked;
-        while (recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT) > 0) {
+        ssize_t size;
+        while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
         }
-        shutdown(socket, SHUT_RDWR);
+        // One that the server has closed shows it now. libcurl still says goodbye on it, and would
+        // note as the next request's failure that it can't.
+        if (size != 0) shutdown(socket, SHUT_RDWR);
     }
 }
 

@@ -302,7 +302,10 @@ void Transfer::furnish_body() {
     const std::string_view body = request_.body ? *request_.body : std::string_view();
     const bool announces_body = method == "POST" || method == "PUT" || method == "PATCH";
 
-    if (request_.body_pieces) {
+    if (method == "HEAD") {
+        // With a body libcurl would wait for the answer's.
+        set(CURLOPT_NOBODY, 1L);
+    } else if (request_.body_pieces) {
         set(CURLOPT_POST, 1L);
         set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t{-1});
         set(CURLOPT_READDATA, this);
@@ -313,8 +316,6 @@ void Transfer::furnish_body() {
     } else if (!body.empty() || announces_body) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
         set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
-    } else if (method == "HEAD") {
-        set(CURLOPT_NOBODY, 1L);
     }
     set(CURLOPT_CUSTOMREQUEST, method.c_str());
     set(CURLOPT_PREREQDATA, this);

@@ -37,7 +37,6 @@ class Connecting final : public Wait, CurlTransfer {
     }
     ~Connecting() { loop_.give_back(handle_, *this); }
 
-    bool await_ready() const { return ended_; }
     // The connection, if there is one.
     std::optional<tcp::socket> await_resume() {
         check_stopped();
@@ -48,7 +47,7 @@ class Connecting final : public Wait, CurlTransfer {
     }
 
  private:
-    bool begin() override { return waits_ = true; }
+    bool begin() override { return waits_ = !ended_; }
 
     void ended(CURLcode code) override {
         ended_ = true;
@@ -56,11 +55,12 @@ class Connecting final : public Wait, CurlTransfer {
         if (code == CURLE_OK) curl_easy_getinfo(handle_, CURLINFO_ACTIVESOCKET, &socket);
         if (socket == CURL_SOCKET_BAD) return;
         // libcurl closes its own descriptor.
+        const int kept = fcntl(socket, F_DUPFD_CLOEXEC, 0);
+        if (kept < 0) return;
         sockaddr_storage address;
         socklen_t size = sizeof address;
-        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
-        socket_.emplace(worker_.io(), address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(),
-                        fcntl(socket, F_DUPFD_CLOEXEC, 0));
+        getsockname(kept, reinterpret_cast<sockaddr*>(&address), &size);
+        socket_.emplace(worker_.io(), address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4(), kept);
     }
     void go_on() override {
         if (std::exchange(waits_, false)) resume();
@@ -74,10 +74,6 @@ class Connecting final : public Wait, CurlTransfer {
     std::optional<tcp::socket> socket_;
     bool ended_ = false, waits_ = false;
 };
-
-}  // namespace
-
-namespace {
 
 // The client's connection, once it knows that it may speak to the server.
 Task<tcp::socket> take_client(Exchange& exchange) {

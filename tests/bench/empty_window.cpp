@@ -1,5 +1,4 @@
-// A WebKitGTK window with one line of text: what any application on it costs at least. Prints the
-// time at which the line is there, in milliseconds since 1970, and stays.
+// A WebKitGTK window with one line of text: what any application on it costs at least.
 #include <webkit2/webkit2.h>
 
 int main(int count, char** arguments) {
@@ -8,12 +7,6 @@ int main(int count, char** arguments) {
     gtk_window_set_default_size(GTK_WINDOW(window), 760, 720);
     auto* view = webkit_web_view_new();
     gtk_container_add(GTK_CONTAINER(window), view);
-    const auto loaded = +[](WebKitWebView*, WebKitLoadEvent event, gpointer) {
-        if (event != WEBKIT_LOAD_FINISHED) return;
-        fmt::print("{}\n", g_get_real_time() / 1000);
-        std::fflush(stdout);
-    };
-    g_signal_connect(view, "load-changed", G_CALLBACK(loaded), nullptr);
     webkit_web_view_load_html(WEBKIT_WEB_VIEW(view), "<p>Korvel</p>", nullptr);
     gtk_widget_show_all(window);
     gtk_main();

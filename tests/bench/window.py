@@ -1,5 +1,7 @@
 """Measures the real window: its start beside an empty one, commands from the page, memory when idle."""
 
+import contextlib
+import mmap
 import os
 import pathlib
 import statistics
@@ -9,7 +11,7 @@ import tempfile
 import time
 
 sys.path.insert(0, str(pathlib.Path(__file__).parents[1] / "support"))
-from window import Window  # noqa: E402
+from window import Window, program  # noqa: E402
 
 
 def memory_mb(process):
@@ -23,45 +25,55 @@ def print_row(what, value, unit):
     print(f"{what:<60} {value:>10.1f} {unit}")
 
 
-def empty_window(display):
-    start = time.time()
-    program = subprocess.Popen(["./empty-window"], env=os.environ | {"DISPLAY": display, "WEBKIT_DISABLE_DMABUF_RENDERER": "1"},
-                               stdout=subprocess.PIPE, text=True)
-    shown = int(program.stdout.readline()) - start * 1000
-    time.sleep(1)
-    memory = memory_mb(program.pid)
-    program.terminate()
-    program.wait()
+@contextlib.contextmanager
+def screen():
+    """A screen whose picture can be read from a file, and the number of its display."""
+    with tempfile.TemporaryDirectory() as folder:
+        server = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1280x900x24", "-fbdir", folder],
+                                  stdout=subprocess.PIPE, text=True)
+        display = ":" + server.stdout.readline().strip()
+        with open(f"{folder}/Xvfb_screen0", "rb") as file, mmap.mmap(file.fileno(), 0, prot=mmap.PROT_READ) as picture:
+            yield display, picture
+        server.terminate()
+        server.wait()
+
+
+def measure_start(command, environment):
+    """Milliseconds until the screen shows letters, and the memory a moment later."""
+    with screen() as (display, picture):
+        start = time.monotonic()
+        started = subprocess.Popen(command, env=environment | {"DISPLAY": display}, stdout=subprocess.DEVNULL)
+        # A window without content has two colours, letters have many greys.
+        while len(set(memoryview(picture[-4 * 1280 * 900:]).cast("I"))) < 8:
+            time.sleep(0.002)
+        shown = (time.monotonic() - start) * 1000
+        time.sleep(2)
+        memory = memory_mb(started.pid)
+        started.terminate()
+        started.wait()
     return shown, memory
 
 
 def main():
     # Only the numbers: the programs' own lines are of no use here.
     os.dup2(os.open(os.devnull, os.O_WRONLY), 2)
-    starts, empty = [], []
-    for _ in range(3):
-        with tempfile.TemporaryDirectory() as home:
-            environment = os.environ | {"HOME": home, "CODEX_HOME": home + "/.codex", "KORVEL_ROUTE_STATE_DEV": "1",
-                                        "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
-            window = Window(environment)
-            starts.append(window.run("""
-                for (;;) {
-                    const [paint] = performance.getEntriesByName("first-contentful-paint");
-                    if (paint) return performance.timeOrigin + paint.startTime;
-                    await new Promise((resolve) => setTimeout(resolve, 20));
-                }""") - window.started * 1000)
-            empty.append(empty_window(window.display))
-            commands = window.run("""
-                const start = performance.now();
-                for (let call = 0; call < 10000; ++call) await __shell.invoke("network_route_is_dev", {});
-                return performance.now() - start;""")
-            time.sleep(2)
-            memory = memory_mb(window.process.pid)
-            window.quit()
-    print_row("window: start to the first shown page", statistics.median(starts), "ms")
+    own, empty = [], []
+    with tempfile.TemporaryDirectory() as home:
+        environment = os.environ | {"HOME": home, "CODEX_HOME": home + "/.codex", "KORVEL_ROUTE_STATE_DEV": "1",
+                                    "DBUS_SESSION_BUS_ADDRESS": "disabled:", "WEBKIT_DISABLE_DMABUF_RENDERER": "1"}
+        for _ in range(5):
+            own.append(measure_start([program], environment))
+            empty.append(measure_start(["./empty-window"], environment))
+        window = Window(environment)
+        commands = window.run("""
+            const start = performance.now();
+            for (let call = 0; call < 10000; ++call) await __shell.invoke("network_route_is_dev", {});
+            return performance.now() - start;""")
+        window.quit()
+    print_row("window: start to the first page", statistics.median(shown for shown, _ in own), "ms")
     print_row("the same, an empty WebKitGTK window", statistics.median(shown for shown, _ in empty), "ms")
     print_row("window: one command from the page, 10,000 in a row", commands / 10_000, "ms")
-    print_row("window: memory when idle, all processes", memory, "MB")
+    print_row("window: memory when idle, all processes", statistics.median(held for _, held in own), "MB")
     print_row("the same, an empty WebKitGTK window", statistics.median(held for _, held in empty), "MB")
 
 

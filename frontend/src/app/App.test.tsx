@@ -8,6 +8,7 @@ import type { NotificationTarget } from "../native/contract";
 import { openView, place, useLeaveGuard } from "../navigation";
 import { restoreSession } from "../signin/lifecycle";
 import { App } from "./App";
+import { keepWindowFitted } from "./windowSize";
 
 const heading = (name: string) => screen.findByRole("heading", { level: 1, name });
 
@@ -18,6 +19,7 @@ beforeEach(async () => {
 });
 
 test("a signed-in user works in the wide window, and signs out to the small one", async () => {
+  keepWindowFitted();
   render(<App />);
   await heading("概览");
   expect(await screen.findByText("新的备用线路已上线")).toBeTruthy();

@@ -14,7 +14,6 @@ import { Setup, setupPassed, useSetup } from "./setup/Setup";
 import { ForcedUpdate } from "./updates/UpdateControl";
 import { updates, watchForUpdates } from "./updates/updates";
 import { endOutages } from "./outages";
-import { fitWindow } from "./windowSize";
 
 // The sign-in appears sooner without all that comes after it.
 const SignedIn = lazy(() => import("./SignedIn").then((module) => ({ default: module.SignedIn })));
@@ -37,11 +36,6 @@ function Root() {
   const { required } = useWatched(updates);
   const isNew = useSetup();
   const restored = phase !== "restoring";
-  const size = phase === "signedIn" ? "dashboard" : "compact";
-  useEffect(() => {
-    // A window that keeps its size is still a window.
-    if (restored) fitWindow(size).catch(() => {});
-  }, [restored, size]);
   useEffect(() => (restored ? watchForUpdates() : undefined), [restored]);
   useEffect(endOutages, []);
   useEffect(() => {

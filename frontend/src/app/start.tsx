@@ -7,6 +7,7 @@ import { restoreSleepPreference } from "../desktop/sleep";
 import { startTheme } from "../desktop/theme";
 import { call } from "../native";
 import { restoreSession } from "../signin/lifecycle";
+import { keepWindowFitted } from "./windowSize";
 import "../styles.css";
 
 const failed = (path: string) => (error: unknown) =>
@@ -14,8 +15,9 @@ const failed = (path: string) => (error: unknown) =>
 
 /** The page of the main window. */
 export function startMain() {
-  void restoreSession();
   startTheme();
+  keepWindowFitted();
+  void restoreSession();
   watchForFailures();
   call("set_codex_host", { host: localStorage.getItem("korvel.codexHost") === "cli" ? "cli" : "app" }).catch(
     () => {

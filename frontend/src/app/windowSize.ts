@@ -1,14 +1,30 @@
+import { session } from "../session/session";
 import { ownWindow } from "../shell";
 
 const sizes = { compact: { width: 760, height: 720 }, dashboard: { width: 1160, height: 780 } };
 const margin = 32;
 
-/** Small for signing in, wide for the work; never larger than the screen. */
-export async function fitWindow(to: keyof typeof sizes) {
+/** Small for signing in, wide for the work. Begins before the page is drawn: until then the window stays hidden. */
+export function keepWindowFitted() {
+  let fitted: keyof typeof sizes | null = null;
+  const follow = () => {
+    const { phase } = session.get();
+    const wanted = phase === "signedIn" ? "dashboard" : "compact";
+    if (phase === "restoring" || wanted === fitted) return;
+    fitted = wanted;
+    // A window that keeps its size is still a window.
+    fit(sizes[wanted]).catch(() => {});
+  };
+  follow();
+  session.watch(follow);
+}
+
+/** Never larger than the screen. */
+async function fit({ width, height }: (typeof sizes)["compact"]) {
   const { availWidth, availHeight } = window.screen;
   await ownWindow.setSize({
-    width: Math.min(sizes[to].width, availWidth - margin),
-    height: Math.min(sizes[to].height, availHeight - margin),
+    width: Math.min(width, availWidth - margin),
+    height: Math.min(height, availHeight - margin),
   });
   await ownWindow.center();
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { FakeCodex } from "../../test/fakeCodex";
 import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
@@ -61,6 +61,5 @@ test("a session that the service ended closes the gate and stops the proxy", asy
   service.answer("GET /api/announcements", refusal(401, "unauthorized", "请重新登录"));
   await expect(request("GET", "/api/announcements")).rejects.toThrow();
   expect([session.get(), operation.isValid()]).toEqual([{ phase: "expired", current: null }, false]);
-  await serviceGate.writeAnyway(async () => {});
-  expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
+  await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1));
 });

@@ -16,7 +16,6 @@ import {
   workspaceId,
 } from "../session/session";
 import { Watched } from "../watched";
-import { standby } from "../zelvo/standby";
 
 const revokeLimitMs = 8_000;
 
@@ -61,7 +60,7 @@ export async function signOut() {
   leaving = true;
   serviceGate.close();
   await tellWorkBuddy("signOut.workbuddy", null);
-  await attempt("signOut.zelvo", () => standby.stop());
+  await attempt("signOut.zelvo", stopStandby);
   await attempt("signOut.revoke", async () => {
     const revoked = request("POST", "/api/relay/revoke", { body: { deviceId: await deviceId() } });
     await Promise.race([revoked, rejectAfter(revokeLimitMs)]);
@@ -79,12 +78,18 @@ refusedToken.watch(() => void expireSession());
 async function expireSession() {
   if (leaving || session.get().phase !== "signedIn") return;
   serviceGate.close();
-  const phonesGone = attempt("expired.zelvo", () => standby.stop());
+  const phonesGone = attempt("expired.zelvo", stopStandby);
   const left = leave("expired");
   await tellWorkBuddy("expired.workbuddy", null);
   await phonesGone;
   await stopService("expired");
   await left;
+}
+
+/** Phones can't reach the computer any more. Loaded only now: the sign-in has no use for it. */
+async function stopStandby() {
+  const { standby } = await import("../zelvo/standby");
+  await standby.stop();
 }
 
 async function leave(phase: "signedOut" | "expired") {

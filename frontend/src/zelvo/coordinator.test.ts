@@ -23,6 +23,7 @@ beforeEach(async () => {
       return runner;
     },
     () => [{ id: "p1", path: "/w" }],
+    (device) => device === "phone",
   );
   await coordinator.start();
 });
@@ -46,6 +47,8 @@ const working = (count: number) =>
   });
 const reaches = (operation: string, state: string) =>
   vi.waitFor(() => expect(store.state(operation)).toBe(state));
+
+const cancel = (name: string) => coordinator.cancel(`op-${name}`, "phone", name);
 
 test("a message becomes a turn, and the next one of its thread goes on with the conversation", async () => {
   await coordinator.submit(turn("a", "t1"));
@@ -74,14 +77,33 @@ test("threads run beside each other up to the limit; a cancelled one that waits 
   for (const name of ["a", "b", "c", "d"]) await coordinator.submit(turn(name, `thread-${name}`));
   const last = await working(2);
   await reaches("c", "waiting_resource");
-  expect(await coordinator.cancel("op-c")).toBe("queued");
-  expect(await coordinator.cancel("op-a")).toBe("active");
+  expect(await cancel("c")).toBe("queued");
+  expect(await cancel("a")).toBe("active");
   await reaches("a", "cancelled");
   (await working(3)).finish();
   last.finish();
   await reaches("d", "succeeded");
   expect([store.state("c"), store.kinds("thread-c").at(-1)]).toEqual(["cancelled", "operation.cancelled"]);
-  expect(await coordinator.cancel("op-d")).toBe("not_found");
+  expect(await cancel("d")).toBe("not_found");
+});
+
+test("what another account's phone has sent waits for that account", async () => {
+  await coordinator.submit(turn("a", "t1", { deviceId: "other" }));
+  await coordinator.submit(turn("b", "t2"));
+  (await working(1)).finish();
+  await reaches("b", "succeeded");
+  expect(store.state("a")).toBe("queued");
+});
+
+test("a message that the store holds back can still be taken back", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  (await working(1)).finish();
+  await reaches("a", "succeeded");
+  bridge.answer("zelvo_dispatchable_operations", () => []);
+  await coordinator.submit(turn("b", "t1"));
+  expect(await cancel("b")).toBe("queued");
+  expect([store.state("b"), store.kinds("t1").at(-1)]).toEqual(["cancelled", "operation.cancelled"]);
+  expect(await cancel("a")).toBe("not_found");
 });
 
 const asks = (runner: FakeRunner) => {
@@ -110,7 +132,7 @@ test("Codex waits for the phone's answer, and takes none for a no", async () => 
   expect(store.approvals.get(second)!.state).toBe("expired");
 
   await asks(runner);
-  await coordinator.cancel("op-a");
+  await cancel("a");
   await vi.waitFor(() => expect(answersOf(runner)).toEqual(["accept", "decline", "decline"]));
   await reaches("a", "cancelled");
 });
@@ -143,6 +165,17 @@ test.each([
   await reaches("a", end);
   expect(store.kinds("t1")).toContain(note);
   await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
+});
+
+test("a conversation that ended before its first message is begun anew, a deleted one is not", async () => {
+  store.codexThreads.set("t1", "codex-0");
+  refuse = (method) => (method === "thread/resume" ? "no rollout found for thread id codex-0" : null);
+  await coordinator.submit(turn("a", "t1"));
+  (await working(1)).finish();
+  await reaches("a", "succeeded");
+  expect(store.codexThreads.get("t1")).toBe("codex-1");
+  await coordinator.submit(turn("b", "t1"));
+  await reaches("b", "failed");
 });
 
 test("a thread that may not be free is looked at before its message runs", async () => {

@@ -45,6 +45,8 @@ export class Coordinator {
   constructor(
     private readonly startRunner: StartRunner,
     private readonly projects: () => CodexProjectInput[],
+    /** Whether a device belongs to the user, who pays for what its messages do. */
+    private readonly isOwn: (deviceId: string) => boolean,
   ) {
     this.scheduler = new Scheduler(runnerLimit(navigator.hardwareConcurrency), {
       start: (operation) => {
@@ -129,7 +131,16 @@ export class Coordinator {
     return operation;
   }
 
-  cancel = (operationId: string) => this.scheduler.cancel(operationId);
+  /** Also what the store holds back behind a message that failed. */
+  async cancel(operationId: string, deviceId: string, clientOperationId: string) {
+    const cancelled = await this.scheduler.cancel(operationId);
+    if (cancelled !== "not_found") return cancelled;
+    const known = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId });
+    if (known?.operationId !== operationId || !["queued", "waiting_resource"].includes(known.state))
+      return cancelled;
+    await recordCancelled(new Timeline(known.threadId, operationId), operationId);
+    return "queued";
+  }
 
   async resolveApproval(approvalId: string, decision: Decision) {
     const run = this.scheduler.runs().find((run) => run.isAsking(approvalId));
@@ -149,9 +160,10 @@ export class Coordinator {
     return recheckOwnership(known, this.startRunner);
   }
 
-  /** Takes up all that the store holds ready. */
+  /** Takes up all that the store holds ready. What other accounts' phones have sent waits for those accounts. */
   async schedule() {
-    const operations = await call("zelvo_dispatchable_operations");
+    const ready = await call("zelvo_dispatchable_operations");
+    const operations = ready.filter(({ deviceId }) => this.isOwn(deviceId));
     for (const threadId of new Set(operations.map((operation) => operation.threadId))) {
       if (this.probing.has(threadId)) continue;
       const waiting = operations.filter((operation) => operation.threadId === threadId);

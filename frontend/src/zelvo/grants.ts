@@ -17,6 +17,10 @@ let lastAfterRefusal = -Infinity;
 
 export const grantedPhones = () => phones;
 
+/** Whether the device is one of them. The account service may not know every phone's device. */
+export const isGranted = (deviceId: string) =>
+  phones.some(({ phoneDeviceId }) => (phoneDeviceId ?? deviceId) === deviceId);
+
 /** Tells the link which phones the account lets in, and gives their number; null when that is not known now. */
 export async function syncGrants(): Promise<number | null> {
   try {

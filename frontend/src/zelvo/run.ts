@@ -2,7 +2,7 @@ import { report } from "../account/reporter";
 import { call } from "../native";
 import type { DispatchableOperation } from "../native/contract";
 import type { ApprovalRequest } from "./appServer/requests";
-import { CodexTurn, type TurnResult } from "./appServer/turn";
+import { CodexTurn, NeverBegun, type TurnResult } from "./appServer/turn";
 import { publish } from "./changes";
 import { outcomeOf } from "./outcomes";
 import type { Runner, StartRunner } from "./runner";
@@ -24,9 +24,8 @@ class OwnerUnavailable extends Error {
   }
 }
 
-class CancelledBefore extends Error {}
-
 const isWriterConflict = (error: unknown) => error instanceof Error && /active writer/i.test(error.message);
+const isMissing = (error: unknown) => error instanceof Error && /no rollout found/i.test(error.message);
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -121,10 +120,14 @@ export class Run {
     let pauseMs = 150;
     let forked = false;
     for (;;) {
-      if (this.cancelled) throw new CancelledBefore();
+      if (this.cancelled) throw new NeverBegun();
       try {
         return await this.speak(runner);
       } catch (error) {
+        if (!this.submitted && isMissing(error) && !(await this.wasAnswered())) {
+          this.codexThreadId = null;
+          continue;
+        }
         if (this.submitted || !isWriterConflict(error)) throw error;
         if (latest === null) {
           latest = Date.now() + writerLimitMs;
@@ -151,7 +154,9 @@ export class Run {
       ...{ timeoutMs: turnLimitMs, rejectOnClose: true },
       onThreadStarted: async (codexThreadId) => {
         if (this.codexThreadId) return;
-        await call("zelvo_bind_codex_thread", { threadId, codexThreadId });
+        const known = await call("zelvo_thread_execution_context", { threadId });
+        const bind = known.codexThreadId ? "zelvo_rebind_codex_thread_after_fork" : "zelvo_bind_codex_thread";
+        await call(bind, { threadId, codexThreadId });
         this.codexThreadId = codexThreadId;
       },
       onTurnSubmitted: async (turnId) => {
@@ -163,6 +168,17 @@ export class Run {
         await this.showState();
       },
     });
+  }
+
+  /**
+   * Codex keeps a conversation from its first message on. One that ended before that has left nothing to go on with;
+   * one that has answered and is missing was deleted by the user.
+   */
+  private async wasAnswered(): Promise<boolean> {
+    const { threadId } = this.operation;
+    const input = { threadId, epoch: null, afterSeq: 0, limit: 500, maxBytes: null };
+    const { events } = await call("zelvo_timeline_page", { input, projects: [] });
+    return events.some(({ kind }) => kind === "operation.succeeded");
   }
 
   private async noteOtherWriter() {
@@ -273,7 +289,7 @@ export class Run {
 
   private async end(error: unknown) {
     const { operationId } = this.operation;
-    if (error instanceof CancelledBefore) return recordCancelled(this.timeline, operationId);
+    if (error instanceof NeverBegun) return recordCancelled(this.timeline, operationId);
     this.tell(error);
     const { delivery, effect, state, reasonCode, message } = outcomeOf({
       owner: error instanceof OwnerUnavailable && !this.submitted ? error.owner : null,

@@ -44,10 +44,10 @@ export async function startRunner({ codexPath, billingScopeId, probe }: Options)
     }
   };
   try {
-    const endpoint = await call("zelvo_start_runner", {
-      ...{ runnerId, codexPath, runScopeToken: credential.token },
-    });
-    const client = new AppServerClient(connectTo(endpoint), probe ? "korvel-zelvo-probe" : undefined);
+    // The one that runs, as long as it does.
+    const start = () => call("zelvo_start_runner", { runnerId, codexPath, runScopeToken: credential.token });
+    const transport = connectTo(await start(), start);
+    const client = new AppServerClient(transport, probe ? "korvel-zelvo-probe" : undefined);
     return {
       client,
       ping: (folder) => within(pingLimitMs, client.getMetadata(folder), "app-server liveness probe"),

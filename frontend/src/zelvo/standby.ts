@@ -8,7 +8,7 @@ import { korvelService } from "../service/control";
 import { session } from "../session/session";
 import { Watched } from "../watched";
 import { Coordinator } from "./coordinator";
-import { keepGrants, stopGrants } from "./grants";
+import { isGranted, keepGrants, stopGrants } from "./grants";
 import { followLink } from "./link";
 import { clearLog, log } from "./log";
 import { keepNotifying } from "./outbox";
@@ -46,6 +46,7 @@ class Standby {
   private readonly coordinator = new Coordinator(
     (options) => startRunner({ ...options, codexPath: this.codexPath }),
     () => allowedProjects.get().map(({ id, path }) => ({ id, path })),
+    isGranted,
   );
   private readonly protocol = new PhoneProtocol(this.coordinator, (peer, msg) =>
     call("p2p_send_zelvo", { peer, msg }),
@@ -116,6 +117,8 @@ class Standby {
     await loadProjects(this.userId);
     check();
 
+    // Phones may come as soon as the link is there.
+    this.detach = [this.protocol.listen(), followLink((count) => this.update({ connectedPhones: count }))];
     const { addr } = await call("p2p_start");
     check();
     // The presence tells it too.
@@ -124,10 +127,13 @@ class Standby {
     });
     await keepGrants();
     check();
-    this.detach = [this.protocol.listen(), followLink((count) => this.update({ connectedPhones: count }))];
     await this.coordinator.start();
     check();
     this.detach.push(keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)));
+    // Some may be there since before the page was loaded anew.
+    const { sessions } = await call("p2p_status");
+    this.update({ connectedPhones: sessions.length });
+    this.protocol.open(sessions.map(({ peer }) => peer));
     await keepAwakeForPhones(true);
     await storeEnabled(this.userId, true);
     check();

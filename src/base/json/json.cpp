@@ -86,6 +86,11 @@ std::optional<double> Value::number() const {
     return std::nullopt;
 }
 
+const std::string& Value::text() const {
+    static const std::string none;
+    return string() ? *string() : none;
+}
+
 const Value& Value::operator[](std::string_view key) const {
     static const Value none;
     const auto* members = object();
@@ -189,8 +194,14 @@ class Writer {
         if (keys_ == Keys::as_given) {
             write_items('{', '}', object, [&](const Member& member) { write_member(member); });
         } else {
-            write_items('{', '}', object.sorted(),
-                        [&](const Member* member) { write_member(*member); });
+            auto members = object.sorted();
+            // Of a repeated key the last one counts.
+            const auto counting = std::unique(members.rbegin(), members.rend(),
+                                              [](const Member* later, const Member* member) {
+                                                  return later->key == member->key;
+                                              });
+            members.erase(members.begin(), counting.base());
+            write_items('{', '}', members, [&](const Member* member) { write_member(*member); });
         }
     }
 
@@ -237,6 +248,15 @@ std::string write(const Value& value, Keys keys, Layout layout) {
     std::string out;
     std::visit(Writer(out, keys, layout), value.data());
     return out;
+}
+
+std::vector<std::string> texts_in(const Value& list) {
+    std::vector<std::string> texts;
+    if (!list.array()) return texts;
+    for (const auto& item : *list.array()) {
+        if (item.string()) texts.push_back(*item.string());
+    }
+    return texts;
 }
 
 std::string quoted(std::string_view text) {

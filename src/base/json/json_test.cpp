@@ -76,4 +76,5 @@ TEST_CASE("the last of repeated keys counts, and missing ones read as null") {
     CHECK(value == json::parse(R"({"a":{"b":"x"}})"));
     value.object()->set("a", 2);
     CHECK(json::write(value) == R"({"a":1,"a":2})");
+    CHECK(json::write(value, json::Keys::sorted) == R"({"a":2})");
 }

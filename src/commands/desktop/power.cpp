@@ -1,9 +1,12 @@
 #include "commands/desktop/power.h"
 
 #include <gio/gio.h>
+#include <sys/statvfs.h>
 
+#include "base/files.h"
 #include "base/guarded.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "deployment.h"
 #include "shell/dbus.h"
 
@@ -15,17 +18,30 @@ namespace {
 
 constexpr auto reason = "Korvel 正在为手机和工具保持连接";
 
+// Most virtual machines can't sleep, and in a container nobody can send the system to sleep.
+bool system_can_sleep() {
+    constexpr auto states = "/sys/power/state";
+    struct statvfs place;
+    if (::statvfs(states, &place) != 0 || (place.f_flag & ST_RDONLY)) return false;
+    return !text::trim(files::read(states)).empty();
+}
+
 // The system stays awake as long as somebody holds the descriptor: also a crash lets it sleep.
 class SystemAwake {
  public:
-    SystemAwake()
-        : held_(ask_bus(Bus::system,
-                        {"org.freedesktop.login1", "/org/freedesktop/login1",
-                         "org.freedesktop.login1.Manager", "Inhibit"},
-                        g_variant_new("(ssss)", "idle:sleep", deployment::product_name, reason,
-                                      "block"),
-                        "(h)")
-                    .descriptor) {}
+    SystemAwake() {
+        try {
+            held_ = ask_bus(Bus::system,
+                            {"org.freedesktop.login1", "/org/freedesktop/login1",
+                             "org.freedesktop.login1.Manager", "Inhibit"},
+                            g_variant_new("(ssss)", "idle:sleep", deployment::product_name, reason,
+                                          "block"),
+                            "(h)")
+                        .descriptor;
+        } catch (const Failure&) {
+            if (system_can_sleep()) throw;
+        }
+    }
 
  private:
     Descriptor held_;

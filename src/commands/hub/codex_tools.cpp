@@ -22,6 +22,7 @@ constexpr auto entry_key = "korvel_hub";
 // What the entry was called in earlier versions, which didn't mark it.
 constexpr auto old_entry_key = "ask_teammate";
 
+constexpr auto sync_lost_text = "配置团队查询工具的任务未能完成。";
 constexpr auto invalid_config_text = "本机配置格式无效，未写入团队查询工具。";
 
 struct HubCodexToolsStatus {
@@ -144,6 +145,8 @@ void install_entry(const std::string& key) {
 HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     if (!is_hub_key(key)) throw Failure("团队查询身份无效，请刷新连接后重试。");
     install_entry(key);
+    // Codex hands the key over in an environment, which can't hold every text.
+    if (key.contains('\0')) throw Failure(sync_lost_text);
     use_key(key);
 
     DirectoryResponse directory;
@@ -188,7 +191,7 @@ void cleanup_codex_tools() {
 
 void add_commands(Commands& commands) {
     commands.in_background("sync_hub_codex_tools", sync_codex_tools, "apiKey");
-    commands.lost_job_text("sync_hub_codex_tools", "配置团队查询工具的任务未能完成。");
+    commands.lost_job_text("sync_hub_codex_tools", sync_lost_text);
     commands.in_background("clear_hub_codex_tools", cleanup_codex_tools);
     commands.lost_job_text("clear_hub_codex_tools", "清理团队查询工具的任务未能完成。");
 }

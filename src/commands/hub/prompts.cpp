@@ -96,7 +96,7 @@ std::string safe_part(std::string_view text) {
     auto part = text::to_valid_utf8(text);
     std::ranges::replace_if(
         part, [](unsigned char letter) { return letter == '/' || letter < 0x20; }, '-');
-    return part.size() <= 200 ? part : std::string(text::first_characters(part, 50));
+    return part.size() <= 180 ? part : std::string(text::first_characters(part, 45));
 }
 
 // The wanted name, or one like it where a file of the user's or another prompt has that name.

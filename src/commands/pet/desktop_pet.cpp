@@ -199,19 +199,25 @@ bool enabled(App& app) {
     return store(app).get(enabled_key).boolean().value_or(false);
 }
 
+shell::WindowOptions floating_window(std::string label, std::string title, std::string page,
+                                     shell::Size size) {
+    return {.label = std::move(label),
+            .title = std::move(title),
+            .page = std::move(page),
+            .size = size,
+            .visible = false,
+            .focusable = false,
+            .decorated = false,
+            .resizable = false,
+            .transparent = true,
+            .always_on_top = true,
+            .in_taskbar = false};
+}
+
 shell::Window& ensure_pet_window(App& app) {
     if (auto* window = app.shell().window(overlay_label)) return *window;
-    auto& window = app.shell().create_window({.label = overlay_label,
-                                              .title = "Mibo",
-                                              .page = "index.html?window=pet",
-                                              .size = pet_size,
-                                              .visible = false,
-                                              .focusable = false,
-                                              .decorated = false,
-                                              .resizable = false,
-                                              .transparent = true,
-                                              .always_on_top = true,
-                                              .in_taskbar = false});
+    auto& window = app.shell().create_window(
+        floating_window(overlay_label, "Mibo", "index.html?window=pet", pet_size));
     place(app, window);
     return window;
 }

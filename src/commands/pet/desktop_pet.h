@@ -14,6 +14,10 @@ bool enabled(App& app);
 inline constexpr auto overlay_label = "pet-overlay";
 inline constexpr auto friendly_error = "无法更新桌面宠物，请稍后重试。";
 
+// A window without a frame that floats above the others and never takes the keyboard. Hidden.
+shell::WindowOptions floating_window(std::string label, std::string title, std::string page,
+                                     shell::Size size);
+
 // The pet's window: hidden when it is new, where the user has last put it.
 shell::Window& ensure_pet_window(App& app);
 

@@ -127,17 +127,8 @@ DesktopPetTaskPanelInput normalized(DesktopPetTaskPanelInput input) {
 
 shell::Window& ensure_task_panel_window(App& app) {
     if (auto* window = app.shell().window(panel_label)) return *window;
-    return app.shell().create_window({.label = panel_label,
-                                      .title = "Mibo任务",
-                                      .page = "index.html?window=pet-tasks",
-                                      .size = {panel_width, collapsed_height},
-                                      .visible = false,
-                                      .focusable = false,
-                                      .decorated = false,
-                                      .resizable = false,
-                                      .transparent = true,
-                                      .always_on_top = true,
-                                      .in_taskbar = false});
+    return app.shell().create_window(floating_window(
+        panel_label, "Mibo任务", "index.html?window=pet-tasks", {panel_width, collapsed_height}));
 }
 
 void hide_task_panel(App& app) {

@@ -5,12 +5,12 @@
 #include "base/paths.h"
 #include "base/sqlite.h"
 #include "base/text.h"
+#include "codex_rollout/lifecycle.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
 #include "commands/pet/desktop_pet.h"
 #include "commands/pet/task_panel.h"
 #include "commands/sessions/codex_cleanup/working_folders.h"
-#include "codex_rollout/lifecycle.h"
 
 namespace desktop_lib::commands::desktop_pet {
 
@@ -120,8 +120,21 @@ std::vector<DesktopPetThreadTitle> task_titles(const std::optional<std::string>&
     return titles;
 }
 
-std::string resolve_thread_id_from_hash(const path& file, const std::string& hash) {
-    if (!valid_thread_hash(hash)) throw Failure("invalid thread hash");
+std::string_view step_of(const sqlite::Error& error) {
+    using enum sqlite::Error::Step;
+    switch (error.step) {
+        case open:
+            return "open Codex state database";
+        case prepare:
+            return "prepare Codex thread lookup";
+        case start:
+            return "query Codex threads";
+        case read:
+            return "read Codex thread id";
+    }
+}
+
+std::string find_thread(const path& file, const std::string& hash) {
     const auto database = open(file);
     if (!database) throw Failure("invalid Codex state database path");
     std::optional<std::string> found;
@@ -133,6 +146,15 @@ std::string resolve_thread_id_from_hash(const path& file, const std::string& has
     }
     if (!found) throw Failure("Codex thread not found");
     return *found;
+}
+
+std::string resolve_thread_id_from_hash(const path& file, const std::string& hash) {
+    if (!valid_thread_hash(hash)) throw Failure("invalid thread hash");
+    try {
+        return find_thread(file, hash);
+    } catch (const sqlite::Error& error) {
+        throw Failure(fmt::format("{}: {}", step_of(error), error.message()));
+    }
 }
 
 void open_task(App& app, const std::string& hash, const std::optional<std::string>& key) {

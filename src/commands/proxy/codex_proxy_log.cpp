@@ -63,10 +63,12 @@ std::mutex& files_mutex() {
     return mutex;
 }
 
-void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day today) {
+// Only what has been counted may go.
+void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day today,
+                const std::set<std::string>& counted) {
     const auto oldest = times::date_text(std::chrono::sys_days(today) - kept_days);
     for (const auto& [date, path] : daily_logs(folder)) {
-        if (date < oldest) files::remove_file(path);
+        if (date < oldest && counted.contains(date)) files::remove_file(path);
     }
 }
 
@@ -126,6 +128,7 @@ class Writer {
             // People clear their logs by deleting the folder.
             files::make_private_folder(file.parent_path());
             files::append(file, text);
+            files::make_private(file);
         } catch (const Failure& failure) {
             if (lines.size() == 1) {
                 return log_line("[codex-proxy] a line of the request log is lost: {}",
@@ -139,8 +142,7 @@ class Writer {
     void begin_day(std::chrono::year_month_day today) {
         last_day_ = today;
         try {
-            // Only what has been counted may go.
-            if (proxy_usage::refresh(folders_).complete) delete_old(folders_.logs, today);
+            delete_old(folders_.logs, today, proxy_usage::refresh(folders_).sealed);
         } catch (const Failure& failure) {
             log_line("[codex-proxy] old request logs stay: {}", failure.what());
         }

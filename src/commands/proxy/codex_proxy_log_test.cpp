@@ -25,6 +25,9 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
     std::set<std::string> names{"proxy-2026-02-28.jsonl", "proxy-2026-02-27.jsonl",
                                 "proxy-2026-02-27.jsonl.bak", "proxy-notes.jsonl"};
     for (const auto& name : names) home.write("logs/" + name, "{}\n");
+    // What can't be counted stays, and keeps no other day.
+    files::make_folders(home / "logs/proxy-2026-02-26.jsonl");
+    names.insert("proxy-2026-02-26.jsonl");
     times::StoppedClock clock;  // The 7th of March.
     const auto log_requests = [&](std::initializer_list<std::uint64_t> ids) {
         const auto log = codex_proxy_log::start(folders);

@@ -147,7 +147,6 @@ Usage refresh(const Folders& folders) {
     const auto path = store_path(folders);
     const auto today = times::date_text(times::local_now().date());
     auto store = read_store(path);
-    bool complete = true;
 
     std::ranges::sort(store.days, {}, &UsageRollupDay::date);
     std::set<std::string> sealed;
@@ -159,10 +158,10 @@ Usage refresh(const Folders& folders) {
         if (sealed.contains(date)) continue;
         try {
             put(store.days, {date, date < today, count_log(log)});
+            if (date < today) sealed.insert(date);
         } catch (const Failure& failure) {
             // The day stays as it was counted last, and open.
             log_line("usage of {} can't be counted: {}", date, failure.what());
-            complete = false;
         }
     }
     if (store.days.size() > most_days)
@@ -174,9 +173,9 @@ Usage refresh(const Folders& folders) {
         if (files::read_if_exists(path) != text) files::write_atomic(path, text);
     } catch (const Failure& failure) {
         log_line("usage rollup store write failed: {}", failure.what());
-        complete = false;
+        sealed.clear();
     }
-    return {std::move(store.days), complete};
+    return {std::move(store.days), std::move(sealed)};
 }
 
 void add_commands(Commands& commands) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "bridge/commands.h"
 
 // How much went through the model API proxy: sums of its request log for each day. They outlast the
@@ -41,7 +43,7 @@ struct UsageRollupDay {
 
 struct Usage {
     std::vector<UsageRollupDay> days;  // The oldest first.
-    bool complete;                     // All that the log holds has been read and stored.
+    std::set<std::string> sealed;      // Stored for good: the log of these is needed no more.
 };
 
 // Counts the log as it is now and stores the sums. To be called while the log is held still. Fails

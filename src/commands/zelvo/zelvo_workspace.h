@@ -18,7 +18,7 @@ struct PrepareWorkspaceInput {
         json::required("projectId", &PrepareWorkspaceInput::project_id),
         json::required("projectPath", &PrepareWorkspaceInput::project_path),
         json::defaulted("scratch", &PrepareWorkspaceInput::scratch),
-        json::optional("codexThreadId", &PrepareWorkspaceInput::codex_thread_id),
+        json::defaulted("codexThreadId", &PrepareWorkspaceInput::codex_thread_id),
     };
 };
 

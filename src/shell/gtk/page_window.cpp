@@ -156,8 +156,8 @@ void PageWindow::make_transparent() {
     webkit_web_view_set_background_color(view_, &nothing);
 }
 
-// A page that begins gives its window size and place. Shown earlier, the window would be seen to grow
-// and to move.
+// A page that begins gives its window size and place. Shown earlier, the window would be seen to
+// grow and to move.
 void PageWindow::show_once_placed() {
     constexpr guint longest_ms = 8000;
     unplaced_ = g_timeout_add(
@@ -264,6 +264,22 @@ void PageWindow::set_position(Position position) {
     const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
     place_ = GdkPoint{position.x / scale, position.y / scale};
     gtk_window_move(window_, place_->x, place_->y);
+}
+
+void PageWindow::return_to_monitors() {
+    const auto screen = monitor();
+    if (!screen || !visible() || gtk_window_get_decorated(window_)) return;
+    const auto& area = screen->work_area;
+    const auto inside = [](std::int32_t at, std::int32_t start, std::int64_t room) {
+        return std::clamp<std::int32_t>(at, start, start + std::max<std::int64_t>(room, 0));
+    };
+    const auto [width, height] = size();
+    const auto now = position();
+    const Position place = {inside(now.x, area.x, area.width - std::int64_t(width)),
+                            inside(now.y, area.y, area.height - std::int64_t(height))};
+    if (place == now) return;
+    set_position(place);
+    events_.moved(place);
 }
 
 void PageWindow::set_title(const std::string& title) {

@@ -23,6 +23,10 @@ class PageWindow final : public Window {
     WebKitWebView* view() const { return view_; }
     WebKitUserContentManager* content_manager() { return bridge_.content_manager(); }
 
+    // For when monitors have gone or become smaller. Window managers care only for windows with a
+    // frame, of which they keep something to take hold of.
+    void return_to_monitors();
+
     void send_event(std::string_view event, std::string_view json_payload) const {
         bridge_.send_event(view_, event, json_payload);
     }

@@ -45,12 +45,15 @@ export function serveCommandLine(): () => void {
     }),
     on("desktop-cli-request", (request) => void serve(request).catch(lostTrack)),
   ];
-  call("desktop_cli_controller_ready", { ready: true }).catch(lostTrack);
+  const tellReady = (ready: boolean) => call("desktop_cli_controller_ready", { ready }).catch(lostTrack);
+  // A page that broke down has told nobody: the callers of its requests would wait for nothing.
+  void tellReady(false);
+  void tellReady(true);
   return () => {
     left = true;
     undo.forEach((stop) => stop());
     open.forEach((ending) => ending.abort());
-    call("desktop_cli_controller_ready", { ready: false }).catch(lostTrack);
+    void tellReady(false);
   };
 }
 

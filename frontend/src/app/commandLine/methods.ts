@@ -163,7 +163,7 @@ async function setCodexDefaults({ id, write }: Job, value: object) {
   return { saved: true };
 }
 
-async function setContextWindow({ id, check, write }: Job, value: object) {
+async function setContextWindow({ id, check, isValid, write }: Job, value: object) {
   const menuModels = await readDefaultModels();
   check();
   const config = value as Arguments<"save_context_window_setting">["config"];
@@ -175,7 +175,7 @@ async function setContextWindow({ id, check, write }: Job, value: object) {
       saved = true;
     });
     codexRestart.needed.set("settings");
-    applied = await applySettings();
+    if (isValid()) applied = await applySettings();
   } catch (error) {
     if (!saved) throw error;
     if (!(error instanceof Cancelled)) {

@@ -16,7 +16,7 @@ import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { copyText } from "../../ui/copy";
 import { Empty } from "../../ui/states";
-import { type Level, levelOf, linesOf, logText, merged } from "./rules";
+import { keyOf, type Level, levelOf, linesOf, logText, merged } from "./rules";
 
 const looks: Record<Level, { colour: string; Icon: LucideIcon }> = {
   error: { colour: "text-danger", Icon: CircleAlert },
@@ -32,11 +32,12 @@ export function LogCard({ entries }: { entries: OperationLog[] }) {
   const all = merged(entries, heard);
 
   // Who reads further up is not disturbed.
+  const newest = all.length > 0 && keyOf(all.at(-1)!);
   const list = useRef<HTMLOListElement>(null);
   const atEnd = useRef(true);
   useLayoutEffect(() => {
     if (atEnd.current && list.current) list.current.scrollTop = list.current.scrollHeight;
-  }, [all.length]);
+  }, [newest]);
 
   return (
     <Card
@@ -68,7 +69,7 @@ export function LogCard({ entries }: { entries: OperationLog[] }) {
           className="-mx-5 -mb-5 max-h-80 divide-y divide-line overflow-y-auto px-5 pb-2"
         >
           {all.map((entry) => (
-            <Entry key={JSON.stringify([entry.id, entry.atMs, entry.status])} entry={entry} />
+            <Entry key={keyOf(entry)} entry={entry} />
           ))}
         </ol>
       )}

@@ -38,7 +38,8 @@ export function skillRequest({ cliPath, skillPath, content }: SkillMaterial, wis
 }
 
 const mostEntries = 200;
-const keyOf = ({ id, atMs, method, status }: OperationLog) => JSON.stringify([id, atMs, method, status]);
+export const keyOf = ({ id, atMs, method, status }: OperationLog) =>
+  JSON.stringify([id, atMs, method, status]);
 
 /** All entries once, the newest last. */
 export function merged(known: OperationLog[], more: OperationLog[]): OperationLog[] {

@@ -4,13 +4,13 @@ import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { SkillHubBackup } from "../../native/contract";
-import { toast } from "../../ui/toasts";
+import { forgetToasts, toast } from "../../ui/toasts";
 import { refreshBackups, refreshSkills } from "./data";
 import type { Shown } from "./rules";
 
 export type Action = "install" | "remove" | "toggle" | "restore" | "deleteBackup";
 
-const say = (text: string) => toast(text, "accent", "skills");
+const topic = "skills";
 
 /**
  * What can be done with skills, one thing at a time. Those that a dialog asks about throw their failure into
@@ -23,6 +23,7 @@ export function useSkillActions() {
   const run = async (action: Action, id: string, work: () => Promise<unknown>, done: string) => {
     setRunning({ action, id });
     setFailure(null);
+    forgetToasts(topic);
     try {
       await work();
       if (action === "deleteBackup") await refreshBackups();
@@ -30,7 +31,7 @@ export function useSkillActions() {
         await refreshSkills();
         codexRestart.needed.set("settings");
       }
-      say(done);
+      toast(done, "accent", topic);
     } finally {
       setRunning(null);
     }

@@ -15,10 +15,14 @@ const relay = (change: Partial<CustomRelayServiceSummary>): CustomRelayServiceSu
   ...{ hasApiKey: true, oauth: null, slugKey: "work" },
   ...change,
 });
+const reasoning = {
+  "gpt-0": { efforts: ["none", "low"], defaultEffort: null },
+  "gpt-1": { efforts: ["none"], defaultEffort: null },
+};
 const providers = (count: number, services: CustomRelayServiceSummary[] = [], bound: ModelBinding[] = []) =>
   providersOf({
     services,
-    injections: { work: { enabled: true, customModels: ["gpt-1", "own"], modelReasoning: {} } },
+    injections: { work: { enabled: true, customModels: ["gpt-1", "own"], modelReasoning: reasoning } },
     defaultModels: Array.from({ length: count }, (_, n) => `gpt-${n}`),
     bound,
   });
@@ -33,6 +37,7 @@ test("a provider that can't be used says why", () => {
   expect(reasons).toEqual([null, null, "keyRequired", "oauthPending", "configureModels"]);
   const [, service] = providers(2, [relay({})]);
   expect(service!.models.map(({ model }) => model)).toEqual(["gpt-0", "gpt-1", "own"]);
+  expect(service!.models.map(({ supportsReasoning }) => supportsReasoning)).toEqual([true, false, false]);
 });
 
 test("applying is offered where it would change something", () => {

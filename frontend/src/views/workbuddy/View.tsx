@@ -20,6 +20,7 @@ import { Page } from "../../ui/Page";
 import { ask } from "../../ui/questions";
 import { Row } from "../../ui/Row";
 import { toast } from "../../ui/toasts";
+import { textOf } from "../../problem";
 import { boundProviders, mostModels, planOf, type Provider, providersOf } from "./rules";
 
 const statusKey = ["workbuddy", "status"];
@@ -82,7 +83,11 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
   const plan = planOf(status, providers, selected);
 
   const change = useMutation({
-    mutationFn: ({ run }: { what: string; run: () => Promise<void> }) => run(),
+    mutationFn: ({ what, run }: { what: string; run: () => Promise<void> }) =>
+      run().catch((error) => {
+        failureText(error, what);
+        throw error;
+      }),
   });
   const act = (what: string, run: () => Promise<void>) => change.mutate({ what, run });
   const busy = change.isPending;
@@ -139,6 +144,7 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
     act("workbuddy.status", async () => {
       await Promise.all([reload(), services.refetch(), defaults.refetch()]);
       if (choice && plan.changed) toast(t("workbuddy.redetected"));
+      else setChoice(null);
     });
   const chooseFolder = () =>
     act("workbuddy.directory", async () => {
@@ -181,7 +187,7 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
         ))}
         {change.error && (
           <Notice tone="danger" className="mt-2">
-            {failureText(change.error, change.variables?.what)}
+            {textOf(change.error)}
           </Notice>
         )}
       </Card>

@@ -46,8 +46,10 @@ export function providersOf({ services, injections, defaultModels, bound }: Know
   };
   const own = services.map((service): Provider => {
     const injection = injections[service.slugKey] ?? noInjection;
+    const thinks = (model: string) =>
+      injection.modelReasoning[model]?.efforts.some((effort) => effort !== "none") ?? looksThinking(model);
     const models = injectedModels(injection, defaults).map((model) =>
-      choice(service.id, model, model in injection.modelReasoning || looksThinking(model)),
+      choice(service.id, model, thinks(model)),
     );
     const reason = service.oauth
       ? "oauthPending"

@@ -19,7 +19,7 @@ const texts = {
   "workbuddy.foreignOwner":
     "此目录的接入由其他账号或另一份 Korvel 管理。请先由原管理方移除接入，或更换配置目录。",
   "workbuddy.conflict":
-    "有 {count} 个接入条目在 WorkBuddy 中被修改过。移除接入后可以重新应用，你的修改会保留。",
+    "有 {count} 个接入条目在 WorkBuddy 中被修改过。请先移除接入；这些条目会保留，在 WorkBuddy 中删除它们后就能重新应用。",
   "workbuddy.pending": "配置已写入，但尚未完全确认。请重新检测，必要时再次应用。",
   "workbuddy.needsUpdate": "接入条目的名称需要更新，请再次应用。",
 

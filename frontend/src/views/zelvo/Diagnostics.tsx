@@ -58,6 +58,7 @@ export function Diagnostics({ now }: { now: Situation }) {
               </section>
             ))}
           </div>
+          <p className="mt-3 text-sm text-ink-faint">{t("remote.diagnostics.paths")}</p>
         </div>
       </details>
     </Card>

@@ -31,11 +31,13 @@ const dots: Record<LogKind, string> = {
 /** How phones came and went, for the user and for support. */
 export function LogCard({ now }: { now: Situation }) {
   const entries = allEntries(useWatched(activity), useWatched(problems));
+  const newest = entries.at(-1);
+  const atWork = newest?.kind === "task" || newest?.kind === "progress";
   const [copying, setCopying] = useState(false);
   const list = useRef<HTMLOListElement>(null);
   useLayoutEffect(() => {
     if (list.current) list.current.scrollTop = list.current.scrollHeight;
-  }, [entries.length]);
+  }, [newest?.id]);
 
   const copy = async () => {
     setCopying(true);
@@ -56,7 +58,7 @@ export function LogCard({ now }: { now: Situation }) {
       title={t("remote.log")}
       action={
         <Button look="quiet" icon={<Copy size={15} aria-hidden />} busy={copying} onClick={() => void copy()}>
-          {t("remote.log.copy")}
+          {t(copying ? "remote.log.collecting" : "remote.log.copy")}
         </Button>
       }
     >
@@ -82,7 +84,11 @@ export function LogCard({ now }: { now: Situation }) {
                   <time className="shrink-0 text-ink-faint tabular-nums">{timeText(ts)}</time>
                   <span
                     aria-hidden
-                    className={classes("size-1.5 shrink-0 -translate-y-0.5 rounded-full", dots[kind])}
+                    className={classes(
+                      "size-1.5 shrink-0 -translate-y-0.5 rounded-full",
+                      dots[kind],
+                      atWork && id === newest.id && "motion-safe:animate-pulse",
+                    )}
                   />
                   <span className="min-w-0">
                     {text}

@@ -1,3 +1,4 @@
+import { useQuery } from "@tanstack/react-query";
 import { Smartphone } from "lucide-react";
 import { useState } from "react";
 import { request } from "../../account/client";
@@ -5,11 +6,12 @@ import { failureText } from "../../account/reporter";
 import { dayAndTime } from "../../format";
 import { t } from "../../i18n";
 import { queries } from "../../queries";
+import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { ask } from "../../ui/questions";
 import { Row } from "../../ui/Row";
-import { Empty, Loading } from "../../ui/states";
+import { Empty } from "../../ui/states";
 import { toast } from "../../ui/toasts";
 import { syncGrants } from "../../zelvo/grants";
 import { BindDialog } from "./BindDialog";
@@ -17,7 +19,8 @@ import { pairingsQuery } from "./data";
 import { nameOf, type Pairing, shortId } from "./rules";
 
 /** The phone that may send tasks to this computer. */
-export function PhoneCard({ phone, running }: { phone: Pairing | null | undefined; running: boolean }) {
+export function PhoneCard({ running }: { running: boolean }) {
+  const pairings = useQuery(pairingsQuery);
   const [binding, setBinding] = useState(false);
   const [busy, setBusy] = useState(false);
 
@@ -47,32 +50,34 @@ export function PhoneCard({ phone, running }: { phone: Pairing | null | undefine
 
   return (
     <Card title={t("remote.phone")}>
-      {phone === undefined && <Loading />}
-      {phone === null && (
-        <Empty icon={<Smartphone size={20} aria-hidden />} title={t("remote.phone.none")}>
-          <p>{t("remote.phone.noneText")}</p>
-          <Button className="mt-3" onClick={() => setBinding(true)}>
-            {t("remote.phone.bind")}
-          </Button>
-        </Empty>
-      )}
-      {phone && (
-        <>
-          <Row
-            label={nameOf(phone)}
-            hint={`${shortId(phone.phoneDeviceId, 12)} · ${
-              phone.lastSeenAt
-                ? t("remote.phone.last", { at: dayAndTime(phone.lastSeenAt) })
-                : t("remote.phone.never")
-            }`}
-          >
-            <Button busy={busy} onClick={() => void unbind(phone)}>
-              {t("remote.phone.unbind")}
-            </Button>
-          </Row>
-          <p className="mt-2 text-sm text-ink-faint">{t("remote.phone.note")}</p>
-        </>
-      )}
+      <Answer query={pairings} failed={t("remote.phone.failed")}>
+        {([phone]) =>
+          phone ? (
+            <>
+              <Row
+                label={nameOf(phone)}
+                hint={`${shortId(phone.phoneDeviceId, 12)} · ${
+                  phone.lastSeenAt
+                    ? t("remote.phone.last", { at: dayAndTime(phone.lastSeenAt) })
+                    : t("remote.phone.never")
+                }`}
+              >
+                <Button busy={busy} onClick={() => void unbind(phone)}>
+                  {t("remote.phone.unbind")}
+                </Button>
+              </Row>
+              <p className="mt-2 text-sm text-ink-faint">{t("remote.phone.note")}</p>
+            </>
+          ) : (
+            <Empty icon={<Smartphone size={20} aria-hidden />} title={t("remote.phone.none")}>
+              <p>{t("remote.phone.noneText")}</p>
+              <Button className="mt-3" onClick={() => setBinding(true)}>
+                {t("remote.phone.bind")}
+              </Button>
+            </Empty>
+          )
+        }
+      </Answer>
       {binding && <BindDialog onClose={() => setBinding(false)} />}
     </Card>
   );

@@ -101,7 +101,11 @@ export function ReachCard({ now }: { now: Situation }) {
   const installed = async () => {
     const found = await standby.checkReadiness();
     if (found.ok && startAfter) await run(start);
-    else if (!found.ok) toast(found.reason!, "warn");
+    else if (!found.ok) {
+      const reason = found.reason!;
+      const broken = found.failureKind === "not_working";
+      toast(broken ? t("remote.install.stillBroken", { reason }) : reason, "warn");
+    }
   };
 
   const [tone, Icon] = icons[reach];
@@ -208,8 +212,8 @@ interface RemedyProps {
 
 /** The buttons for what is in the way. */
 function Remedy({ reach, busy, readiness, children: actions }: RemedyProps) {
-  const button = (text: string, onClick: () => void, look: "primary" | "plain" = "plain") => (
-    <Button key={text} look={look} busy={busy} onClick={onClick}>
+  const button = (text: string, onClick: () => void, look: "primary" | "plain" = "plain", tip?: string) => (
+    <Button key={text} look={look} busy={busy} title={tip} onClick={onClick}>
       {text}
     </Button>
   );
@@ -225,7 +229,7 @@ function Remedy({ reach, busy, readiness, children: actions }: RemedyProps) {
       buttons.push(button(t("remote.install"), actions.install, "primary"));
     else if (readiness?.failureKind === "not_working")
       buttons.push(button(t("remote.reinstall"), actions.install));
-    buttons.push(button(t("remote.check"), actions.check));
+    buttons.push(button(t("remote.check"), actions.check, "plain", t("remote.check.tip")));
   }
   return buttons.length > 0 && <div className="mt-3 flex flex-wrap gap-2">{buttons}</div>;
 }

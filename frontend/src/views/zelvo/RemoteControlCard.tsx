@@ -13,7 +13,7 @@ export default function RemoteControlCard() {
   return (
     <Page title={t("nav.zelvo")} intro={t("remote.intro")}>
       <ReachCard now={now} />
-      <PhoneCard phone={now.phone} running={now.status === "running"} />
+      <PhoneCard running={now.status === "running"} />
       <ProjectsCard allowed={now.projects} />
       <Diagnostics now={now} />
       <LogCard now={now} />

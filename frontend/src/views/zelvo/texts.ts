@@ -62,6 +62,7 @@ const texts = {
   "remote.install": "一键安装",
   "remote.reinstall": "重新安装 Codex CLI",
   "remote.install.failed": "Codex CLI 安装未成功，可能是网络受限。请稍后重试；如果一直失败，请联系客服。",
+  "remote.install.stillBroken": "{reason}若仍无法使用，请联系客服协助处理。",
   "remote.ready.notWorking": "检测到的任务程序无法正常启动",
   "remote.ready.notWorkingText": "点击下方按钮安装 Codex CLI，安装后会自动重新检测。",
   "remote.ready.openFirst": "请先打开一次 ChatGPT",
@@ -72,6 +73,7 @@ const texts = {
 
   "remote.phone": "绑定的手机",
   "remote.phone.none": "尚未绑定手机",
+  "remote.phone.failed": "读不到绑定的手机",
   "remote.phone.noneText": "绑定一部手机后，就能用它控制这台电脑",
   "remote.phone.bind": "绑定手机",
   "remote.phone.last": "最近 {at}",
@@ -84,7 +86,6 @@ const texts = {
     "解除后，{name} 将不能再向这台电脑派发任务；如果之后还要使用，需要在这里重新出示二维码、由手机扫码绑定。此操作不会退出账号，也不会删除历史任务。",
   "remote.phone.unbindYes": "确认解除绑定",
   "remote.phone.gone": "这台手机授权已不存在或已解除。",
-  "remote.phone.unnamed": "未命名",
 
   "remote.bind.title": "用 Korvel 手机客户端扫码绑定",
   "remote.bind.code": "绑定手机的二维码",
@@ -117,6 +118,7 @@ const texts = {
   "remote.log.none": "暂无记录",
   "remote.log.noneText": "手机连接、派发任务时，这里会记下经过。",
   "remote.log.copy": "复制日志",
+  "remote.log.collecting": "正在整理",
   "remote.log.copyFailed": "日志暂时无法复制，请稍后重试。",
 } as const;
 

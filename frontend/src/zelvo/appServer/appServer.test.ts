@@ -3,7 +3,7 @@ import type { Members } from "../../json";
 import { AppServerClient } from "./client";
 import { eventOf } from "./events";
 import type { Transport } from "./transport";
-import { CodexTurn, type TurnOptions } from "./turn";
+import { CodexTurn, NeverBegun, type TurnOptions } from "./turn";
 
 let sent: Members[];
 let transport: Transport;
@@ -62,7 +62,7 @@ test.each([
   [
     "item/commandExecution/requestApproval",
     { command: "/bin/bash -lc 'touch x'" },
-    "运行命令：touch x",
+    "运行命令：/bin/bash -lc 'touch x'",
     "accept",
     "decline",
   ],
@@ -130,6 +130,17 @@ test("what goes wrong fails the turn, also after it has turned idle", async () =
   await expect(cutOff).rejects.toMatchObject({ message: "连接已断开 (1006)", code: "transport_closed" });
 });
 
+test("a turn that is taken back while Codex starts never reaches it", async () => {
+  const turn = new CodexTurn(client);
+  const result = turn.run("hello", {});
+  await answer("initialize", {});
+  turn.interrupt();
+  await expect(result).rejects.toThrow(NeverBegun);
+  await answer("thread/start", { thread: { id: "t1" } });
+  await Promise.resolve();
+  expect(sent.some(({ method }) => method === "turn/start")).toBe(false);
+});
+
 test("a turn that takes too long is interrupted, and given up when that does not help", async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
   const { result } = await runningTurn({ timeoutMs: 60_000 });
@@ -141,7 +152,7 @@ test("a turn that takes too long is interrupted, and given up when that does not
   await expect(result).rejects.toMatchObject({ code: "turn_timeout" });
 });
 
-const command = (actions: object[], command = "/bin/bash -lc 'npm test'") => ({
+const command = (actions: object[], command = "npm test") => ({
   item: { type: "commandExecution", id: "c", command, cwd: "/w", status: "failed", commandActions: actions },
 });
 test.each([

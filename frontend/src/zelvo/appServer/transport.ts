@@ -9,11 +9,16 @@ export interface Transport {
 }
 
 const retryMs = 250;
-const startLimitMs = 30_000;
+const startLimitMs = 60_000;
+const mostStarts = 3;
 
-/** What is sent before the connection stands waits for it. Codex may still be starting: then it is tried again. */
-export function connectTo({ port, token }: AppServerEndpoint): Transport {
+/**
+ * What is sent before the connection stands waits for it. Codex may still be starting, which can take long on a busy
+ * machine, or have ended at once because another program took its port: `find` gives it again, or a new one.
+ */
+export function connectTo(endpoint: AppServerEndpoint, find: () => Promise<AppServerEndpoint>): Transport {
   const latest = Date.now() + startLimitMs;
+  let starts = 1;
   let waiting: string[] = [];
   let socket: WebSocket;
   let closed = false;
@@ -29,7 +34,7 @@ export function connectTo({ port, token }: AppServerEndpoint): Transport {
     onText: () => {},
     onClose: () => {},
   };
-  const open = () => {
+  const open = ({ port, token }: AppServerEndpoint) => {
     let opened = false;
     socket = new WebSocket(`ws://127.0.0.1:${port}/${encodeURIComponent(token)}`);
     socket.onopen = () => {
@@ -38,11 +43,14 @@ export function connectTo({ port, token }: AppServerEndpoint): Transport {
       waiting = [];
     };
     socket.onmessage = ({ data }) => transport.onText(String(data));
-    socket.onclose = ({ code, reason }) => {
-      if (opened || closed || Date.now() > latest) transport.onClose(code, reason);
-      else setTimeout(() => (closed ? transport.onClose(code, reason) : open()), retryMs);
+    socket.onclose = async ({ code, reason }) => {
+      if (!opened) await new Promise((resolve) => setTimeout(resolve, retryMs));
+      const next = !opened && !closed && Date.now() < latest && (await find().catch(() => null));
+      if (next && next.token !== token) starts++;
+      if (next && !closed && starts <= mostStarts) open(next);
+      else transport.onClose(code, reason);
     };
   };
-  open();
+  open(endpoint);
   return transport;
 }

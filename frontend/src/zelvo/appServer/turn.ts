@@ -32,6 +32,11 @@ export class TurnFailure extends Error {
   }
 }
 
+/** The turn was given up before Codex had the message. */
+export class NeverBegun extends Error {
+  override name = "NeverBegun";
+}
+
 type Timer = ReturnType<typeof setTimeout> | undefined;
 
 const idleMs = 1_000;
@@ -41,12 +46,15 @@ export class CodexTurn {
   private threadId: string | null = null;
   private turnId: string | null = null;
   private interrupting = false;
+  /** Ends the wait for a Codex that has not got the message yet. */
+  private giveUp: () => void = () => {};
 
   constructor(private readonly client: AppServerClient) {}
 
   /** Codex then ends the turn in its own way. */
   interrupt() {
     this.interrupting = true;
+    this.giveUp();
     if (!this.threadId || !this.turnId) return;
     // The turn's end tells whether it worked.
     this.client.request("turn/interrupt", { threadId: this.threadId, turnId: this.turnId }).catch(() => {});
@@ -63,6 +71,7 @@ export class CodexTurn {
     const ended = new Promise<void>((resolve, reject) => ([end, fail] = [resolve, reject]));
     // Whoever waits for it hears of the failure.
     ended.catch(() => {});
+    this.giveUp = () => fail(new NeverBegun());
     const orFailure = <Result>(step: Promise<Result>): Promise<Result> =>
       Promise.race([step, ended.then(() => step)]);
 
@@ -118,6 +127,8 @@ export class CodexTurn {
       const threadId = await orFailure(this.openThread(options));
       this.threadId = threadId;
       await options.onThreadStarted?.(threadId);
+      if (this.interrupting) throw new NeverBegun();
+      this.giveUp = () => {};
       const { turn } = await orFailure(client.startTurn(threadId, text, options));
       this.know(membersOf(turn).id);
       await options.onTurnSubmitted?.(this.turnId);

@@ -10,16 +10,14 @@ export function changedPaths(changes: unknown): string[] {
   return listOf(changes).flatMap((change) => firstText(membersOf(change).path) ?? []);
 }
 
-/** At most so many characters, the last of them "…" when something was left out. */
+/** At most so many characters, with "…" behind them when something was left out. */
 export function cut(text: string, length: number): string {
   const characters = [...text];
   return characters.length > length ? `${characters.slice(0, length).join("")}…` : text;
 }
 
-/** A command as the user would type it, without the shell that Codex puts around it. */
+/** A command's words as one line. */
 export function commandLine(command: unknown): string {
   const words = (Array.isArray(command) ? command : [command]).filter((word) => typeof word === "string");
-  const line = words.join(" ").trim();
-  const inner = /^\/bin\/(?:ba|z)?sh -lc (.*)$/s.exec(line)?.[1]?.trim();
-  return inner ? (/^'([^']*)'$/s.exec(inner)?.[1] ?? inner) : line;
+  return words.join(" ").trim();
 }

@@ -2,14 +2,15 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FakeZelvo } from "../../../test/fakeZelvo";
 import { bridge, service } from "../../../test/setup";
 import { fillSamples } from "../../../test/samples";
-import type { ZelvoEnvelope } from "../../native/contract";
+import type { DirectoryThread, ZelvoEnvelope } from "../../native/contract";
 import { publish } from "../changes";
 import { Coordinator } from "../coordinator";
-import { syncGrants } from "../grants";
+import { isGranted, syncGrants } from "../grants";
 import { allowedProjects } from "../projects";
 import { parseMessage } from "./messages";
 import { PhoneProtocol } from "./phones";
 
+let refuse: string | null;
 let sent: { peer: string; msg: ZelvoEnvelope }[];
 let protocol: PhoneProtocol;
 let coordinator: Coordinator;
@@ -28,16 +29,40 @@ beforeEach(async () => {
   bridge
     .answer("p2p_sync_grants", ({ phones }) => phones.length)
     .answer("notify_local", () => null)
-    .answer("zelvo_directory_threads", () => []);
+    .answer("zelvo_directory_threads", () => [thread("t1", "p1"), thread("t2", "no longer allowed")])
+    .answer("zelvo_codex_threads", () => []);
   await syncGrants();
   coordinator = new Coordinator(
     () => Promise.reject(new Error("no Codex here")),
     () => [],
+    isGranted,
   );
-  protocol = new PhoneProtocol(coordinator, async (peer, msg) => sent.push({ peer, msg }));
+  refuse = null;
+  protocol = new PhoneProtocol(coordinator, async (peer, msg) => {
+    if (refuse) throw refuse;
+    sent.push({ peer, msg });
+  });
   stop = protocol.listen();
+  protocol.open([]);
 });
 afterEach(() => stop());
+
+const thread = (id: string, projectId: string, prompt = "look"): DirectoryThread => ({
+  ...{
+    id,
+    projectId,
+    opaqueThreadToken: "o",
+    epoch: "e",
+    title: prompt,
+    state: "running",
+    pendingApprovals: [],
+  },
+  ...{ lastSeq: 1, updatedAt: 1, owner: "idle", ownerGeneration: 0 },
+  latestOperation: {
+    ...{ operationId: "o", clientOperationId: "c", deviceId: "d", threadId: id, projectId, prompt },
+    ...{ deliveryState: "accepted", effectState: "none", state: "running", createdAt: 1, updatedAt: 1 },
+  },
+});
 
 const ask = async (type: string, body: object, peer = "peer-1") => {
   sent = [];
@@ -83,6 +108,46 @@ test("a message with a picture is taken once, however often it comes", async () 
   expect(elsewhere).toMatchObject({ body: { code: "project_not_available" } });
 });
 
+test("a phone sees only what happens in the projects that it may work in", async () => {
+  await greet();
+  const { threads } = (await ask("directory.get", {}))!.body as { threads: DirectoryThread[] };
+  expect(threads.map(({ id }) => id)).toEqual(["t1"]);
+  const page = await ask("timeline.get", { threadId: "t2", afterSeq: 0, limit: 9 });
+  expect(page).toMatchObject({ body: { code: "thread_not_available" } });
+});
+
+test("a phone that comes early is answered later, or asked for its hello again", async () => {
+  stop();
+  stop = protocol.listen();
+  for (const peer of ["peer-2", "peer-3"]) {
+    const msg = { v: 1, id: "m", type: "hello", body: { ...hello, deviceId: "phone-2" } };
+    bridge.emit("p2p://zelvo", { peer, msg });
+  }
+  expect(sent).toEqual([]);
+  // The user has sent peer-3 away, and peer-1 was there before the page.
+  protocol.open(["peer-1", "peer-2"]);
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent.map(({ peer, msg }) => [peer, msg.type])).toEqual([
+    ["peer-1", "protocol.error"],
+    ["peer-2", "hello"],
+  ]);
+});
+
+test("a phone that has gone does not count as looking at a thread", async () => {
+  // The next message comes right behind the hello.
+  await Promise.all([
+    greet(),
+    ask("presence.update", { activeThreadId: "t1", appState: "foreground", observedAt: 1 }),
+  ]);
+  expect(protocol.shows("phone-1", "t1")).toBe(true);
+  refuse = "该设备的直连会话已断开";
+  publish({
+    kind: "ownership",
+    ownership: { threadId: "t1", owner: "idle", generation: 1, reasonCode: null },
+  });
+  await vi.waitFor(() => expect(protocol.shows("phone-1", "t1")).toBe(false));
+});
+
 test("who follows a thread hears of each event once, or that some are missing", async () => {
   await greet();
   await greet("peer-2", "phone-2");
@@ -120,18 +185,12 @@ test("a thread counts as looked at for two minutes after the phone said so", asy
 test("long conversations and messages shrink to what a phone takes", async () => {
   await greet();
   const long = "长".repeat(1_000_000);
-  const thread = {
-    ...{ id: "t1", opaqueThreadToken: "o", projectId: "p1", epoch: "e", title: long, state: "running" },
-    ...{ lastSeq: 1, updatedAt: 1, owner: "idle", ownerGeneration: 0, ownerReasonCode: null },
-    pendingApprovals: [],
-    latestOperation: {
-      ...{ operationId: "o", clientOperationId: "c", deviceId: "d", threadId: "t1", projectId: "p1" },
-      ...{ prompt: long, deliveryState: "accepted", effectState: "none", state: "running" },
-      ...{ createdAt: 1, updatedAt: 1 },
-    },
+  const approval = { approvalId: "a", operationId: "o", threadId: "t1", state: "pending", summary: long };
+  const longThread = {
+    ...thread("t1", "p1", long),
+    pendingApprovals: [{ ...approval, expiresAt: 1, updatedAt: 1 }],
   };
-  bridge.answer("zelvo_directory_threads", () => Array.from({ length: 500 }, () => thread));
-  bridge.answer("zelvo_codex_threads", () => []);
+  bridge.answer("zelvo_directory_threads", () => Array.from({ length: 500 }, () => longThread));
   expect(await ask("directory.get", {})).toMatchObject({ type: "directory.snapshot" });
 
   const event = { threadId: "x", epoch: "e", kind: "k", createdAt: 1, payload: { text: "长".repeat(8_000) } };

@@ -54,7 +54,10 @@ const threadGone = () => new Refusal("thread_not_available", "这条会话当前
 const projectGone = () => new Refusal("project_not_available", "所选项目当前无法访问，请在电脑端重新选择。");
 // The native side's words for a conversation outside the projects that phones may work in.
 const outOfReach = "这条本机会话当前无法访问";
+// And for a phone that is not connected.
+const gone = "该设备的直连会话已断开";
 const mismatch = "手机与电脑的 Zelvo 协议不兼容，请更新两端客户端。";
+const helloNeeded = () => new Refusal("hello_required", "连接尚未完成 Zelvo 握手。", true);
 
 /** Answers the phones that are connected, and tells them what happens. Their names are proven by the link. */
 export class PhoneProtocol {
@@ -62,16 +65,22 @@ export class PhoneProtocol {
   /** The first device id that each phone named, for where the account service knows none. */
   private readonly firstIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
+  /** What phones have sent before they were answered. */
+  private early: { peer: string; msg: ZelvoEnvelope }[] | null = null;
 
   constructor(
     private readonly coordinator: Coordinator,
     private readonly send: Send,
   ) {}
 
-  /** Until the returned function is called. */
+  /** Hears phones until the returned function is called, and answers them from `open` on. */
   listen(): () => void {
+    this.early = [];
     const ends = [
-      on("p2p://zelvo", ({ peer, msg }) => void this.receive(peer, msg)),
+      on("p2p://zelvo", (message) => {
+        if (this.early) this.early.push(message);
+        else void this.receive(message.peer, message.msg);
+      }),
       on("p2p://session", ({ peer, kind }) => {
         if (kind === "handshake") this.greetAnew(peer);
       }),
@@ -81,6 +90,15 @@ export class PhoneProtocol {
       for (const end of ends) end();
       this.phones.clear();
     };
+  }
+
+  /** Who is not connected any more may have been sent away. Whose hello nobody has heard has to say it again. */
+  open(connected: string[]) {
+    const early = this.early ?? [];
+    this.early = null;
+    for (const { peer, msg } of early) if (connected.includes(peer)) void this.receive(peer, msg);
+    for (const peer of connected)
+      if (!this.phones.get(peer)?.deviceId) void this.postRefusal(peer, helloNeeded());
   }
 
   /** Whether the phone shows this very thread to its user. */
@@ -94,8 +112,8 @@ export class PhoneProtocol {
   async receive(peer: string, value: unknown) {
     const parsed = parseMessage(value);
     if (parsed.kind !== "ok") {
-      const message = "收到的 Zelvo 消息无效，请更新手机与电脑客户端。";
-      return this.post(peer, "protocol.error", { code: parsed.kind, message, retryable: false }, parsed.id);
+      const invalid = new Refusal(parsed.kind, "收到的 Zelvo 消息无效，请更新手机与电脑客户端。");
+      return this.postRefusal(peer, invalid, parsed.id);
     }
     const { message } = parsed;
     try {
@@ -104,8 +122,7 @@ export class PhoneProtocol {
     } catch (error) {
       const refusal = error instanceof Refusal ? error : error === outOfReach ? threadGone() : null;
       if (!refusal) this.noteFailure(message.type, error);
-      const { code, message: text, retryable } = refusal ?? failed;
-      await this.post(peer, "protocol.error", { code, message: text, retryable }, message.id);
+      await this.postRefusal(peer, refusal ?? failed, message.id);
     }
   }
 
@@ -113,7 +130,7 @@ export class PhoneProtocol {
     const { type, body } = message;
     if (type === "hello") return this.greet(peer, body);
     const phone = this.phones.get(peer);
-    if (!phone?.deviceId) throw new Refusal("hello_required", "连接尚未完成 Zelvo 握手。", true);
+    if (!phone?.deviceId) throw helloNeeded();
     const answer = this.answers[type];
     if (!answer) throw new Refusal("unsupported_message", "当前电脑版本尚不支持此操作。");
     return answer(body as never, { ...phone, deviceId: phone.deviceId, peer, replyTo: message.id });
@@ -127,8 +144,9 @@ export class PhoneProtocol {
     if (role === "desktop") throw new Refusal("role_conflict", mismatch);
     this.checkDevice(peer, named as string);
     const uploads = this.phones.get(peer)?.uploads ?? new Map();
-    const own = await deviceId();
+    // Before anything that takes time: the phone's next message may come right behind this one.
     this.phones.set(peer, { deviceId: named as string, following: new Map(), uploads, looksAt: null });
+    const own = await deviceId();
     return [
       "hello",
       {
@@ -176,7 +194,7 @@ export class PhoneProtocol {
         {
           hosts: [{ id: own, online: true }],
           projects: allowedProjects.get().map(({ id, name }) => ({ id, name })),
-          threads: threads.slice(0, 500).map(shownThread),
+          threads: threads.filter(({ projectId }) => projectOf(projectId)).map(shownThread),
           codexThreads: codexThreads
             .slice(0, 500)
             .map((thread) => ({ ...thread, title: title(thread.title) })),
@@ -193,10 +211,11 @@ export class PhoneProtocol {
       return ["codex.history.page", { codexThreadId, projectId, truncated, events: newest }];
     },
 
-    "timeline.get": async (input: TimelineRequest) => ["timeline.page", await this.page(input)],
+    "timeline.get": async (input: TimelineRequest, phone) => ["timeline.page", await this.page(input, phone)],
 
-    "thread.subscribe": async (input: TimelineRequest, { following }) => {
-      const page = await this.page({ ...input, limit: longestPage });
+    "thread.subscribe": async (input: TimelineRequest, phone) => {
+      const { following } = phone;
+      const page = await this.page({ ...input, limit: longestPage }, phone);
       following.set(input.threadId, { epoch: page.epoch, lastSeq: page.endSeq });
       return ["timeline.page", page];
     },
@@ -227,8 +246,9 @@ export class PhoneProtocol {
       return accepted(operation);
     },
 
-    "turn.cancel": async ({ operationId }: { operationId: string }) => {
-      if ((await this.coordinator.cancel(operationId)) === "not_found")
+    "turn.cancel": async (input: { operationId: string; clientOperationId: string }, phone) => {
+      const { operationId, clientOperationId } = input;
+      if ((await this.coordinator.cancel(operationId, phone.deviceId, clientOperationId)) === "not_found")
         throw new Refusal("operation_not_cancellable", "这项任务已经结束，无法再取消。");
       // The state that follows is the answer.
       return null;
@@ -344,7 +364,8 @@ export class PhoneProtocol {
     },
   };
 
-  private page({ threadId, epoch, afterSeq, limit }: TimelineRequest) {
+  private async page({ threadId, epoch, afterSeq, limit }: TimelineRequest, phone: Asking) {
+    await this.ownThread(threadId, phone.deviceId);
     return call("zelvo_timeline_page", {
       input: { threadId, epoch: epoch ?? null, afterSeq, limit, maxBytes: null },
       projects: places(),
@@ -407,12 +428,16 @@ export class PhoneProtocol {
     void this.post(peer, "timeline.event", event);
   }
 
-  /** What does not arrive the phone asks for when it is back. */
+  private postRefusal(peer: string, { code, message, retryable }: Refusal, replyTo?: string) {
+    return this.post(peer, "protocol.error", { code, message, retryable }, replyTo);
+  }
+
+  /** What does not arrive the phone asks for when it is back, or with its next look at the thread. */
   private async post(peer: string, type: string, body: object, replyTo?: string) {
     try {
       await this.send(peer, envelope(type, body, replyTo));
-    } catch {
-      // It has gone, or the next look at the thread will tell it.
+    } catch (error) {
+      if (error === gone) this.greetAnew(peer);
     }
   }
 
@@ -488,9 +513,12 @@ const withoutNulls = (record: object) =>
 const beginning = (text: string, length: number) => [...text.slice(0, 2 * length)].slice(0, length).join("");
 const title = (text: string) => beginning(text, longestTitle).trim() || "未命名会话";
 
-const shownThread = ({ latestOperation, ...thread }: DirectoryThread) => ({
+const shownThread = ({ latestOperation, pendingApprovals, ...thread }: DirectoryThread) => ({
   ...withoutNulls(thread),
   title: title(thread.title),
+  pendingApprovals: pendingApprovals
+    .slice(0, 128)
+    .map((approval) => ({ ...approval, summary: shownSummary(approval.summary) })),
   latestOperation: latestOperation && {
     ...latestOperation,
     prompt: beginning(latestOperation.prompt.trimStart(), longestPreview),
@@ -502,9 +530,12 @@ const accepted = ({ clientOperationId, operationId, threadId, deliveryState }: O
   { clientOperationId, operationId, threadId, deliveryState },
 ];
 
+const shownSummary = (summary: unknown) =>
+  beginning(firstText(summary)?.trimStart() ?? "当前工具请求确认操作", longestPreview);
+
 const shownApproval = ({ approvalId, operationId, threadId, state, expiresAt, request }: ApprovalRecord) => ({
   ...{ approvalId, operationId, threadId, state, expiresAt },
-  summary: firstText(membersOf(request).summary) ?? "当前工具请求确认操作",
+  summary: shownSummary(membersOf(request).summary),
 });
 
 const shownOwnership = ({ threadId, owner, generation, reasonCode }: OwnershipRecord) => ({

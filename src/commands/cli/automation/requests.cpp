@@ -42,12 +42,12 @@ std::optional<Answer> enter(Control& control, const Request& request,
             return Answer{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
         }
         requests[request.id] = {request.method, times::steady_now() + longest_wait, reply};
+        // While nobody can end it yet: the newest entry tells how a request stands.
+        record_entry(control, request.id, request.method, "pending");
         return std::nullopt;
     });
-    if (refusal) return refusal;
-    record_entry(control, request.id, request.method, "pending");
-    control.app.emit(request_event, request);
-    return std::nullopt;
+    if (!refusal) control.app.emit(request_event, request);
+    return refusal;
 }
 
 // Nothing when somebody else ends the request at this moment.

@@ -2,8 +2,6 @@
 
 #include <plist/plist.h>
 
-#include <ranges>
-
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/process.h"
@@ -57,8 +55,8 @@ std::vector<path> search_bundles() {
     try {
         const auto result = process::run(
             {"mdfind", {fmt::format("kMDItemCFBundleIdentifier == '{}'", identifier)}}, 10s);
-        for (const auto line : std::views::split(std::string_view(result.output), '\n')) {
-            if (!line.empty()) found.emplace_back(std::string_view(line));
+        for (const auto line : text::lines(result.output)) {
+            if (!line.empty()) found.emplace_back(line);
         }
     } catch (const Failure&) {
         // Only some systems have this search.
@@ -68,10 +66,7 @@ std::vector<path> search_bundles() {
 
 bool has_argument(int process, std::string_view wanted) {
     const auto line = files::read(fmt::format("/proc/{}/cmdline", process));
-    for (const auto argument : std::views::split(std::string_view(line), '\0')) {
-        if (std::string_view(argument) == wanted) return true;
-    }
-    return false;
+    return std::ranges::count(text::split(line, std::string_view("\0", 1)), wanted) > 0;
 }
 
 // Runs `open`, the system's own way to start applications.

@@ -17,15 +17,20 @@ Path auth_path() {
     return codex_dir() / "auth.json";
 }
 
-// Nothing when the file is missing, unreadable or no JSON object.
-std::optional<json::Object> read_auth(const Path& path) {
+// Nothing when there is none, or it can't be read.
+std::optional<std::string> read_text(const Path& path) {
     try {
-        auto content = json::parse(files::read(path));
-        if (auto* object = content.object()) return std::move(*object);
+        return files::read_if_exists(path);
     } catch (const Failure&) {
-        // To Codex such a file is no sign-in either.
+        return {};
     }
-    return {};
+}
+
+// Nothing when it is no JSON object. To Codex such a file is no sign-in either.
+std::optional<json::Object> content_of(const std::optional<std::string>& text) {
+    auto content = json::try_parse(text.value_or(""));
+    return content && content->object() ? std::optional(std::move(*content->object()))
+                                        : std::nullopt;
 }
 
 // A key that the user has given Codex. A file that Codex can't read may hold one too.
@@ -36,21 +41,33 @@ std::string own_key(const std::string& text) {
     return key && !is_local_token(*key) ? *key : "";
 }
 
+bool holds_sign_in(const json::Object& content) {
+    return std::ranges::any_of(content, [](const auto& member) { return !member.value.is_null(); });
+}
+
+// A link stays: it has to lead somewhere.
+void remove_empty(const Path& path) {
+    if (!std::filesystem::is_symlink(path) && read_text(path) == "") files::remove_file(path);
+}
+
 // `change` gives the new content, or nothing when the file shall stay. Codex renews the user's
 // sign-in in it at any moment: then the change begins anew.
 void edit_auth(
     const std::function<std::optional<json::Object>(std::optional<json::Object>)>& change) {
     const auto path = auth_path();
     for (bool written = false; !written;) {
-        const auto before = read_auth(path);
-        const auto after = change(before);
+        const auto before = read_text(path);
+        const auto after = change(content_of(before));
         if (!after) return;
 
         backup_file(path, own_key);
-        const auto text = json::write(*after, json::Keys::sorted, json::Layout::indented);
+        // With a file that holds JSON but no sign-in Codex doesn't start.
+        const auto text = holds_sign_in(*after)
+                              ? json::write(*after, json::Keys::sorted, json::Layout::indented)
+                              : "";
         try {
-            written = files::write_atomic_if(file_behind(path), text,
-                                             [&] { return read_auth(path) == before; });
+            written = files::write_atomic_over(file_behind(path), before, text);
+            if (written && text.empty()) remove_empty(path);
         } catch (const Failure& failure) {
             throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
         }
@@ -78,7 +95,7 @@ void clear_auth_fields() {
 
 std::optional<json::Object> read_auth() {
     try {
-        return read_auth(auth_path());
+        return content_of(read_text(auth_path()));
     } catch (const Failure&) {
         // Without a home folder there is no such file.
         return {};

@@ -115,14 +115,12 @@ std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
     const auto new_text = session.raw ? *session.raw : session.document.text();
     run(Step::verify, [&] { session.intent.verify(old_text, new_text); });
     run(Step::backup, [&] {
-        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_provider);
+        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_settings);
     });
 
     const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
-    const bool written = run(Step::write, [&] {
-        return files::write_atomic_if(target, new_text,
-                                      [&] { return read_config(target) == found; });
-    });
+    const bool written =
+        run(Step::write, [&] { return files::write_atomic_over(target, found, new_text); });
     return written ? std::optional(Outcome::written) : std::nullopt;
 }
 

@@ -15,22 +15,25 @@ bool is_our_model_catalog(std::string_view path) {
     return paths::name_of(path) == ".korvel-model-catalog.json";
 }
 
-std::string own_provider(const std::string& text) {
+std::string own_settings(const std::string& text) {
     toml::Document config;
     try {
         config = toml::parse(text);
     } catch (const toml::ParseError&) {
         return {};
     }
+    auto& root = config.root();
     std::string own;
-    const auto active = config.root()["model_provider"].string();
-    if (active && !config_written_by(config, *active)) own = *active;
-    if (!config_written_by(config, "custom")) {
-        config.root()["model_providers"]["custom"].walk([&](toml::Item& item) {
-            own += fmt::format("\n{}={}", item.key(), item.string().value_or(""));
-            return true;
-        });
-    }
+    const auto add = [&own](const toml::Item& item) {
+        own += fmt::format("\n{}={}", item.key(), item.string().value_or(""));
+        return true;
+    };
+    const auto active = root["model_provider"].string();
+    if (active && !config_written_by(config, *active)) add(root["model_provider"]);
+    if (root["profile"].string()) add(root["profile"]);
+    const auto catalog = root["model_catalog_json"].string();
+    if (catalog && !is_our_model_catalog(*catalog)) add(root["model_catalog_json"]);
+    if (!config_written_by(config, "custom")) root["model_providers"]["custom"].walk(add);
     return own;
 }
 

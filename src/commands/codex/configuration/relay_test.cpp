@@ -320,27 +320,30 @@ TEST_CASE("a sign-in in auth.json outlives our key") {
     CHECK(auth_field("OPENAI_API_KEY") == "local-token");
 }
 
-TEST_CASE(
-    "a key and a provider of the user's own stay among the backups, however often Korvel starts") {
-    Korvel korvel;
-    korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
-    korvel.write_config("model_provider = 'custom'\n[model_providers.custom]\nenv_key = 'MINE'\n");
-    for (int start = 0; start < 12; ++start) {
-        korvel.relay.api_key = fmt::format("qozlocal-{}", start);
-        korvel.apply();
-        clear_relay_config(std::nullopt);
+TEST_CASE("what is the user's own stays among the backups, however often Korvel starts") {
+    for (const auto* config :
+         {"model_provider = 'custom'\n[model_providers.custom]\nenv_key = 'MINE'\n",
+          "profile = 'MINE'\n", "model_catalog_json = '/MINE.json'\n"}) {
+        Korvel korvel;
+        korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
+        korvel.write_config(config);
+        for (int start = 0; start < 12; ++start) {
+            korvel.relay.api_key = fmt::format("qozlocal-{}", start);
+            korvel.apply();
+            clear_relay_config(std::nullopt);
+        }
+        std::string kept;
+        for (const auto& backup : files::entries(korvel.home / ".codex/.korvel-backups")) {
+            kept += files::read(backup);
+        }
+        CHECK(kept.contains("sk-mine"));
+        CHECK(kept.contains("MINE"));
     }
-    std::string kept;
-    for (const auto& backup : files::entries(korvel.home / ".codex/.korvel-backups")) {
-        kept += files::read(backup);
-    }
-    CHECK(kept.contains("sk-mine"));
-    CHECK(kept.contains("MINE"));
 }
 
 TEST_CASE("clearing that was cut short is finished, by another try or at the next start") {
     const auto again = [] { clear_relay_config(std::nullopt); };
-    for (const std::function<void()> finish :
+    for (const std::function<void()>& finish :
          {std::function<void()>(again), std::function<void()>(finish_clearing)}) {
         Korvel korvel;
         korvel.home.write(".codex/auth.json", R"({"auth_mode":"chatgpt","tokens":{"a":1}})");
@@ -371,7 +374,8 @@ TEST_CASE("a linked auth.json stays a link") {
     korvel.apply();
     CHECK(korvel.home.read("dotfiles/auth.json").contains("local-token"));
     clear_relay_config(std::nullopt);
-    CHECK(korvel.home.read("dotfiles/auth.json") == "{}");
+    CHECK(korvel.home.read("dotfiles/auth.json") == "");
+    CHECK(korvel.apply().has_api_key);
 }
 
 TEST_CASE("the status names what has drifted since the service was applied") {

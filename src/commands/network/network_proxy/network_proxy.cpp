@@ -110,6 +110,8 @@ std::string system_proxy(const std::string& url) {
     const bool secure = url.starts_with("https:");
     if (auto proxy = variable({secure ? "https_proxy" : "http_proxy", "all_proxy"});
         !proxy.empty()) {
+        // Desktops write it so for any version; libcurl would speak the fourth.
+        if (proxy.starts_with("socks:")) proxy.replace(0, 5, "socks5h");
         return proxy;
     }
 

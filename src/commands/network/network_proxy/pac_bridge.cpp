@@ -19,7 +19,8 @@ Task<std::string> read_source(std::string url) {
     if (address && address->scheme == "file") {
         co_return co_await blocking([&] { return files::read(address->path, most); });
     }
-    const auto answer = co_await http::Client().fetch({.url = url, .limit = 30s}, most);
+    // Requests wait for it, and give up after ten to fifteen seconds.
+    const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
     if (!answer.ok())
         throw Failure(fmt::format("the proxy script's server says {}", answer.status));
     co_return answer.body;
@@ -27,20 +28,22 @@ Task<std::string> read_source(std::string url) {
 
 }  // namespace
 
-// Read anew after ten minutes. While that fails, the script that was read last counts.
+// Read anew after ten minutes. While that fails, as it does outside of the office, the script that
+// was read last counts.
 Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
     const auto held = co_await mutex_.lock();
     const auto url = script_url_();
     if (url.empty()) throw Failure("there is no proxy script any more");
     const bool known = loaded_.script && loaded_.url == url;
-    if (known && times::steady_now() - loaded_.at < 10min) co_return loaded_.script;
+    if (known && times::steady_now() < loaded_.good_until) co_return loaded_.script;
     try {
         const auto source = co_await read_source(url);
         auto script = co_await blocking([&] { return std::make_shared<PacScript>(source); });
-        loaded_ = {url, std::move(script), times::steady_now()};
+        loaded_ = {url, std::move(script), times::steady_now() + 10min};
     } catch (const Failure& failure) {
         if (!known) throw;
         log_line("[system-pac-proxy] going on with the old script: {}", failure.message());
+        loaded_.good_until = times::steady_now() + 1min;
     }
     co_return loaded_.script;
 }
@@ -85,8 +88,10 @@ Task<void> pass_on(http::Exchange& exchange, http::Stream& stream) {
     co_await exchange.finish();
 }
 
-Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyChoice proxy) {
-    const http::Client client({.proxy_for = [proxy](const auto&) { return proxy; }});
+Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyChoice proxy,
+                       std::chrono::milliseconds connect_limit) {
+    const http::Client client(
+        {.proxy_for = [proxy](const auto&) { return proxy; }, .connect_limit = connect_limit});
     std::unique_ptr<http::Stream> stream;
     try {
         stream = co_await client.open({.method = exchange.method(),
@@ -114,8 +119,10 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
         if (!body) throw Failure("the request's body is incomplete or too large");
     }
     for (const auto& proxy : proxies) {
-        const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, 15s)
-                                 : co_await try_request(exchange, body, proxy);
+        // Clients wait ten to fifteen seconds: one that is silent must leave time for the next.
+        const auto limit = &proxy == &proxies.back() ? 15s : 4s;
+        const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, limit)
+                                 : co_await try_request(exchange, body, proxy, limit);
         if (done) co_return true;
     }
     co_return false;

@@ -24,7 +24,7 @@ class PacBridge {
     struct Loaded {
         std::string url;
         std::shared_ptr<PacScript> script;
-        times::Steady at;
+        times::Steady good_until;
     };
 
     Task<void> serve(http::Exchange& exchange);

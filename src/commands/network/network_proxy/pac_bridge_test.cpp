@@ -75,7 +75,7 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     TestHome home;
     home.write("proxy.pac", fmt::format(R"(
         function FindProxyForURL(url, host) {{
-            if (url.startsWith("https://127.0.0.1:")) return "PROXY 127.0.0.1:1; DIRECT";
+            if (url.startsWith("https://127.0.0.1:")) return "PROXY a:x; PROXY 127.0.0.1:1; DIRECT";
             if (host === "nowhere.test") return "PROXY 127.0.0.1:1";
             return "PROXY 127.0.0.1:1; PROXY 127.0.0.1:{}";
         }})",
@@ -104,4 +104,23 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     asked.clear();
     CHECK(client.fetch_now({.url = "http://host.test/"}).status == 502);
     CHECK(asked.empty());
+}
+
+TEST_CASE("a script whose server is gone goes on to count, and is not asked for at each request") {
+    http::Server proxy({}, [](http::Exchange& exchange) { return exchange.answer(418); });
+    std::atomic<int> asked = 0;
+    http::Server scripts({}, [&](http::Exchange& exchange) {
+        const auto script = fmt::format(
+            "function FindProxyForURL() {{ return 'PROXY 127.0.0.1:{}'; }}", proxy.port());
+        return ++asked == 1 ? exchange.answer(200, {}, script) : exchange.answer(500);
+    });
+    times::StoppedClock clock;
+    PacBridge bridge([&] { return fmt::format("http://127.0.0.1:{}/", scripts.port()); });
+    const http::Client client(
+        {.proxy_for = [&](const auto&) { return http::ProxyChoice{bridge.address()}; }});
+    const auto status = [&] { return client.fetch_now({.url = "http://host.test/"}).status; };
+    CHECK(status() == 418);
+    clock.advance(std::chrono::minutes(10));
+    for (int i = 0; i < 3; ++i) CHECK(status() == 418);
+    CHECK(asked == 2);
 }

@@ -124,7 +124,10 @@ std::size_t sync_grants(const std::vector<AuthorizedPhoneInput>& phones) {
         log_line("p2p: 写入授权表失败: {}", error.message());
         throw Failure("无法保存授权名单");
     }
-    state().with([&](P2pState& state) { state.last_grant_sync_ms = now; });
+    state().with([&](P2pState& state) {
+        // One that was started meanwhile may have read the list of before.
+        if (state.node == node) state.last_grant_sync_ms = now;
+    });
     return count;
 }
 

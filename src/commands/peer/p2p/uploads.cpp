@@ -127,14 +127,14 @@ Path upload_dir(const App& app) {
 void sweep_uploads(const Path& folder) {
     constexpr std::int64_t most_age_ms = 24 * 60 * 60 * 1000;
     const auto now = times::now_ms();
-    try {
-        for (const auto& path : files::entries(folder)) {
+    for (const auto& path : files::entries(folder)) {
+        try {
             const auto info = files::info(path, files::Links::refuse);
             if (!info || !info->is_file()) continue;
             if (now - info->modified_ns / 1'000'000 > most_age_ms) files::remove_file(path);
+        } catch (const SystemFailure&) {
+            // It goes at a later start.
         }
-    } catch (const SystemFailure&) {
-        // What is left goes at the next start.
     }
 }
 

@@ -3,6 +3,7 @@
 #include <expected>
 
 #include "base/crypto.h"
+#include "base/text.h"
 #include "commands/network/network_route/network_route.h"
 #include "commands/proxy/codex_http_proxy/answering.h"
 #include "commands/proxy/codex_http_proxy/gate.h"
@@ -139,7 +140,7 @@ http::Headers outgoing_headers(const http::Headers& received, const Destination&
 }
 
 std::string url_of(const ProxyUpstreamConfig& upstream, std::string_view target) {
-    const auto base = without_trailing_slashes(upstream.base_url);
+    const auto base = without_trailing_slashes(text::trim(upstream.base_url));
     return fmt::format("{}{}", base, strip_v1_if_base_carries_it(base, target));
 }
 

@@ -1,6 +1,7 @@
 #include "commands/proxy/codex_http_proxy/multipart.h"
 
 #include "base/text.h"
+#include "commands/proxy/codex_http_proxy/visible_header.h"
 
 namespace desktop_lib::commands::codex_http_proxy::multipart {
 
@@ -82,16 +83,8 @@ bool is_media_type(std::string_view text) {
            is_token(value->first.substr(slash + 1));
 }
 
-// Nothing when the value holds other bytes than visible ones.
-std::optional<std::string_view> content_type(const http::Headers& headers) {
-    const auto* value = headers.find("content-type");
-    const auto is_visible = [](unsigned char c) { return c == '\t' || (c >= ' ' && c < 0x7f); };
-    if (!value || !std::ranges::all_of(*value, is_visible)) return std::nullopt;
-    return *value;
-}
-
 std::string boundary_of(const http::Headers& headers) {
-    const auto type = content_type(headers);
+    const auto type = visible_header(headers, "content-type");
     if (!type) throw Failure("图片请求缺少格式信息。");
     const auto value = parse_value(*type);
     const auto* boundary = value ? value->find("boundary") : nullptr;
@@ -213,7 +206,7 @@ std::string Form::with_model(std::string_view model) const {
 }
 
 bool is_multipart(const http::Headers& headers) {
-    const auto type = content_type(headers);
+    const auto type = visible_header(headers, "content-type");
     return type &&
            http::same_name(text::trim(type->substr(0, type->find(';'))), "multipart/form-data");
 }

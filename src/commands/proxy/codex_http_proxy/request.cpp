@@ -28,14 +28,6 @@ bool is_codex_model_path(std::string_view path) {
     return path_ends_with(path, {"/responses", "/responses/compact"}) || is_tool_path(path);
 }
 
-std::optional<std::string_view> visible_header(const http::Headers& headers,
-                                               std::string_view name) {
-    const auto* value = headers.find(name);
-    const auto is_visible = [](unsigned char c) { return c == '\t' || (c >= ' ' && c < 0x7f); };
-    if (!value || !std::ranges::all_of(*value, is_visible)) return std::nullopt;
-    return *value;
-}
-
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model) {
     const auto name = text::trim(model ? std::string_view(*model) : "");
     if (name.empty()) return std::nullopt;

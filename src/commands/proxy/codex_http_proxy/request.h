@@ -4,6 +4,7 @@
 #include "commands/proxy/codex_http_proxy/events.h"
 #include "commands/proxy/codex_http_proxy/multipart.h"
 #include "commands/proxy/codex_http_proxy/routing.h"
+#include "commands/proxy/codex_http_proxy/visible_header.h"
 #include "net/http_server.h"
 
 // A request of Codex as all stages of the proxy know it.
@@ -21,9 +22,6 @@ bool is_tool_path(std::string_view path);
 bool is_codex_model_path(std::string_view path);
 
 // ---- What a request says
-
-// The value of the header's first line; nothing when it holds other bytes than visible ones.
-std::optional<std::string_view> visible_header(const http::Headers& headers, std::string_view name);
 
 // A body, and where the values in it lie when it is JSON.
 struct Content {

@@ -89,20 +89,17 @@ void validate_oauth_target(App& app, const std::string& owner, const std::string
         throw Failure(provider_oauth::not_supported);
     }
     const auto valid_name = validate_name(name);
-    const auto path = store_path(app);
-    const auto store = read_store(path);
-    const auto* account = store.bucket(owner);
-    if (!service_id) {
-        const CustomRelayAccount none;
-        reject_duplicate_name((account ? *account : none).services, valid_name);
-        if (account) check_room(*account);
-        return;
+    const auto store = read_store(store_path(app));
+    const auto* bucket = store.bucket(owner);
+    const auto account = bucket ? *bucket : CustomRelayAccount();
+    const auto service = std::ranges::find(account.services, service_id, &CustomRelayService::id);
+    const bool exists = service != account.services.end();
+    if (!exists || valid_name != service->name) {
+        reject_duplicate_name(account.services, valid_name, service_id);
     }
-    const auto service = find_service_at(path, owner, *service_id);
-    if (valid_name != service.name) {
-        reject_duplicate_name(account->services, valid_name, service_id);
-    }
-    if (!service.oauth || service.oauth->provider != provider_oauth::Provider::chatgpt) {
+    if (!service_id) return check_room(account);
+    if (!exists) throw Failure("该服务不存在，请刷新后重试");
+    if (!service->oauth || service->oauth->provider != provider_oauth::Provider::chatgpt) {
         throw Failure("该供应商的账号类型不匹配。");
     }
 }

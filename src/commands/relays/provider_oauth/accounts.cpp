@@ -18,13 +18,21 @@ constexpr std::int64_t renew_before_s = 60, pause_after_failure_s = 30;
 constexpr auto not_saved = "无法保存账号授权，请检查磁盘空间和文件权限后重试。";
 constexpr auto not_now = "账号授权暂时无法刷新，请稍后重试。";
 
+bool is_store(const std::string& text) {
+    try {
+        json::read<Store>(text);
+        return true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 Store read_store(const std::filesystem::path& path) {
     std::optional<std::string> text;
     try {
         // With new tokens the old ones are void, also when the program ended before the new ones
         // had taken their place.
-        files::finish_replacement(
-            path, [](const std::string& text) { return json::try_parse(text).has_value(); });
+        files::finish_replacement(path, is_store);
         text = files::read_if_exists(path);
     } catch (const Failure&) {
         throw Failure(not_saved);

@@ -68,10 +68,12 @@ TEST_CASE("tokens that were written when the program was killed are found at the
     CHECK(accounts.saved_refresh_token() == "refresh-1");
     CHECK_FALSE(files::is_file(accounts.home / ".tmpAbc123"));
 
-    accounts.home.write(".tmpXyz789", text.substr(0, text.size() / 2));
-    accounts.open();
-    CHECK(accounts.saved_refresh_token() == "refresh-1");
-    CHECK_FALSE(files::is_file(accounts.home / ".tmpXyz789"));
+    for (const auto& other : {text.substr(0, text.size() / 2), std::string("{}")}) {
+        accounts.home.write(".tmpXyz789", other);
+        accounts.open();
+        CHECK(accounts.saved_refresh_token() == "refresh-1");
+        CHECK_FALSE(files::is_file(accounts.home / ".tmpXyz789"));
+    }
 }
 
 TEST_CASE("however many ask at once, the tokens are renewed once") {

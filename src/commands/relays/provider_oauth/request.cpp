@@ -6,6 +6,7 @@
 #include "base/url.h"
 #include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
+#include "commands/proxy/codex_http_proxy/visible_header.h"
 #include "commands/relays/provider_oauth/images.h"
 
 namespace desktop_lib::commands::provider_oauth {
@@ -84,9 +85,9 @@ std::string announced_version(Endpoint endpoint, std::string_view query,
     for (const auto& [name, value] : form_decoded(query)) {
         if (name == "client_version" && !value.empty() && value.size() <= 128) return value;
     }
-    const auto is_visible = [](unsigned char c) { return c == '\t' || (c >= ' ' && c < 0x7F); };
-    const auto* version = headers.find("version");
-    if (version && std::ranges::all_of(*version, is_visible)) return *version;
+    if (const auto version = codex_http_proxy::visible_header(headers, "version")) {
+        return std::string(*version);
+    }
     if (endpoint != Endpoint::models) return known_good;
 
     const auto programs = remote::codex_spawn_candidates();

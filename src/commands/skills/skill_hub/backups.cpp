@@ -100,7 +100,13 @@ void undo_backup(const Path& backup, const Path& folder) {
 void prune_update_backups(const Path& state_root, std::string_view skill_id) {
     constexpr int most_kept = 5;
     int kept = 0;
-    for (const auto& record : backup_records(state_root)) {
+    std::vector<BackupRecord> records;
+    try {
+        records = backup_records(state_root);
+    } catch (const Failure&) {
+        return;  // The diagnostics say why. The next update tries again.
+    }
+    for (const auto& record : records) {
         if (record.marker.id != skill_id || record.reason != "update" || ++kept <= most_kept)
             continue;
         const auto backup = backup_path(state_root, record.id);
@@ -134,7 +140,7 @@ std::vector<BackupRecord> backup_records(const Path& state_root) {
             // Something else, or damaged: no backup to offer.
         }
     }
-    std::ranges::sort(records, std::greater(), &BackupRecord::created_at_ms);
+    std::ranges::stable_sort(records, std::greater(), &BackupRecord::created_at_ms);
     return records;
 }
 

@@ -9,6 +9,7 @@
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/marketplace.h"
 #include "commands/skills/skill_hub/names.h"
+#include "net/runtime.h"
 
 namespace desktop_lib::commands::skill_hub {
 
@@ -53,6 +54,14 @@ bool has_component(std::string_view path, std::string_view name) {
 
 namespace {
 
+std::optional<bool> read_dependencies(std::string_view metadata) {
+    try {
+        return !read_yaml_mapping(metadata, {"dependencies"}).empty();
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
 Task<std::optional<bool>> declares_dependencies(const MarketplaceClient& client, std::string slug,
                                                 std::string version, ApiRemoteFile file) {
     std::unique_ptr<http::Stream> answer;
@@ -65,12 +74,7 @@ Task<std::optional<bool>> declares_dependencies(const MarketplaceClient& client,
     const auto body = co_await skill_hub_response_bytes("load package metadata", *answer,
                                                         skill_hub_file_max_bytes);
     if (body.size() != file.size || crypto::sha256_hex(body) != file.sha256) co_return std::nullopt;
-    try {
-        const auto entries = read_yaml_mapping(body);
-        co_return std::ranges::count(entries, "dependencies", &YamlEntry::key) > 0;
-    } catch (const Failure&) {
-        co_return std::nullopt;
-    }
+    co_return co_await blocking([&] { return read_dependencies(body); });
 }
 
 }  // namespace
@@ -198,8 +202,11 @@ Task<SkillPackage> fetch_skill_hub_package(SkillHubInstallRequest request) {
                          .files = co_await download_all(client, slug, version, manifest.files),
                          .display_name = safe_display_name(display_name),
                          .icon_url = safe_icon_url(icon_url)};
-    package.skill_name = read_skill_name(package);
-    package.checksum = checksum_files(package.files);
+    // A large package takes a second, which the proxy's streams on this worker must not wait.
+    co_await blocking([&] {
+        package.skill_name = read_skill_name(package);
+        package.checksum = checksum_files(package.files);
+    });
     co_return package;
 }
 

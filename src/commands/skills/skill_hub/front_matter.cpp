@@ -42,12 +42,12 @@ class YamlEvents {
 
     // The scalar that stands here, also one that only refers to another; nothing for lists and
     // mappings, which are skipped.
-    std::optional<std::string> take_node() {
+    YamlText take_node() {
         if (type() == YAML_SEQUENCE_START_EVENT || type() == YAML_MAPPING_START_EVENT) {
             skip_container();
             return {};
         }
-        std::optional<std::string> text;
+        YamlText text;
         if (type() == YAML_ALIAS_EVENT) {
             const auto known = anchors_.find(as_text(event_.data.alias.anchor));
             if (known != anchors_.end()) text = known->second;
@@ -67,9 +67,10 @@ class YamlEvents {
         return reinterpret_cast<const char*>(text);
     }
 
-    std::string take_scalar() {
+    YamlText take_scalar() {
         const auto& scalar = event_.data.scalar;
-        std::string text(reinterpret_cast<const char*>(scalar.value), scalar.length);
+        auto text = std::make_shared<const std::string>(reinterpret_cast<const char*>(scalar.value),
+                                                        scalar.length);
         if (scalar.anchor) anchors_[as_text(scalar.anchor)] = text;
         return text;
     }
@@ -98,7 +99,7 @@ class YamlEvents {
 
     yaml_parser_t parser_{};
     yaml_event_t event_{};
-    std::map<std::string, std::string> anchors_;
+    std::map<std::string, YamlText> anchors_;
 };
 
 std::string value_of(const std::vector<YamlEntry>& entries, std::string_view key) {
@@ -122,7 +123,8 @@ std::string with_plain_line_ends(std::string_view text) {
 
 }  // namespace
 
-std::vector<YamlEntry> read_yaml_mapping(std::string_view text) {
+std::vector<YamlEntry> read_yaml_mapping(std::string_view text,
+                                         std::initializer_list<std::string_view> keys) {
     YamlEvents events(text);
     events.expect(YAML_STREAM_START_EVENT, "no YAML");
     events.expect(YAML_DOCUMENT_START_EVENT, "an empty document");
@@ -131,7 +133,8 @@ std::vector<YamlEntry> read_yaml_mapping(std::string_view text) {
     while (events.type() != YAML_MAPPING_END_EVENT) {
         const auto key = events.take_node();
         auto value = events.take_node();
-        if (key) entries.push_back({*key, std::move(value)});
+        const auto* wanted = key ? std::ranges::find(keys, *key) : keys.end();
+        if (wanted != keys.end()) entries.push_back({*wanted, std::move(value)});
     }
     events.next();
     events.expect(YAML_DOCUMENT_END_EVENT, "expected the document's end");
@@ -148,7 +151,8 @@ SkillFrontmatter parse_frontmatter(std::string_view skill_file) {
 
     try {
         const auto entries =
-            read_yaml_mapping(std::string_view(text).substr(start.size(), length - start.size()));
+            read_yaml_mapping(std::string_view(text).substr(start.size(), length - start.size()),
+                              {"name", "description"});
         return {value_of(entries, "name"), value_of(entries, "description")};
     } catch (const Failure& failure) {
         throw Failure(fmt::format("invalid YAML frontmatter: {}", failure.message()));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,15 +10,19 @@
 // The little that skills need of YAML.
 namespace desktop_lib::commands::skill_hub {
 
+// A few letters can refer to a long text again and again: all of them share it.
+using YamlText = std::shared_ptr<const std::string>;
+
 struct YamlEntry {
-    std::string key;
-    std::optional<std::string> text;  // absent for lists and mappings
+    std::string_view key;
+    YamlText text;  // absent for lists and mappings
 };
 
-// The entries of the mapping that the text holds, none below them. Every value counts as text: 42
-// is "42". Fails with an English reason when the text is no YAML, holds several documents or
-// something other than a mapping.
-std::vector<YamlEntry> read_yaml_mapping(std::string_view text);
+// The entries with these keys in the mapping that the text holds, none below them. Every value
+// counts as text: 42 is "42". Fails with an English reason when the text is no YAML, holds several
+// documents or something other than a mapping.
+std::vector<YamlEntry> read_yaml_mapping(std::string_view text,
+                                         std::initializer_list<std::string_view> keys);
 
 // What a SKILL.md says about itself at its beginning:
 //

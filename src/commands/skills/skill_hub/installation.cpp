@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/files.h"
+#include "base/leftovers.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
@@ -116,7 +117,7 @@ void write_file(const Path& path, std::string_view bytes, bool is_script) {
     constexpr auto not_written = "无法写入 Skill 文件，请检查目录权限";
     const auto file =
         io_step("create package file", path, not_written, [&] { return files::create(path); });
-    io_step("write package file", path, not_written, [&] { files::write(file, bytes); });
+    io_step("write package file", path, not_written, [&] { files::write_all(file, bytes); });
     io_step("set script executable permission", path, "无法设置 Skill 脚本权限，请检查目录权限",
             [&] {
                 if (is_script && fchmod(file.number(), 0755) != 0) throw SystemFailure(errno);
@@ -302,26 +303,40 @@ void finish_installation(const Path& state_root, const Path& folder) {
     forget_marker_file(folder);
 }
 
+// One skill that can't be brought in order doesn't keep the others from it.
+void try_to_finish(const std::function<void()>& work) {
+    try {
+        work();
+    } catch (const Failure& failure) {
+        log_line("skill_hub interrupted change is not finished: {}", failure.message());
+    }
+}
+
+void finish_all(const Path& skills_root, const Path& state_root) {
+    if (!files::is_folder(state_root)) return;
+    for (const auto& record : backup_records(state_root)) {
+        try_to_finish([&] { finish_backup(skills_root, state_root, record); });
+    }
+    if (files::is_folder(skills_root)) {
+        for (const auto& folder : files::entries(skills_root)) {
+            try_to_finish([&] { finish_installation(state_root, folder); });
+        }
+    }
+    files::remove_tree(staging_root(state_root));
+    for (const auto* records : {"installs", "backups"}) {
+        files::remove_leftovers(state_root / records);
+    }
+}
+
 }  // namespace
 
 void finish_interrupted_changes() {
-    try {
-        mutation_lock().with([&](auto) {
-            const auto skills_root = user_skills_root(), state_root = user_state_root();
-            if (!files::is_folder(state_root)) return;
-            for (const auto& record : backup_records(state_root)) {
-                finish_backup(skills_root, state_root, record);
-            }
-            if (files::is_folder(skills_root)) {
-                for (const auto& folder : files::entries(skills_root)) {
-                    finish_installation(state_root, folder);
-                }
-            }
-            files::remove_tree(staging_root(state_root));
+    try_to_finish([] {
+        mutation_lock().with([](auto) {
+            const auto skills_root = user_skills_root();
+            finish_all(skills_root, user_state_root());
         });
-    } catch (const Failure& failure) {
-        log_line("skill_hub interrupted changes are not finished: {}", failure.message());
-    }
+    });
 }
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -287,6 +287,12 @@ TEST_CASE("the five newest versions that updates replaced are kept") {
     CHECK(kept == std::vector<std::string>{"1.0.2", "1.0.3", "1.0.4", "1.0.5", "1.0.6"});
 }
 
+TEST_CASE("an installation is done even if nobody can look for old versions to delete") {
+    const SkillsHome home;
+    home.write(".agents/.korvel-skill-hub/backups", "no folder");
+    CHECK(home.install(package("1.0.0")).state == SkillState::current);
+}
+
 TEST_CASE("a backup that was changed or names a place elsewhere is not restored") {
     const SkillsHome home;
     home.install(package("1.0.0"));

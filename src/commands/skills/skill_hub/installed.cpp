@@ -158,7 +158,7 @@ struct ApiSkillDetailResponse {
     };
 };
 
-// Nothing when the marketplace doesn't tell.
+// Nothing when the marketplace doesn't tell. Fails only when it can't be reached.
 Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient& client,
                                                          std::string id) {
     try {
@@ -167,6 +167,8 @@ Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient
             {.path = fmt::format("/api/v1/skills/{}", id), .limit = std::chrono::seconds(5)});
         if (details.skill.slug == id) co_return details;
         log_line("skill_hub installed metadata slug mismatch: {} != {}", details.skill.slug, id);
+    } catch (const MarketplaceUnreachable&) {
+        throw;
     } catch (const Failure&) {
         // The client has told why. The list shows what the disk says.
     }
@@ -241,11 +243,18 @@ Task<std::vector<SkillHubManagedInstall>> skill_hub_installed() {
     if (managed.empty()) co_return installs;
 
     std::vector<std::optional<ApiSkillDetailResponse>> details(managed.size());
+    bool reached = false;
     try {
         const auto client = co_await skill_hub_client();
         co_await run_some_at_once(
             most_requests_at_once, managed.size(), [&](std::size_t i) -> Task<void> {
-                details[i] = co_await load_details(client, managed[i]->skill.id);
+                try {
+                    details[i] = co_await load_details(client, managed[i]->skill.id);
+                    reached = true;
+                } catch (const MarketplaceUnreachable&) {
+                    // Without a network nobody waits for every skill in turn.
+                    if (!reached) throw;
+                }
             });
     } catch (const Failure&) {
         co_return installs;

@@ -123,7 +123,7 @@ Task<std::string> MarketplaceClient::json_text(std::string label,
         answer = co_await open(std::move(request));
     } catch (const http::RequestError& error) {
         log_line("skill_hub {} request failed: {}", label, error.message());
-        throw Failure("无法连接 SkillHub，请检查网络后重试");
+        throw MarketplaceUnreachable("无法连接 SkillHub，请检查网络后重试");
     }
     co_return co_await skill_hub_response_bytes(label, *answer, skill_hub_json_max_bytes);
 }

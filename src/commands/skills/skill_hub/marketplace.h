@@ -25,6 +25,12 @@ struct MarketplaceRequest {
     std::chrono::milliseconds limit{30'000};  // redirects and the answer's body included
 };
 
+// No answer has come at all.
+class MarketplaceUnreachable : public Failure {
+ public:
+    using Failure::Failure;
+};
+
 // Whole, or not at all.
 Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& answer,
                                            std::size_t limit);

@@ -229,4 +229,8 @@ TEST_CASE("a SKILL.md tells its name and what it does") {
     // Deep nesting neither overflows the stack nor takes minutes.
     const auto deep = "---\nname: a\ndescription: b\nx: " + std::string(1 << 20, '[') + "\n---\n";
     CHECK(refusal([&] { parse_frontmatter(deep); }).starts_with("invalid YAML frontmatter"));
+    // Nor do references to one long text need its size again and again: here 100 GB.
+    auto many = "---\nname: a\ndescription: &x " + std::string(1 << 20, 'b') + "\n";
+    for (int i = 0; i < 100'000; ++i) many += "c: *x\n";
+    CHECK(parse_frontmatter(many + "---\n").description.size() == 1 << 20);
 }

@@ -54,12 +54,15 @@ const toml::Item& skill_entries(const toml::Document& config) {
     return entries.kind() == toml::Kind::array_of_tables ? entries : none;
 }
 
-// What is left of the file without the entries that switching may touch.
-std::string stripped_skill_config(const std::string& text) {
+// What is left of the file without the entries that switching this skill may touch. Where its
+// folder is a link to elsewhere, Codex names it by that place.
+std::string stripped_skill_config(const std::string& text, const Path& folder) {
     const auto root = user_skills_root();
+    const Skill skill(folder);
     const auto is_managed = [&](const toml::Item& entry) {
         const auto path = entry["path"].string();
-        return path && (paths::is_inside(*path, root) || paths::leads_inside(*path, root));
+        return path && (paths::is_inside(*path, root) || paths::leads_inside(*path, root) ||
+                        skill.is_named_by(Place(*path)));
     };
 
     auto config = [&] {
@@ -79,10 +82,11 @@ std::string stripped_skill_config(const std::string& text) {
     return config.text();
 }
 
-codex_config::Intent switch_as(std::string who) {
-    return {.scope = codex_config::Projected{stripped_skill_config},
-            .who = std::move(who),
-            .create_home = true};
+codex_config::Intent switch_as(std::string who, const Path& folder) {
+    const auto strip = [folder](const std::string& text) {
+        return stripped_skill_config(text, folder);
+    };
+    return {.scope = codex_config::Projected{strip}, .who = std::move(who), .create_home = true};
 }
 
 [[noreturn]] void fail_for_user(const codex_config::EditError& error) {
@@ -182,9 +186,10 @@ void set_skill_hub_skill_enabled(const std::string& id, bool enabled) {
     const auto folder = user_skills_root() / id;
     if (!files::is_file(folder / "SKILL.md")) throw Failure("该 Skill 已不在本机，请刷新后重试");
     try {
-        codex_config::edit(switch_as("desktop-skill-hub"), [&](codex_config::Session& session) {
-            set_skill_enabled_in_doc(session.document, folder, enabled);
-        });
+        codex_config::edit(switch_as("desktop-skill-hub", folder),
+                           [&](codex_config::Session& session) {
+                               set_skill_enabled_in_doc(session.document, folder, enabled);
+                           });
     } catch (const codex_config::EditError& error) {
         fail_for_user(error);
     }
@@ -197,7 +202,7 @@ void preserve_renamed_skill_disabled(const Path& old_file, const Path& new_file)
     if (config.text() == before) return;
 
     try {
-        codex_config::edit(switch_as("desktop-cli-skill-rename"),
+        codex_config::edit(switch_as("desktop-cli-skill-rename", new_file.parent_path()),
                            [&](codex_config::Session& session) {
                                inherit_renamed_skill_disabled(session.document, old_file, new_file);
                            });

@@ -89,6 +89,15 @@ TEST_CASE("an entry names a skill by its file, its folder or a link, and the las
     CHECK(skill_enabled(read_codex_config(), folder));
 }
 
+TEST_CASE("a skill that is a link can be switched on after Codex has named it by its true place") {
+    const Skills home;
+    home.write("repository/SKILL.md", "");
+    std::filesystem::create_directory_symlink(home / "repository", home / home.skills / "linked");
+    home.write_config("[[skills.config]]\npath = '~/repository/SKILL.md'\nenabled = false\n");
+    set_skill_hub_skill_enabled("linked", true);
+    CHECK(skill_enabled(read_codex_config(), home / home.skills / "linked"));
+}
+
 TEST_CASE("a skill that can't be switched leaves the configuration untouched") {
     const Skills home;
     files::make_folders(home / home.skills / "folder" / "SKILL.md");

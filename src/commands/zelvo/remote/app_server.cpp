@@ -3,7 +3,6 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include <ranges>
 #include <set>
 
 #include "base/crypto.h"
@@ -100,9 +99,7 @@ std::string path_variable() {
     const std::string current = variable ? variable : "";
     std::vector<Path> folders;
     if (variable) {
-        for (const auto folder : std::views::split(current, ':')) {
-            folders.emplace_back(std::string_view(folder));
-        }
+        for (const auto folder : text::split(current, ":")) folders.emplace_back(folder);
     }
     std::vector<Path> more = {"/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin"};
     if (const auto home = paths::home_folder()) {
@@ -147,12 +144,6 @@ process::Child start(const process::Command& command) {
     }
 }
 
-std::string new_token() {
-    std::string token = crypto::new_uuid() + crypto::new_uuid();
-    std::erase(token, '-');
-    return token;
-}
-
 // The notes of the app-servers that run. An earlier run's are dealt with first.
 Path group_records_in(const Path& folder) {
     const auto file = folder / "codex-appserver.pgids";
@@ -185,7 +176,7 @@ struct AppServer::Impl {
         }
     }
 
-    const std::string token = new_token();
+    const std::string token = crypto::new_token();
     const ReservedPort port;
     process::Child codex;
     const GroupRecord record;

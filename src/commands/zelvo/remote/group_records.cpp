@@ -17,10 +17,8 @@ Groups read_pgids(const files::Path& file) {
     try {
         const auto content = files::read(file);
         for (const auto line : text::lines(content)) {
-            const auto digits = text::trim(line);
-            pid_t group = 0;
-            const auto [rest, error] = std::from_chars(digits.begin(), digits.end(), group);
-            if (error == std::errc() && rest == digits.end() && group > 0) groups.push_back(group);
+            const auto group = text::to_number<pid_t>(text::trim(line));
+            if (group.value_or(0) > 0) groups.push_back(*group);
         }
     } catch (const Failure&) {
         // Nothing is noted.

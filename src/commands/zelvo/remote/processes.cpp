@@ -45,24 +45,16 @@ std::optional<std::string> listening_socket_at(std::uint16_t port) {
     return {};
 }
 
-std::vector<files::Path> entries_or_none(const files::Path& folder) {
-    try {
-        return files::entries(folder);
-    } catch (const Failure&) {
-        return {};
-    }
-}
-
 std::vector<pid_t> all_processes() {
     std::vector<pid_t> processes;
-    for (const auto& entry : entries_or_none("/proc")) {
+    for (const auto& entry : files::entries_or_none("/proc")) {
         if (const auto id = std::atoi(entry.filename().c_str()); id > 0) processes.push_back(id);
     }
     return processes;
 }
 
 bool has_open(pid_t process, const std::string& socket) {
-    const auto descriptors = entries_or_none(fmt::format("/proc/{}/fd", process));
+    const auto descriptors = files::entries_or_none(fmt::format("/proc/{}/fd", process));
     return std::ranges::any_of(descriptors, [&](const auto& descriptor) {
         std::error_code gone;
         return std::filesystem::read_symlink(descriptor, gone) == socket;

@@ -147,7 +147,10 @@ GitState change(const path& folder, bool legacy, const BranchChange& change) {
 
     const auto result =
         git(folder, {"switch", "--no-guess", change.create ? "-c" : "--", change.branch});
-    if (!result.exit.succeeded()) fail_to_switch(text::to_valid_utf8(result.errors));
+    // Where only the repository's own hook has failed, git has switched and reports the hook.
+    const bool switched = result.exit.succeeded() || (before.current_branch != change.branch &&
+                                                      current_branch(folder) == change.branch);
+    if (!switched) fail_to_switch(text::to_valid_utf8(result.errors));
     try {
         return state(folder, legacy);
     } catch (const Failure&) {

@@ -123,6 +123,10 @@ TEST_CASE("branches change only as asked, and nothing is lost by it") {
     CHECK(home.change("copy", "later", true) == "later");
     CHECK_THROWS_WITH(change(home / "copy", false, {"busy", false, before.revision}),
                       "git_state_changed");
+    home.run("copy", R"(
+        printf '#!/bin/sh\nexit 1' >../r/.git/hooks/post-checkout
+        chmod +x ../r/.git/hooks/post-checkout)");
+    CHECK(home.change("copy", "busy") == "busy");
     home.run("plain", "true");
     CHECK(home.change("plain", "main") == "git_not_repository");
 }

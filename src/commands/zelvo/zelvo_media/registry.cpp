@@ -104,6 +104,12 @@ std::optional<CodexMediaRef> register_media(const Path& path, const std::string&
     return describe(handle, path, *media);
 }
 
+json::Object with_media(json::Object payload, std::string_view key, json::Array media) {
+    if (media.empty()) return payload;
+    payload.set(key, std::move(media));
+    return *json::parse(json::write(std::move(payload), json::Keys::sorted)).object();
+}
+
 Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Projects& projects,
                               const Path& state_db, const std::optional<Path>& codex_home) {
     constexpr std::string_view digits = "0123456789abcdefABCDEF";

@@ -40,6 +40,10 @@ std::optional<CodexMediaRef> register_media(const Path& path, const std::string&
                                             const std::optional<Path>& codex_home,
                                             const std::string& codex_thread_id);
 
+// The payload of a timeline's event with its media under this key. Its keys come out sorted, as
+// they are in all payloads.
+json::Object with_media(json::Object payload, std::string_view key, json::Array media);
+
 struct Delivery {
     Path path;
     CodexMediaRef media;

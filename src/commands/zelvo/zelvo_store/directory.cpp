@@ -175,14 +175,15 @@ std::vector<DirectoryThread> directory_threads(const Store& store,
                threads_sql, {}, [&](const sqlite::Row& row) { rows.push_back(read_thread(row)); });
     const auto codex = facts_of(rows);
     give_tokens(store, phone_device_id, rows);
+    for (auto& row : rows) {
+        auto& latest = row.thread.latest_operation;
+        if (latest) latest->prompt = prompt_of(*row.latest_request);
+    }
     add_pending_approvals(store, rows);
 
     std::vector<DirectoryThread> threads;
     for (auto& row : rows) {
         auto& thread = row.thread;
-        if (thread.latest_operation) {
-            thread.latest_operation->prompt = prompt_of(*row.latest_request);
-        }
         thread.archived_at = archived_at(row, codex);
         thread.title = title_of(row, codex);
         threads.push_back(std::move(thread));

@@ -81,6 +81,10 @@ CREATE TABLE IF NOT EXISTS zelvo_operations (
 );
 )sql";
 
+constexpr std::string_view operations_by_state =
+    "CREATE INDEX IF NOT EXISTS idx_zelvo_operations_recovery"
+    " ON zelvo_operations(state, updated_at);";
+
 // Older files got the column later and so have no CHECK: the triggers stand in for it.
 constexpr std::string_view accepted_order = R"sql(
 CREATE UNIQUE INDEX IF NOT EXISTS ux_zelvo_operations_thread_seq
@@ -93,20 +97,26 @@ CREATE TRIGGER IF NOT EXISTS trg_zelvo_operations_accepted_seq_update
     BEGIN SELECT RAISE(ABORT, 'accepted_seq must be positive'); END;
 )sql";
 
-constexpr std::string_view queue_barriers = R"sql(
+// With a place for the watermark, which the first form had not.
+constexpr std::string_view queue_barriers_form = R"sql(
 CREATE TABLE IF NOT EXISTS zelvo_queue_barriers (
     thread_id TEXT PRIMARY KEY REFERENCES zelvo_threads(thread_id) ON DELETE CASCADE,
     blocker_operation_id TEXT NOT NULL
         REFERENCES zelvo_operations(operation_id) ON DELETE RESTRICT,
     state TEXT NOT NULL CHECK (state IN ('blocked', 'resumed')),
-    -- Holds back what was accepted up to here. Who sends a turn later knows what happened.
-    blocked_until_seq INTEGER NOT NULL DEFAULT 0,
+    {}
     updated_at INTEGER NOT NULL
 );
 )sql";
 
+// Holds back what was accepted up to here. Who sends a turn later knows what happened.
+constexpr std::string_view watermark = "blocked_until_seq INTEGER NOT NULL DEFAULT 0";
+
+std::string queue_barriers() {
+    return fmt::format(queue_barriers_form, fmt::format("{},", watermark));
+}
+
 constexpr std::string_view other_tables = R"sql(
-CREATE INDEX IF NOT EXISTS idx_zelvo_operations_recovery ON zelvo_operations(state, updated_at);
 CREATE TABLE IF NOT EXISTS zelvo_timeline_events (
     thread_id TEXT NOT NULL REFERENCES zelvo_threads(thread_id) ON DELETE CASCADE,
     epoch TEXT NOT NULL,
@@ -162,9 +172,10 @@ void write_version(const Database& database) {
 void create(const Store& store) {
     Change change(store, "开始 Zelvo 数据库初始化失败");
     attempt("创建 Zelvo 数据库失败", [&] {
-        store.database().run_script(fmt::format(
-            "CREATE TABLE IF NOT EXISTS zelvo_workspaces {}{}{}{}{}{}{}", workspace_columns,
-            threads, thread_tokens, operations, accepted_order, queue_barriers, other_tables));
+        store.database().run_script(
+            fmt::format("CREATE TABLE IF NOT EXISTS zelvo_workspaces {}{}{}{}{}{}{}{}",
+                        workspace_columns, threads, thread_tokens, operations, accepted_order,
+                        operations_by_state, queue_barriers(), other_tables));
     });
     write_version(store.database());
     change.commit("提交 Zelvo 数据库初始化失败");
@@ -191,8 +202,7 @@ void add_watermark(const Database& database) {
     if (known) return;
     attempt("升级 Zelvo 队列屏障水位线失败", [&] {
         database.run_script(
-            "ALTER TABLE zelvo_queue_barriers "
-            "ADD COLUMN blocked_until_seq INTEGER NOT NULL DEFAULT 0");
+            fmt::format("ALTER TABLE zelvo_queue_barriers ADD COLUMN {}", watermark));
     });
 }
 
@@ -200,6 +210,7 @@ void upgrade_tables(const Database& database, std::int64_t version) {
     const auto until = [&](int last_version, std::string_view step, const std::string& sql) {
         if (version <= last_version) attempt(step, [&] { database.run_script(sql); });
     };
+    until(1, "升级 Zelvo 队列屏障失败", fmt::format(queue_barriers_form, ""));
     until(7, "升级 Zelvo 不透明会话令牌失败", std::string(thread_tokens));
     until(3, "升级 Zelvo 所有权原因字段失败",
           "ALTER TABLE zelvo_threads ADD COLUMN owner_reason_code TEXT");
@@ -207,7 +218,7 @@ void upgrade_tables(const Database& database, std::int64_t version) {
           fmt::format("{}{}", number_operations, accepted_order));
     until(5, "升级 Zelvo fork 来源字段失败",
           "ALTER TABLE zelvo_threads ADD COLUMN forked_from_codex_thread_id TEXT");
-    until(6, "升级 Zelvo 队列屏障建表失败", std::string(queue_barriers));
+    until(6, "升级 Zelvo 队列屏障建表失败", queue_barriers());
     if (version <= 6) add_watermark(database);
     // The kinds of workspaces have changed, and SQLite can't change a CHECK.
     until(7, "升级本地工作区类型失败",

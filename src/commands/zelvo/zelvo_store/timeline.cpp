@@ -53,7 +53,10 @@ TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInp
         end.add("写入 timeline event 失败", input.operation_id, input.kind, input.payload, now);
     end.advance("推进 timeline cursor 失败", now);
     change.commit("提交 timeline event 失败");
-    return {input.thread_id, end.epoch(), seq, input.operation_id, input.kind, input.payload, now};
+    // As every reader will get it.
+    auto payload = json::parse(json::write(input.payload, json::Keys::sorted));
+    return {input.thread_id, end.epoch(),        seq, input.operation_id,
+            input.kind,      std::move(payload), now};
 }
 
 std::optional<TimelineRecord> timeline_event_for_operation(const Store& store,
@@ -62,14 +65,22 @@ std::optional<TimelineRecord> timeline_event_for_operation(const Store& store,
     check_id("operationId", operation_id);
     if (kind.empty() || kind.size() > 128) throw Failure("timeline kind 非法");
     constexpr auto step = "读取 operation timeline event 失败";
+    // No index leads from an operation to its events. They stand in its thread as a rule, and only
+    // else all threads are read.
+    constexpr std::array places = {
+        "AND thread_id=(SELECT thread_id FROM zelvo_operations WHERE operation_id=?1)", ""};
     std::optional<TimelineRecord> event;
-    store.each({step, step, step},
-               "SELECT thread_id, epoch, seq, operation_id, kind, payload_json, created_at"
-               " FROM zelvo_timeline_events WHERE operation_id=?1 AND kind=?2"
-               " ORDER BY seq ASC LIMIT 1",
-               {operation_id, kind}, [&](const sqlite::Row& row) {
-                   event = timeline_from_row(row, "operation timeline payload 已损坏");
-               });
+    for (const auto* place : places) {
+        store.each({step, step, step},
+                   fmt::format("SELECT thread_id, epoch, seq, operation_id, kind, payload_json,"
+                               " created_at FROM zelvo_timeline_events"
+                               " WHERE operation_id=?1 AND kind=?2 {} ORDER BY seq ASC LIMIT 1",
+                               place),
+                   {operation_id, kind}, [&](const sqlite::Row& row) {
+                       event = timeline_from_row(row, "operation timeline payload 已损坏");
+                   });
+        if (event) break;
+    }
     return event;
 }
 

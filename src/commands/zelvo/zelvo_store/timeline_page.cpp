@@ -26,7 +26,7 @@ class LocalMedia {
         for (const auto& path : *local.array()) {
             if (auto reference = registered(path)) media.push_back(std::move(*reference));
         }
-        if (!media.empty()) payload.object()->set("media", std::move(media));
+        payload = zelvo_media::with_media(std::move(*payload.object()), "media", std::move(media));
     }
 
  private:
