@@ -17,7 +17,8 @@ Task<std::string> read_source(std::string url) {
     constexpr std::size_t most = 1 << 20;
     const auto address = Url::parse(url);
     if (address && address->scheme == "file") {
-        co_return co_await blocking([&] { return files::read(address->path, most); });
+        const auto path = percent_decoded(address->path);
+        co_return co_await blocking([&] { return files::read(path, most); });
     }
     // Requests wait for it, and give up after ten to fifteen seconds.
     const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
