@@ -159,7 +159,8 @@ class ChatTransfer(ServiceTest):
             codex.ask("thread/resume", threadId=imported)
             codex.say(imported, "go on")
             listed = codex.ask("thread/list", limit=9)["data"]
-        self.assertEqual([thread["id"] for thread in listed], [imported])
+        # Codex lets the user begin, and can't take a picture for that: the title stands in front.
+        self.assertEqual([(thread["id"], thread["preview"]) for thread in listed], [(imported, "look at this")])
         self.assertEqual(add("first"), ("newer_kept", imported))
 
         # Codex keeps no blanks at the ends of messages: the conversation is the same all the same.
@@ -199,6 +200,12 @@ class ChatTransfer(ServiceTest):
         with AppServer(self.environment) as codex:
             self.assertEqual(len(codex.ask("thread/list", limit=9)["data"]), 1)
         self.assertTrue(self.korvel.call("cancel_codex_chat_transfer", sessionId=self.phone.code["sessionId"]))
+        self.assertEqual(self.temporary_files(), [])
+
+        self.korvel.start("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
+        self.eventually(lambda: list((self.home / "tmp").glob("*/payload/manifest.json")))
+        self.korvel.start("plugin:process|exit", code=0)
+        self.restart()
         self.assertEqual(self.temporary_files(), [])
 
 

@@ -8,6 +8,8 @@
 #include <sys/wait.h>
 
 #include "base/leftovers.h"
+#include "base/paths.h"
+#include "base/process.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -169,4 +171,16 @@ TEST_CASE("a lock keeps others out until it is given back, even when a child liv
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
+}
+
+TEST_CASE("a zero byte can't hide which file a path names") {
+    const TestHome home;
+    home.write("secret", "x");
+    const files::Path hidden = (home / "secret").native() + std::string("\0.png", 5);
+
+    CHECK(!files::is_file(hidden));
+    CHECK(!paths::leads_inside(hidden, home.path()));
+    CHECK_THROWS_AS(files::read(hidden), SystemFailure);
+    CHECK_THROWS_AS(files::remove_file(hidden), SystemFailure);
+    CHECK_THROWS_AS(process::run({"cat", {hidden}}, 5s), SystemFailure);
 }

@@ -5,7 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "base/log.h"
+#include "base/failure.h"
 
 namespace korvel::shell {
 
@@ -68,8 +68,7 @@ std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path
         }
         if (tell_other(folder)) return nullptr;
     }
-    log_line("[shell] the program runs already, but does not answer");
-    return nullptr;
+    throw Failure("the program runs already, but does not answer");
 }
 
 SingleInstance::SingleInstance(files::Lock lock, Descriptor socket)

@@ -69,7 +69,10 @@ export class Run {
   async cancel() {
     this.cancelled = true;
     this.turn?.interrupt();
-    const open = [...this.approvals.keys()].map((approvalId) => this.decide(approvalId, "denied"));
+    const open = [...this.approvals.keys()].map((approvalId) =>
+      // Somebody may have decided at this very moment.
+      this.decide(approvalId, "denied").catch(this.tell),
+    );
     await Promise.all([this.timeline.record("operation.cancel_requested"), ...open]);
   }
 

@@ -376,6 +376,7 @@ export class PhoneProtocol {
     const { projectId, threadId = null, codexThreadId = null } = input;
     const project = allowedProject(projectId);
     if (threadId) await this.ownThread(threadId, phone.deviceId, projectId);
+    if (codexThreadId) await this.ownCodexThread(codexThreadId, phone.deviceId, projectId);
     const { branch = null, create = null, expectedRevision = null } = input;
     try {
       const state = await call("zelvo_git", {
@@ -401,8 +402,17 @@ export class PhoneProtocol {
       throw threadGone();
   }
 
+  /** The same for a conversation that was begun at the computer. The phone may not know yet that it has a thread. */
+  private async ownCodexThread(codexThreadId: string, device: string, projectId?: string) {
+    const threadId = await call("zelvo_thread_for_codex_thread", { codexThreadId });
+    if (threadId) return this.ownThread(threadId, device, projectId);
+    const threads = await call("zelvo_codex_threads", { projects: places() });
+    const known = threads.find((thread) => thread.codexThreadId === codexThreadId);
+    if (!known || known.projectId !== (projectId ?? known.projectId)) throw threadGone();
+  }
+
   private async codexThreadOf({ threadId, codexThreadId }: EitherThread, device: string) {
-    if (codexThreadId) await codexThreadIn(codexThreadId);
+    if (codexThreadId) await this.ownCodexThread(codexThreadId, device);
     if (codexThreadId || !threadId) return codexThreadId ?? null;
     await this.ownThread(threadId, device);
     return (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
@@ -571,11 +581,6 @@ function fitting(events: CodexHistoryItem[]): CodexHistoryItem[] {
     return room < 0;
   });
   return first < 0 ? events : events.slice(first + 1).map((event, index) => ({ ...event, seq: index + 1 }));
-}
-
-async function codexThreadIn(codexThreadId: string) {
-  const threads = await call("zelvo_codex_threads", { projects: places() });
-  if (!threads.some((thread) => thread.codexThreadId === codexThreadId)) throw threadGone();
 }
 
 /** Tells who sits at the computer. */
