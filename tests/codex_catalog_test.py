@@ -37,6 +37,7 @@ class CodexCatalog(ServiceTest):
         self.program("codex", script)
 
     def test_codex_shows_and_uses_the_models_until_they_are_cleared(self):
+        self.assertIsNone(self.korvel.call("clear_codex_model_catalog"))  # There is no Codex home yet.
         self.connect_codex()
         self.assertEqual(self.status(), (False, True))
 

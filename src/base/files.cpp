@@ -125,12 +125,14 @@ Path folder_of(const Path& target) {
 
 // Other programs know these names: clean-up tools and tests look for them.
 std::string atomic_name(const Path& target) {
+    constexpr std::size_t most_of_name = 180;  // A name has 255 bytes at most, the rest takes 60.
     static std::atomic<std::uint64_t> sequence = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
-    return fmt::format(".{}.korvel-tmp-{}-{}-{}",
-                       paths::text_of(paths::name_of(target).value_or("file")), getpid(),
-                       std::max<std::int64_t>(ns, 0), sequence++);
+    return fmt::format(
+        ".{}.korvel-tmp-{}-{}-{}",
+        paths::text_of(paths::name_of(target).value_or("file")).substr(0, most_of_name), getpid(),
+        std::max<std::int64_t>(ns, 0), sequence++);
 }
 
 }  // namespace

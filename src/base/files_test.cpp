@@ -48,6 +48,10 @@ TEST_CASE("an atomic write replaces the file whole and makes it private") {
     CHECK(home.read("config.toml") == "new");
     CHECK(mode_of(home / "config.toml") == 0600);
     CHECK(files::entries(home.path()).size() == 1);
+
+    const std::string longest_name(255, 'x');
+    files::write_atomic(home / longest_name, "new");
+    CHECK(home.read(longest_name) == "new");
 }
 
 TEST_CASE("a failed atomic write leaves the old file and nothing else") {
