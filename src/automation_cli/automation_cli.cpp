@@ -38,16 +38,6 @@ constexpr auto usage =
 // Longer than the application waits for its page.
 constexpr std::chrono::seconds call_limit(125);
 
-// Runs the work; its failure is told in these words.
-template <class F>
-auto or_fail(const char* text, F&& work) {
-    try {
-        return work();
-    } catch (const Failure&) {
-        throw Failure(text);
-    }
-}
-
 // Whoever has asked must not take a cut answer for a whole one.
 void print(const std::string& text) {
     const bool is_whole = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
