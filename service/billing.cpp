@@ -169,10 +169,6 @@ struct Invoice {
     };
 };
 
-std::string text(const Value& value) {
-    return value.string() ? *value.string() : std::string();
-}
-
 std::string date(std::int64_t at_ms) {
     return times::to_rfc3339(times::utc_time(at_ms));
 }
@@ -294,13 +290,6 @@ class Till {
                                                             : std::string(workspace);
     }
 
-    // The path's segment that is so far from the last one.
-    static std::string part_of(const Request& request, int back) {
-        std::string_view path = request.path();
-        while (back-- > 0) path = path.substr(0, path.rfind('/'));
-        return std::string(path.substr(path.rfind('/') + 1));
-    }
-
     static std::string pay_url(const Request& request, const Order& order) {
         return fmt::format("http://{}/pay/{}", request.headers.get("host"), order.id);
     }
@@ -335,7 +324,7 @@ class Till {
         });
         on("POST", "/api/subscription/subscribe",
            [this](const Request& request, Customer& customer) -> Value {
-               const auto* plan = plan_of(text(request.json()["planId"]));
+               const auto* plan = plan_of(request.json()["planId"].text());
                if (!plan) return refusal("plan_not_found", "套餐不存在或已下架。");
                if (customer.subscribed())
                    return refusal("active_sub", "当前套餐到期后可重新购买。");
@@ -344,11 +333,11 @@ class Till {
 
         on("POST", "/api/subscription/upgrade/preview",
            [](const Request& request, Customer& customer) {
-               return upgrade_of(customer, plan_of(text(request.json()["planId"])));
+               return upgrade_of(customer, plan_of(request.json()["planId"].text()));
            });
         on("POST", "/api/subscription/upgrade",
            [this](const Request& request, Customer& customer) -> Value {
-               const auto* plan = plan_of(text(request.json()["planId"]));
+               const auto* plan = plan_of(request.json()["planId"].text());
                const auto preview = upgrade_of(customer, plan);
                if (preview["quote"].is_null()) return refusal("not_upgradable", "暂时无法升级");
                return sell(request, {.kind = "upgrade",
@@ -430,7 +419,7 @@ class Till {
     void add_team() {
         const std::string team = "/api/team/workspaces/{id}";
         on("GET", team + "/billing", [this](const Request& request, Customer&) -> Value {
-            const auto& customer = customers_[part_of(request, 1)];
+            const auto& customer = customers_[request.parameters[0]];
             Array seats;
             for (const auto& seat : customer.seats) {
                 seats.push_back(
@@ -444,9 +433,9 @@ class Till {
         });
         for (const auto* method : {"PATCH", "DELETE"}) {
             on(method, team + "/seats/{seat}", [this](const Request& request, Customer&) -> Value {
-                auto& seats = customers_[part_of(request, 2)].seats;
-                const auto seat = std::ranges::find(seats, part_of(request, 0), &Seat::id);
-                if (seat != seats.end()) seat->user_id = text(request.json()["userId"]);
+                auto& seats = customers_[request.parameters[0]].seats;
+                const auto seat = std::ranges::find(seats, request.parameters[1], &Seat::id);
+                if (seat != seats.end()) seat->user_id = request.json()["userId"].text();
                 return Object();
             });
         }
@@ -457,7 +446,7 @@ class Till {
 
     Value sell_seats(const Request& request, Customer& customer) {
         const auto body = request.json();
-        const auto operation = text(body["operation"]);
+        const auto operation = body["operation"].text();
         const auto months = body["monthCount"].integer().value_or(0);
         const auto now = times::now_ms();
         const auto end = customer.seats_end_ms();
@@ -473,7 +462,7 @@ class Till {
             }
         } else if (const auto* items = body["items"].array()) {
             for (const auto& item : *items) {
-                const auto* plan = plan_of(text(item["planId"]));
+                const auto* plan = plan_of(item["planId"].text());
                 const auto seats = item["seatCount"].integer().value_or(0);
                 if (!plan || seats < 1 || seats > 99)
                     return refusal("bad_seats", "席位数量不正确。");
@@ -586,12 +575,11 @@ class Till {
             return Object{{"items", items}};
         });
         // Who knows nothing but the number of somebody else's order learns nothing of it.
-        const auto on_order = [this](std::string method, std::string path, int back,
+        const auto on_order = [this](std::string method, std::string path,
                                      std::function<void(Order&)> change) {
             on(std::move(method), "/api/billing/order/{id}" + path,
-               [this, back, change = std::move(change)](const Request& request,
-                                                        Customer&) -> Value {
-                   auto* found = order(part_of(request, back));
+               [this, change = std::move(change)](const Request& request, Customer&) -> Value {
+                   auto* found = order(request.parameters[0]);
                    if (!found || found->customer != customer_of(request)) {
                        return refusal("order_not_found", "订单不存在。");
                    }
@@ -605,9 +593,9 @@ class Till {
                         found->status == "pending" ? Value(pay_url(request, *found)) : Value()}};
                });
         };
-        on_order("GET", "", 0, [](Order&) {});
-        on_order("POST", "/pay", 1, [](Order&) {});
-        on_order("POST", "/cancel", 1, [](Order& order) {
+        on_order("GET", "", [](Order&) {});
+        on_order("POST", "/pay", [](Order&) {});
+        on_order("POST", "/cancel", [](Order& order) {
             if (order.status == "pending") order.status = "expired";
         });
     }
@@ -616,11 +604,11 @@ class Till {
         stand_.on("GET", "/pay/{id}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                       co_await exchange.answer(200, {{"content-type", "text/html; charset=utf-8"}},
-                                               payment_page(part_of(request, 0)));
+                                               payment_page(request.parameters[0]));
                   });
         stand_.on("POST", "/pay/{id}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      const auto id = part_of(request, 0);
+                      const auto id = request.parameters[0];
                       // A form sends "result=paid".
                       end_payment(id, request.body.substr(request.body.find('=') + 1));
                       co_await exchange.answer(200, {{"content-type", "text/html; charset=utf-8"}},
@@ -679,7 +667,7 @@ class Till {
            [this](const Request& request, Customer&) { return apply_for_invoice(request); });
         stand_.on("GET", "/invoices/{file}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      const auto file = invoice_file(part_of(request, 0));
+                      const auto file = invoice_file(request.parameters[0]);
                       if (!file) co_return co_await exchange.answer(404);
                       co_await exchange.answer(200, {{"content-type", "application/pdf"}}, *file);
                   });
@@ -695,7 +683,7 @@ class Till {
         on("PUT", title + "/{id}", [](const Request& request, Customer& customer) -> Value {
             const auto body = request.json();
             for (auto& title : customer.invoice_titles) {
-                if (text(title["id"]) != part_of(request, 0)) continue;
+                if (title["id"] != request.parameters[0]) continue;
                 for (const auto& [key, value] : *body.object()) title.object()->set(key, value);
             }
             return Object();
@@ -703,13 +691,13 @@ class Till {
         on("POST", title + "/{id}/default",
            [](const Request& request, Customer& customer) -> Value {
                for (auto& title : customer.invoice_titles) {
-                   title.object()->set("isDefault", text(title["id"]) == part_of(request, 1));
+                   title.object()->set("isDefault", title["id"] == request.parameters[0]);
                }
                return Object();
            });
         on("DELETE", title + "/{id}", [](const Request& request, Customer& customer) -> Value {
             std::erase_if(customer.invoice_titles,
-                          [&](auto& title) { return text(title["id"]) == part_of(request, 0); });
+                          [&](auto& title) { return title["id"] == request.parameters[0]; });
             return Object();
         });
     }
@@ -747,11 +735,11 @@ class Till {
                         .title = body["title"],
                         .orders = {}};
         const auto* ids = body["orderIds"].array();
-        if (!ids || ids->empty() || text(invoice.title["name"]).empty()) {
+        if (!ids || ids->empty() || invoice.title["name"].text().empty()) {
             return refusal("bad_invoice", "请选择付款和发票抬头。");
         }
         for (const auto& id : *ids) {
-            const auto* paid = order(text(id));
+            const auto* paid = order(id.text());
             const bool fits = paid && paid->customer == invoice.customer &&
                               paid->status == "paid" && paid->exception.empty() &&
                               paid->invoice.empty();
@@ -773,7 +761,7 @@ class Till {
             if (name != invoice.id + ".pdf" || !invoice.issued()) continue;
             return pdf_of(
                 {"电子发票（测试）", "发票号码 " + invoice.number(),
-                 "购买方 " + text(invoice.title["name"]), "税号 " + text(invoice.title["taxNo"]),
+                 "购买方 " + invoice.title["name"].text(), "税号 " + invoice.title["taxNo"].text(),
                  fmt::format("金额 ¥{}.{:02}", invoice.amount / 100, invoice.amount % 100)});
         }
         return std::nullopt;
@@ -800,7 +788,7 @@ class Till {
              }},
         };
         const auto code_in = [](const Request& request) -> const Code* {
-            const auto found = std::ranges::find(codes, text(request.json()["code"]), &Code::code);
+            const auto found = std::ranges::find(codes, request.json()["code"].text(), &Code::code);
             return found == codes.end() ? nullptr : &*found;
         };
         const auto unknown = [] { return refusal("invalid_code", "兑换码不正确，请检查后重试"); };

@@ -36,10 +36,6 @@ Task<void> give_place(const Request& request, http::Exchange& exchange) {
                                 {"putHeaders", Object{{"x-storage-md5", *md5}}}});
 }
 
-std::string_view name_in(const Request& request) {
-    return request.path().substr(std::string_view("/storage/").size());
-}
-
 }  // namespace
 
 void add_gateway(Stand& stand) {
@@ -51,15 +47,14 @@ void add_gateway(Stand& stand) {
              [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
                  const bool promised = request.headers.find("x-storage-md5");
                  if (promised) {
-                     storage->with(
-                         [&](auto& all) { all[std::string(name_in(request))] = request.body; });
+                     storage->with([&](auto& all) { all[request.parameters[0]] = request.body; });
                  }
                  co_await exchange.answer(promised ? 200 : 403);
              });
     stand.on("GET", "/storage/{name}",
              [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
                  const auto stored = storage->with([&](const auto& all) {
-                     const auto found = all.find(name_in(request));
+                     const auto found = all.find(request.parameters[0]);
                      return found == all.end() ? std::nullopt : std::optional(found->second);
                  });
                  co_await exchange.answer(stored ? 200 : 404, {}, stored.value_or(""));

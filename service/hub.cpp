@@ -70,13 +70,6 @@ Value status_of(const std::string& id, const Query& query) {
     return Object{{"query", status}};
 }
 
-// "/remote-ws/hub/query/{id}" and "…/notify".
-std::string_view id_in(const Request& request) {
-    const std::string_view start = "/remote-ws/hub/query/";
-    const auto rest = request.path().substr(start.size());
-    return rest.substr(0, rest.find('/'));
-}
-
 }  // namespace
 
 void add_hub(Stand& stand) {
@@ -102,7 +95,7 @@ void add_hub(Stand& stand) {
     });
     on("GET", "query/{id}", [queries](const Request& request) {
         return queries->with([&](auto& all) {
-            const std::string id(id_in(request));
+            const auto& id = request.parameters[0];
             ++all[id].looks;
             return status_of(id, all[id]);
         });

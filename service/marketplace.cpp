@@ -6,7 +6,6 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
-#include "base/url.h"
 #include "service/marketplace_skills.h"
 #include "service/stand.h"
 
@@ -40,23 +39,6 @@ struct Marketplace {
         return skill ? skill->files(version) : Files();
     }
 };
-
-std::string parameter(const Request& request, std::string_view name) {
-    const auto question = request.target.find('?');
-    if (question == std::string::npos) return {};
-    for (const auto& [key, value] :
-         form_decoded(std::string_view(request.target).substr(question + 1))) {
-        if (key == name) return value;
-    }
-    return {};
-}
-
-// "/api/v1/skills/review/files" has the segments "", "api", "v1", "skills", "review", "files".
-std::string segment(const Request& request, std::size_t number) {
-    auto path = request.path();
-    for (; number > 0; --number) path.remove_prefix(path.find('/') + 1);
-    return std::string(path.substr(0, path.find('/')));
-}
 
 // ---- The catalogue
 
@@ -101,9 +83,9 @@ Object in_detail(const Skill& skill) {
 }
 
 bool matches(const Skill& skill, const Request& request) {
-    const auto keyword = text::lower(parameter(request, "keyword"));
-    const auto category = parameter(request, "category"), source = parameter(request, "source");
-    const auto label = parameter(request, "labels");
+    const auto keyword = text::lower(request.query("keyword"));
+    const auto category = request.query("category"), source = request.query("source");
+    const auto label = request.query("labels");
     const auto said = text::lower(skill.slug + "\n" + skill.name + "\n" + skill.summary + "\n" +
                                   skill.publisher.name);
     return said.find(keyword) != said.npos &&
@@ -126,10 +108,10 @@ Value listing(const Marketplace& market, const Request& request) {
     for (const auto& skill : market.skills) {
         if (matches(skill, request)) found.push_back(&skill);
     }
-    sort(found, parameter(request, "sortBy"));
+    sort(found, request.query("sortBy"));
 
-    const std::size_t size = std::stoul(parameter(request, "pageSize"));
-    const std::size_t first = (std::stoul(parameter(request, "page")) - 1) * size;
+    const std::size_t size = std::stoul(request.query("pageSize"));
+    const std::size_t first = (std::stoul(request.query("page")) - 1) * size;
     Array page;
     for (auto i = first; i < std::min(first + size, found.size()); ++i)
         page.push_back(in_list(*found[i]));
@@ -141,7 +123,7 @@ Value listing(const Marketplace& market, const Request& request) {
 Value showcase(const Marketplace& market, const Request& request) {
     std::vector<const Skill*> found;
     for (const auto& skill : market.skills) found.push_back(&skill);
-    const bool trending = segment(request, 4) == "trending";
+    const bool trending = request.parameters[0] == "trending";
     sort(found, trending ? "updated_at" : "stars");
     Array skills;
     for (std::size_t i = 0; i < 60; ++i) skills.push_back(in_list(*found[i]));
@@ -247,22 +229,22 @@ void add_marketplace(Stand& stand) {
     on("/api/v1/open/platform/keys",
        [](auto& market, auto&) { return public_keys(market.key.get()); });
     on("/api/v1/skills/{slug}", [](auto& market, auto& request) {
-        const auto* skill = market.find(segment(request, 4));
+        const auto* skill = market.find(request.parameters[0]);
         return skill ? Value(in_detail(*skill)) : Value();
     });
     on("/api/v1/skills/{slug}/files", [](auto& market, auto& request) {
-        return manifest(market.files(segment(request, 4), parameter(request, "version")));
+        return manifest(market.files(request.parameters[0], request.query("version")));
     });
     on("/api/v1/open/skills/{slug}/versions/{version}/signature", [](auto& market, auto& request) {
-        const auto slug = segment(request, 5), version = segment(request, 7);
+        const auto slug = request.parameters[0], version = request.parameters[1];
         return signature(market.key.get(), slug, version, market.files(slug, version));
     });
     stand.on("GET", "/api/v1/skills/{slug}/file",
              [market](const Request& request, http::Exchange& exchange) -> korvel::Task<void> {
                  const auto files = market->with([&](Marketplace& all) {
-                     return all.files(segment(request, 4), parameter(request, "version"));
+                     return all.files(request.parameters[0], request.query("version"));
                  });
-                 const auto file = files.find(parameter(request, "path"));
+                 const auto file = files.find(request.query("path"));
                  const bool found = file != files.end();
                  co_await exchange.answer(found ? 200 : 404, {}, found ? file->second : "");
              });

@@ -27,16 +27,12 @@ std::int64_t now() {
     return times::now_ms() / 1000;
 }
 
-std::string text(const Value& value) {
-    return value.string() ? *value.string() : std::string();
-}
-
 Value error(std::string code) {
     return Object{
         {"error", Object{{"code", std::move(code)}, {"message", "told by the stand-in"}}}};
 }
 
-// A field of a form or a query.
+// A field of a form.
 std::string field(std::string_view form, std::string_view name) {
     for (auto& [key, value] : form_decoded(form)) {
         if (key == name) return value;
@@ -139,14 +135,12 @@ class OpenAi {
     }
 
     std::string decide(State& state, const Request& request) {
-        const auto query = std::string_view(request.target).substr(request.path().size());
-        const auto form = query.empty() ? query : query.substr(1);
-        const auto user_code = field(form, "user_code");
+        const auto user_code = request.query("user_code");
         if (user_code.empty()) return "Sign in with a device code";
         for (auto& [id, code] : state.codes) {
             if (code.user_code != user_code) continue;
-            const auto user = field(form, "user"), workspace = field(form, "workspace");
-            code.denied = !field(form, "deny").empty();
+            const auto user = request.query("user"), workspace = request.query("workspace");
+            code.denied = !request.query("deny").empty();
             code.identity =
                 (user.empty() ? "ann" : user) + ":" + (workspace.empty() ? "home" : workspace);
             return "Done. Go back to Korvel.";
@@ -156,8 +150,8 @@ class OpenAi {
 
     Answer poll(State& state, const Request& request) {
         const auto body = request.json();
-        const auto found = state.codes.find(text(body["device_auth_id"]));
-        if (found == state.codes.end() || found->second.user_code != text(body["user_code"])) {
+        const auto found = state.codes.find(body["device_auth_id"].text());
+        if (found == state.codes.end() || found->second.user_code != body["user_code"].text()) {
             return {400, Object{{"error", "expired_token"}}};
         }
         if (found->second.denied) return {400, Object{{"error", "access_denied"}}};
@@ -213,8 +207,7 @@ class OpenAi {
         const std::string backend = "/backend-api/codex";
         for_accounts(
             "GET", backend + "/models", [](const Request& request, http::Exchange& exchange) {
-                const auto version =
-                    field(request.target.substr(request.path().size() + 1), "client_version");
+                const auto version = request.query("client_version");
                 return answer_json(
                     exchange, 200,
                     Object{{"models", Array{Object{{"slug", "gpt-5.5"}, {"for", version}},
@@ -279,8 +272,8 @@ class OpenAi {
         if (start == 0 || end <= start) return std::nullopt;
         const auto payload = crypto::from_base64url(bearer.substr(start, end - start));
         const auto claims = json::try_parse(payload.value_or("")).value_or(Value());
-        const auto user = text(claims["sub"]);
-        const auto workspace = text(claims[claims_key]["chatgpt_account_id"]);
+        const auto user = claims["sub"].text();
+        const auto workspace = claims[claims_key]["chatgpt_account_id"].text();
         const bool good = claims["exp"].integer().value_or(0) > now() &&
                           !state.revoked.contains(user) &&
                           request.headers.get("chatgpt-account-id") == workspace;
@@ -325,7 +318,7 @@ class OpenAi {
         const auto identity = account_of(state, request);
         if (!identity) return {401, error("token_expired")};
         auto& spent = state.resets[*identity];
-        const auto id = text(request.json()["redeem_request_id"]);
+        const auto id = request.json()["redeem_request_id"].text();
         if (!spent.contains(id) && spent.size() == credits) return {409, error("no_credit")};
         spent.insert(id);
         return {200, Object{{"code", "reset"}}};

@@ -16,10 +16,6 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-std::string text(const Value& value) {
-    return value.string() ? *value.string() : std::string();
-}
-
 // The paired phones of each user.
 using Phones = Guarded<std::map<std::string, Array>>;
 
@@ -67,7 +63,7 @@ void add_phones(Stand& stand) {
                  auto phone = *request.json().object();
                  phone.set("id", crypto::new_uuid());
                  phone.set("lastSeenAt", times::to_rfc3339(times::utc_now()));
-                 const auto user = text(request.json()["phone"]);
+                 const auto user = request.json()["phone"].text();
                  phones->with([&](auto& phones) { phones[user].push_back(phone); });
                  co_await answer_json(exchange, 200, pairing_of(phone));
              });
@@ -81,9 +77,9 @@ void add_phones(Stand& stand) {
     own("GET", "/api/remote/pairings",
         [](const Request&, Array& phones) -> Value { return all_as(phones, pairing_of); });
     own("DELETE", "/api/remote/pairings", [](const Request& request, Array& phones) -> Value {
-        const auto id = text(request.json()["pairingId"]);
+        const auto id = request.json()["pairingId"].text();
         const auto removed =
-            std::erase_if(phones, [&](const Value& phone) { return text(phone["id"]) == id; });
+            std::erase_if(phones, [&](const Value& phone) { return phone["id"] == id; });
         return Object{{"revoked", removed > 0}};
     });
     own("GET", "/api/remote/p2p/authorized-phones",

@@ -5,6 +5,8 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "base/url.h"
+#include "net/tunnel.h"
 
 namespace korvel::service {
 
@@ -121,6 +123,15 @@ Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
                 });
 }
 
+std::string Request::query(std::string_view name) const {
+    const auto start = target.find('?');
+    if (start == target.npos) return "";
+    for (const auto& [key, value] : form_decoded(std::string_view(target).substr(start + 1))) {
+        if (key == name) return value;
+    }
+    return "";
+}
+
 json::Value Stand::keep(std::string name, std::function<json::Value()> content) {
     auto known = remembered_[name];
     kept_[std::move(name)] = std::move(content);
@@ -136,12 +147,27 @@ void Stand::save() {
 
 void Stand::on(std::string method, std::string path, Answer answer) {
     router_.add(std::move(method), std::move(path),
-                [this, answer = std::move(answer)](http::Exchange& exchange, const auto&) {
-                    return serve_path(answer, exchange);
+                [this, answer = std::move(answer)](http::Exchange& exchange, auto& parameters) {
+                    return serve_path(answer, exchange, parameters);
                 });
 }
 
+namespace {
+
+// These requests choose the programs that Korvel installs: pages in a browser reach them too, also
+// under a name of their own for this machine.
+Task<bool> may_control(http::Exchange& exchange) {
+    const auto& headers = exchange.headers();
+    co_return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:") &&
+        co_await http::is_from_own_user(exchange);
+}
+
+}  // namespace
+
 Task<void> Stand::serve(http::Exchange& exchange) {
+    if (exchange.path().starts_with("/control/") && !co_await may_control(exchange)) {
+        co_return co_await exchange.answer(403);
+    }
     co_await router_(exchange);
 }
 
@@ -157,11 +183,12 @@ std::optional<Fault> Stand::next_fault(std::string_view path) {
     });
 }
 
-Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange) {
+Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange,
+                             std::vector<std::string> parameters) {
     const auto body = co_await exchange.read_body(most_bytes);
     if (!body.data) co_return;
     const Request request{exchange.method(), exchange.target(), exchange.headers(),
-                          plain_body(exchange.headers(), *body.data)};
+                          plain_body(exchange.headers(), *body.data), std::move(parameters)};
     requests_.with([&](json::Array& all) { all.push_back(as_json(request)); });
 
     const auto fault = next_fault(request.path());

@@ -16,8 +16,11 @@ struct Request {
     std::string target;
     http::Headers headers;
     std::string body;
+    std::vector<std::string> parameters;  // What stands in the path for "{id}" and the like.
 
     std::string_view path() const { return std::string_view(target).substr(0, target.find('?')); }
+    // A value behind the "?"; empty when there is none.
+    std::string query(std::string_view name) const;
     json::Value json() const { return json::try_parse(body).value_or(json::Value()); }
 };
 
@@ -76,7 +79,8 @@ class Stand {
     void save();
 
  private:
-    Task<void> serve_path(Answer answer, http::Exchange& exchange);
+    Task<void> serve_path(Answer answer, http::Exchange& exchange,
+                          std::vector<std::string> parameters);
     std::optional<Fault> next_fault(std::string_view path);
 
     const std::filesystem::path memory_;

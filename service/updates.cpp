@@ -98,7 +98,7 @@ struct Offer {
 
 // Null when this version needs no other.
 Value answer(Offer& offer, const Request& request) {
-    const auto version = request.path().substr(request.path().rfind('/') + 1);
+    const auto& version = request.parameters[2];
     if (offer.wanted.is_null() || offer.version() == version) return nullptr;
     // The program has room for its number only.
     if (offer.version().size() != version.size()) return nullptr;

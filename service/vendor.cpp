@@ -19,10 +19,6 @@ using json::Value;
 // What one token costs, in fen: enough to see the account's balance move.
 constexpr double fen_per_token = 0.001;
 
-std::string text(const Value& value) {
-    return value.string() ? *value.string() : std::string();
-}
-
 // The session token names its user, so that it stays good when this program starts anew.
 constexpr std::string_view token_start = "session-";
 
@@ -135,13 +131,6 @@ Value summary(const std::vector<Use>& uses, std::string_view range) {
     return result;
 }
 
-std::string query_value(const Request& request, std::string_view name) {
-    const auto start = request.target.find(std::string(name) + "=");
-    if (start == std::string::npos) return "";
-    const auto value = start + name.size() + 1;
-    return request.target.substr(value, request.target.find('&', value) - value);
-}
-
 // What a user has made of his account, in the form of the answers.
 struct Account {
     Array devices, teams, api_keys;
@@ -156,7 +145,7 @@ struct Account {
 // The entry of a list whose member `key` has this text.
 Array::iterator find(Array& list, std::string_view key, std::string_view value) {
     return std::ranges::find_if(list,
-                                [&](const Value& entry) { return text(entry[key]) == value; });
+                                [&](const Value& entry) { return entry[key].text() == value; });
 }
 
 // Answers of the account service. Each call but signing in needs a session.
@@ -220,7 +209,7 @@ class Vendor {
         open("POST", "/api/auth/validate-invite-code",
              [](const Request&) { return Object{{"inviteRequired", false}}; });
         open("POST", "/api/auth/send-code", [this](const Request& request) {
-            const auto phone = text(request.json()["phone"]);
+            const auto phone = request.json()["phone"].text();
             const auto code = fmt::format("{:06}", std::random_device()() % 1'000'000);
             codes_.with([&](auto& codes) { codes[phone] = code; });
             fmt::print("验证码 {}：{}\n", phone, code);
@@ -229,10 +218,10 @@ class Vendor {
         });
         open("POST", "/api/auth/verify", [this](const Request& request) -> Value {
             const auto body = request.json();
-            const auto phone = text(body["phone"]);
+            const auto phone = body["phone"].text();
             const bool right = codes_.with([&](auto& codes) {
                 const auto sent = codes.find(phone);
-                return sent != codes.end() && sent->second == text(body["code"]);
+                return sent != codes.end() && sent->second == body["code"].text();
             });
             if (!right) return error("invalid_code", "验证码不正确，请重新输入");
             remember_device(phone, body);
@@ -255,7 +244,7 @@ class Vendor {
                                   {"usage", summary(uses, "today")}};
                 });
         account("GET", "/api/usage/summary", [this](const Request& request, const std::string&) {
-            return summary(stand_.uses(), query_value(request, "range"));
+            return summary(stand_.uses(), request.query("range"));
         });
         account("GET", "/api/hub/notifications", [](const Request&, const std::string&) -> Value {
             return Object{{"notifications", Array()}};
@@ -281,11 +270,11 @@ class Vendor {
     }
 
     void remember_device(const std::string& phone, const Value& body) {
-        const auto id = text(body["deviceId"]);
+        const auto id = body["deviceId"].text();
         const auto now = times::to_rfc3339(times::utc_now());
         accounts_.with([&](auto& accounts) {
             auto& devices = accounts[phone].devices;
-            std::erase_if(devices, [&](auto& device) { return text(device["deviceId"]) == id; });
+            std::erase_if(devices, [&](auto& device) { return device["deviceId"] == id; });
             devices.push_back(Object{{"kind", "desktop"},
                                      {"deviceId", id},
                                      {"label", body["deviceLabel"]},
@@ -311,9 +300,8 @@ class Vendor {
             return Object{{"devices", account.devices}, {"maxDesktopDevices", 2}};
         });
         own("DELETE", "/api/account/devices", [](const Request& request, Account& account) {
-            const auto id = text(request.json()["deviceId"]);
-            std::erase_if(account.devices,
-                          [&](auto& device) { return text(device["deviceId"]) == id; });
+            const auto id = request.json()["deviceId"].text();
+            std::erase_if(account.devices, [&](auto& device) { return device["deviceId"] == id; });
             return Object();
         });
 
@@ -355,21 +343,21 @@ class Vendor {
             return Object{{"members", *team.find("members")}};
         });
         team("POST", path + "/members", [](const Request& request, Object& team) {
-            const auto phone = text(request.json()["phone"]);
+            const auto phone = request.json()["phone"].text();
             team.find("members")->array()->push_back(member(phone, "member"));
             return Object();
         });
         team("PATCH", path + "/members", [](const Request& request, Object& team) {
             const auto body = request.json();
             auto& members = *team.find("members")->array();
-            const auto found = find(members, "userId", text(body["userId"]));
+            const auto found = find(members, "userId", body["userId"].text());
             if (found != members.end()) found->object()->set("remark", body["remark"]);
             return Object();
         });
         team("DELETE", path + "/members", [](const Request& request, Object& team) {
-            const auto id = text(request.json()["userId"]);
+            const auto id = request.json()["userId"].text();
             std::erase_if(*team.find("members")->array(),
-                          [&](auto& member) { return text(member["userId"]) == id; });
+                          [&](auto& member) { return member["userId"] == id; });
             return Object();
         });
     }
@@ -380,7 +368,7 @@ class Vendor {
     }
 
     static bool names(const Request& request, const Value& team) {
-        return request.path().contains(text(team["id"]));
+        return team["id"] == request.parameters[0];
     }
 
     // An answer about the team that the path names.
@@ -412,13 +400,9 @@ class Vendor {
         });
         own("DELETE", path + "/{id}", [](const Request& request, Account& account) {
             std::erase_if(account.api_keys,
-                          [&](auto& key) { return text(key["id"]) == id_in(request.path()); });
+                          [&](auto& key) { return key["id"] == request.parameters[0]; });
             return Object();
         });
-    }
-
-    static std::string_view id_in(std::string_view path) {
-        return path.substr(path.rfind('/') + 1);
     }
 
     // The relay is this program too: its models answer below "/v1".

@@ -4,9 +4,9 @@ import time
 import tomllib
 import unittest
 
-from codex import run_codex
-from korvel import Korvel, KorvelTest, Refused
-from service import Service
+from codex import AppServer, run_codex
+from korvel import Korvel, Refused
+from service import ServiceTest
 
 CROWDED = """\
 # Years of settings
@@ -35,11 +35,9 @@ trust_level = "trusted"
 """
 
 
-class CodexRelay(KorvelTest):
+class CodexRelay(ServiceTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         self.config = self.codex_home / "config.toml"
         self.relay = {"baseUrl": self.service.address + "/v1", "apiKey": "local-token", "model": "gpt-5.5",
                       "providerId": "relay", "providerName": "Korvel"}
@@ -64,6 +62,9 @@ class CodexRelay(KorvelTest):
                 self.assertIsNone(self.korvel.call("clear_relay_config"))
                 self.assertIsNone(self.korvel.call("read_relay_status")["activeProvider"])
                 self.assertIn("Not logged in", self.ask_codex().stderr)
+
+        with AppServer(self.environment) as codex:
+            self.assertIsNone(codex.ask("account/read")["account"])  # So its window offers to sign in.
 
         self.environment["MY_KEY"] = "mine"
         answer = self.ask_codex("-c", "model_provider=mine")

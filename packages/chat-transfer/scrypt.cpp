@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstring>
 #include <new>
+#include <semaphore>
 
 namespace korvel_chat_transfer {
 
@@ -78,6 +79,18 @@ void mix(const State& state, const State* other, State& result) {
     }
 }
 
+// A phone sends many packages at once, and each is opened as it comes: together they must not take
+// all the memory that there is.
+class Turn {
+ public:
+    Turn() { free_places.acquire(); }
+    Turn(const Turn&) = delete;
+    ~Turn() { free_places.release(); }
+
+ private:
+    static inline std::counting_semaphore free_places{4};
+};
+
 class Memory {
  public:
     explicit Memory(std::size_t count) : size_(count * sizeof(State) + huge_page) {
@@ -101,6 +114,7 @@ class Memory {
 };
 
 void fill_and_mix(State& state, std::uint32_t cost) {
+    const Turn turn;
     const Memory memory(cost);
     auto* const states = memory.states;
     const auto chosen = [&](const State& by) {

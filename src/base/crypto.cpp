@@ -31,6 +31,8 @@ std::string encode(std::string_view bytes, int variant) {
 }
 
 std::optional<std::string> decode(std::string_view text, int variant) {
+    // libsodium takes some bytes beyond ASCII for digits.
+    if (std::ranges::any_of(text, [](char c) { return (c & 0x80) != 0; })) return {};
     std::string bytes(text.size() / 4 * 3 + 3, '\0');
     std::size_t size = 0;
     const auto result =
@@ -139,6 +141,16 @@ std::string new_uuid() {
     return with_hyphens(hex(bytes));
 }
 
+std::string new_plain_uuid() {
+    auto uuid = new_uuid();
+    std::erase(uuid, '-');
+    return uuid;
+}
+
+std::string new_token() {
+    return new_plain_uuid() + new_plain_uuid();
+}
+
 std::optional<std::string> parse_uuid(std::string_view text) {
     constexpr std::string_view urn = "urn:uuid:";
     constexpr std::size_t simple = 32, hyphenated = 36;
@@ -161,6 +173,13 @@ std::optional<std::string> parse_uuid(std::string_view text) {
     }
     if (digits.size() != simple) return {};
     return with_hyphens(std::move(digits));
+}
+
+bool is_signed(std::string_view text, std::string_view signature, std::string_view public_key) {
+    return signature.size() == crypto_sign_BYTES &&
+           public_key.size() == crypto_sign_PUBLICKEYBYTES &&
+           crypto_sign_verify_detached(bytes_of(signature), bytes_of(text), text.size(),
+                                       bytes_of(public_key)) == 0;
 }
 
 // ---- Codes

@@ -45,8 +45,15 @@ bool same_secret(std::string_view a, std::string_view b);
 
 // A random UUID (version 4): "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c".
 std::string new_uuid();
+// The same without its hyphens.
+std::string new_plain_uuid();
+// Two of these, as a secret between programs.
+std::string new_token();
 // Any UUID in that form. Also takes it without hyphens, in braces and with "urn:uuid:" in front.
 std::optional<std::string> parse_uuid(std::string_view text);
+
+// Whether the text was signed with the Ed25519 key's secret half.
+bool is_signed(std::string_view text, std::string_view signature, std::string_view public_key);
 
 // ---- Codes
 

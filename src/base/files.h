@@ -62,6 +62,8 @@ bool is_folder(const Path& path);
 
 // The paths of what lies in the folder, in no order.
 std::vector<Path> entries(const Path& folder);
+// The same, or none when the folder can't be read.
+std::vector<Path> entries_or_none(const Path& folder);
 
 // ---- Writing
 
@@ -103,10 +105,6 @@ class Replacement {
     bool flushed_ = false;
 };
 
-// A new file with the rights that the user gives new files. Fails when there is one.
-Descriptor create(const Path& path);
-void write(const Descriptor& file, std::string_view bytes);
-
 // A replaced file may be the old one again after a power cut until this returns. Ignored where the
 // file system can't.
 void flush_folder(const Path& folder);
@@ -114,6 +112,8 @@ void flush_folder(const Path& folder);
 // For content of any size: a new private file, and bytes that follow each other into it.
 enum class Existing { refuse, replace };
 Descriptor create(const Path& path, Existing existing);
+// The same with the rights that the user gives new files. Fails when there is one.
+Descriptor create(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
 
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of

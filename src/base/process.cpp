@@ -8,10 +8,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <ranges>
-
 #include "base/blocking.h"
 #include "base/open_files.h"
+#include "base/text.h"
 
 namespace korvel::process {
 
@@ -92,9 +91,17 @@ std::vector<std::string> environment_with(
     return result;
 }
 
+// The system reads a text to its first zero byte: it would take it for another one.
+void check_whole(std::string_view text) {
+    if (text.contains('\0')) throw SystemFailure(std::errc::invalid_argument);
+}
+
 std::vector<char*> pointers_to(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
-    for (auto& text : texts) pointers.push_back(text.data());
+    for (auto& text : texts) {
+        check_whole(text);
+        pointers.push_back(text.data());
+    }
     pointers.push_back(nullptr);
     return pointers;
 }
@@ -119,11 +126,18 @@ bool read_available(const Descriptor& stream, std::string& content, std::size_t 
 
 }  // namespace
 
+std::vector<std::filesystem::path> path_folders() {
+    std::vector<std::filesystem::path> folders;
+    const auto* variable = std::getenv("PATH");
+    for (const auto folder : text::split(variable ? variable : "", ":")) {
+        if (!folder.empty()) folders.emplace_back(folder);
+    }
+    return folders;
+}
+
 std::optional<std::filesystem::path> find_program(const std::string& name) {
-    const auto* folders = std::getenv("PATH");
-    for (const auto folder : std::views::split(std::string_view(folders ? folders : ""), ':')) {
-        if (folder.empty()) continue;
-        const auto program = std::filesystem::path(std::string_view(folder)) / name;
+    for (const auto& folder : path_folders()) {
+        const auto program = folder / name;
         std::error_code error;
         if (std::filesystem::is_regular_file(program, error) &&
             access(program.c_str(), X_OK) == 0) {
@@ -131,6 +145,18 @@ std::optional<std::filesystem::path> find_program(const std::string& name) {
         }
     }
     return std::nullopt;
+}
+
+std::string shell_word(const std::string& text) {
+    std::string word = "'";
+    for (const char c : text) {
+        if (c == '\'') {
+            word += R"('\'')";
+        } else {
+            word += c;
+        }
+    }
+    return word + "'";
 }
 
 void kill_process_group(pid_t group) {
@@ -176,6 +202,7 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     // Libraries open some that a child would inherit.
     check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, STDERR_FILENO + 1));
     if (!command.folder.empty()) {
+        check_whole(command.folder.native());
         check(posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str()));
     }
 

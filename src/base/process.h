@@ -30,8 +30,13 @@ struct Command {
     std::filesystem::path folder;  // empty: our own
 };
 
+// The folders that $PATH names, in their order.
+std::vector<std::filesystem::path> path_folders();
 // Where $PATH finds a program of that name; nothing when it doesn't.
 std::optional<std::filesystem::path> find_program(const std::string& name);
+
+// The text as one word of a shell's command line.
+std::string shell_word(const std::string& text);
 
 struct Exit {
     std::optional<int> status;  // absent when a signal has ended it

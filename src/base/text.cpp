@@ -99,21 +99,30 @@ std::vector<std::string_view> lines(std::string_view text) {
     return result;
 }
 
+std::vector<std::string_view> split(std::string_view text, std::string_view separator) {
+    std::vector<std::string_view> parts;
+    for (;;) {
+        const auto end = text.find(separator);
+        parts.push_back(text.substr(0, end));
+        if (end == text.npos) return parts;
+        text.remove_prefix(end + separator.size());
+    }
+}
+
 bool holds(std::string_view text, std::string_view bytes) {
     return memmem(text.data(), text.size(), bytes.data(), bytes.size());
+}
+
+int hex_value(char character) {
+    if (character >= '0' && character <= '9') return character - '0';
+    if (character >= 'a' && character <= 'f') return character - 'a' + 10;
+    if (character >= 'A' && character <= 'F') return character - 'A' + 10;
+    return -1;
 }
 
 std::size_t length(std::string_view text) {
     std::size_t count = 0;
     for (std::size_t position = 0; position < text.size(); ++count) next_character(text, position);
-    return count;
-}
-
-std::size_t utf16_length(std::string_view text) {
-    std::size_t count = 0;
-    for (std::size_t position = 0; position < text.size();) {
-        count += next_character(text, position) > 0xFFFF ? 2 : 1;
-    }
     return count;
 }
 

@@ -25,6 +25,9 @@ std::string with_single_blanks(std::string_view text);
 // Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
 std::vector<std::string_view> lines(std::string_view text);
 
+// What stands between the separators, which may be nothing. The whole text where there is none.
+std::vector<std::string_view> split(std::string_view text, std::string_view separator);
+
 // Whether the text holds these bytes. Made for long texts, where it is several times as fast as the
 // standard library's search.
 bool holds(std::string_view text, std::string_view bytes);
@@ -41,9 +44,10 @@ std::optional<Number> to_number(std::string_view text) {
     return number;
 }
 
+// What a hexadecimal digit stands for; -1 for any other character.
+int hex_value(char character);
+
 std::size_t length(std::string_view text);
-// As JavaScript counts.
-std::size_t utf16_length(std::string_view text);
 
 std::string_view first_characters(std::string_view text, std::size_t count);
 // The same, with "…" behind a text that was cut.

@@ -18,12 +18,6 @@ bool is_letter(char c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
 }
 
-int hex_value(char c) {
-    if (is_digit(c)) return c - '0';
-    const auto letter = c | 0x20;
-    return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
-}
-
 // Encodes control characters, everything beyond ASCII, and the characters given.
 std::string percent_encoded(std::string_view text, std::string_view also) {
     std::string result;
@@ -43,12 +37,14 @@ std::string percent_encoded(std::string_view text, std::string_view also) {
 std::string percent_decoded(std::string_view text) {
     std::string result;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '%' && i + 2 < text.size() && hex_value(text[i + 1]) >= 0 &&
-            hex_value(text[i + 2]) >= 0) {
-            result += static_cast<char>(hex_value(text[i + 1]) * 16 + hex_value(text[i + 2]));
-            i += 2;
-        } else {
+        const bool may_be_code = text[i] == '%' && i + 2 < text.size();
+        const auto high = may_be_code ? text::hex_value(text[i + 1]) : -1;
+        const auto low = may_be_code ? text::hex_value(text[i + 2]) : -1;
+        if (high < 0 || low < 0) {
             result += text[i];
+        } else {
+            result += static_cast<char>(high * 16 + low);
+            i += 2;
         }
     }
     return result;
@@ -77,25 +73,15 @@ std::optional<std::uint64_t> ipv4_number(std::string_view text) {
     }
     std::uint64_t value = 0;
     for (const char c : text) {
-        const auto digit = hex_value(c);
+        const auto digit = text::hex_value(c);
         if (digit < 0 || digit >= static_cast<int>(base)) return {};
         value = std::min<std::uint64_t>(value * base + digit, 1ULL << 32);
     }
     return value;
 }
 
-std::vector<std::string_view> split(std::string_view text, char separator) {
-    std::vector<std::string_view> parts;
-    for (;;) {
-        const auto end = text.find(separator);
-        parts.push_back(text.substr(0, end));
-        if (end == text.npos) return parts;
-        text.remove_prefix(end + 1);
-    }
-}
-
 std::vector<std::string_view> ipv4_parts(std::string_view host) {
-    auto parts = split(host, '.');
+    auto parts = text::split(host, ".");
     if (parts.size() > 1 && parts.back().empty()) parts.pop_back();
     return parts;
 }

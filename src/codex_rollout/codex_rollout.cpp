@@ -44,17 +44,9 @@ std::optional<std::string> thread_id_in(std::string_view name) {
     return std::string(id);
 }
 
-std::vector<path> entries_or_none(const path& folder) {
-    try {
-        return files::entries(folder);
-    } catch (const Failure&) {
-        return {};
-    }
-}
-
 // The folders of years, months or days, newest first.
 std::vector<path> numeric_children(const path& folder) {
-    auto children = entries_or_none(folder);
+    auto children = files::entries_or_none(folder);
     std::erase_if(children, [](const path& child) {
         const auto name = child.filename().native();
         return name.find_first_not_of("0123456789") != name.npos || !files::is_folder(child);
@@ -80,7 +72,7 @@ std::vector<path> newest_day_folders(const path& sessions) {
 std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t now_ms) {
     std::vector<RolloutFile> active;
     for (const auto& day : newest_day_folders(sessions)) {
-        for (const auto& file : entries_or_none(day)) {
+        for (const auto& file : files::entries_or_none(day)) {
             const auto thread_id = thread_id_in(file.filename().native());
             const auto modified = thread_id ? modified_ms(file) : std::nullopt;
             if (!modified || now_ms - *modified > active_for_ms) continue;

@@ -74,10 +74,6 @@ namespace {
 
 // ---- The tools' arguments
 
-std::string text_of(const Value& value) {
-    return value.string() ? *value.string() : "";
-}
-
 std::chrono::seconds wait_of(const Value& arguments, int usual) {
     // Whoever wants to wait longer waits for the longest time there is.
     const auto seconds = arguments["wait_seconds"].unsigned_integer().value_or(usual);
@@ -86,8 +82,8 @@ std::chrono::seconds wait_of(const Value& arguments, int usual) {
 
 std::string ask_teammate(const Value& arguments) {
     const auto directory = fetch_directory();
-    const auto& source = choose_source(directory.sources, text_of(arguments["who"]));
-    return submit_query(source.id, text_of(arguments["question"]), wait_of(arguments, 30));
+    const auto& source = choose_source(directory.sources, arguments["who"].text());
+    return submit_query(source.id, arguments["question"].text(), wait_of(arguments, 30));
 }
 
 // It becomes part of an address.
@@ -96,7 +92,7 @@ bool is_query_id(std::string_view id) {
 }
 
 std::string get_teammate_query(const Value& arguments) {
-    const auto id = text_of(arguments["query_id"]);
+    const auto id = arguments["query_id"].text();
     if (!is_query_id(id)) {
         throw Failure("查询编号格式无效，请使用 ask_teammate 返回的完整编号。");
     }
@@ -127,7 +123,7 @@ Value call_tool(const Value& parameters) {
     std::string text;
     bool failed = false;
     try {
-        text = run_tool(text_of(parameters["name"]), parameters["arguments"]);
+        text = run_tool(parameters["name"].text(), parameters["arguments"]);
     } catch (const Failure& failure) {
         text = failure.message();
         failed = true;
@@ -153,7 +149,7 @@ std::optional<Value> answer_to(std::string_view line) {
     if (!id) return std::nullopt;
 
     Object answer{{"jsonrpc", "2.0"}, {"id", *id}};
-    if (auto result = result_of(text_of((*message)["method"]), (*message)["params"])) {
+    if (auto result = result_of((*message)["method"].text(), (*message)["params"])) {
         answer.add("result", std::move(*result));
     } else {
         answer.add("error", Object{{"code", -32601}, {"message", "Method not found"}});

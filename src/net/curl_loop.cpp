@@ -49,6 +49,16 @@ void notice_silence(int socket, const curl_sockaddr& address) {
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // Milliseconds.
 }
 
+// How long the machine has slept since it was started.
+std::chrono::nanoseconds time_asleep() {
+    const auto time = [](clockid_t clock) {
+        timespec now;
+        ::clock_gettime(clock, &now);
+        return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+    };
+    return time(CLOCK_BOOTTIME) - time(CLOCK_MONOTONIC);
+}
+
 constexpr std::size_t most_idle_handles = 32;
 // Above so many, used ones included, idle connections are closed. Left to itself, libcurl closes
 // them as soon as fewer requests run.
@@ -84,6 +94,7 @@ struct CurlLoop::State {
     Clock::time_point expiry = Clock::time_point::max();  // When the timer fires.
     bool due_now = false;
     bool starting = false;  // libcurl is called in a moment anyway.
+    std::chrono::nanoseconds asleep = time_asleep();
 };
 
 void CurlLoop::State::act(curl_socket_t socket, int events) {
@@ -150,15 +161,18 @@ void CurlLoop::State::forget(curl_socket_t socket) {
 
 // A kept connection on which the server has spoken is worth nothing: it closes it, or says
 // something that nobody asked for. Over TLS libcurl takes the farewell for a sign of life and would
-// lose the next request on it; it does notice a closed socket.
+// lose the next request on it; it does notice a closed socket. While the machine sleeps, the
+// network forgets all of them.
 void CurlLoop::State::end_given_up() {
+    const auto asleep_before = std::exchange(asleep, time_asleep());
+    const bool slept = asleep - asleep_before > std::chrono::seconds(1);
     std::vector<pollfd> idle;
     for (const auto& [socket, watched] : sockets) {
         if (watched->idle) idle.push_back({.fd = socket, .events = POLLIN, .revents = 0});
     }
-    if (idle.empty() || poll(idle.data(), idle.size(), 0) <= 0) return;
+    if (idle.empty() || (poll(idle.data(), idle.size(), 0) <= 0 && !slept)) return;
     for (const auto& [socket, events, spoken] : idle) {
-        if (!spoken) continue;
+        if (!spoken && !slept) continue;
         std::array<char, 4096> unasked;
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {

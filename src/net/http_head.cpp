@@ -5,6 +5,8 @@
 #include <boost/beast/http/basic_parser.hpp>
 #include <boost/beast/http/status.hpp>
 
+#include "base/text.h"
+
 namespace korvel::http {
 
 namespace beast = boost::beast;
@@ -41,13 +43,6 @@ class HeadParser : public beast::http::basic_parser<true> {
 
     RequestHead& head_;
 };
-
-int hex_value(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 void append_line(std::string& text, std::string_view name, std::string_view value) {
     const auto append = [&](std::string_view part) {
@@ -108,7 +103,7 @@ bool ChunkReader::skip_framing(std::string_view& input) {
         input.remove_prefix(1);
         switch (place_) {
             case Place::size:
-                if (const auto digit = hex_value(c); digit >= 0) {
+                if (const auto digit = text::hex_value(c); digit >= 0) {
                     if (++digits_ > 15) return false;
                     data_left_ = data_left_ * 16 + digit;
                     break;

@@ -1,34 +1,14 @@
 #include "shell/page_server.h"
 
+#include "base/url.h"
+
 namespace korvel::shell {
 
 namespace {
 
-int digit(char letter) {
-    if (letter >= '0' && letter <= '9') return letter - '0';
-    if (letter >= 'a' && letter <= 'f') return letter - 'a' + 10;
-    if (letter >= 'A' && letter <= 'F') return letter - 'A' + 10;
-    return -1;
-}
-
-// "%2D" becomes "-"; what is no escape stays.
-std::string without_escapes(std::string_view path) {
-    std::string decoded;
-    for (std::size_t i = 0; i < path.size(); ++i) {
-        if (path[i] == '%' && i + 2 < path.size() && digit(path[i + 1]) >= 0 &&
-            digit(path[i + 2]) >= 0) {
-            decoded += static_cast<char>(digit(path[i + 1]) * 16 + digit(path[i + 2]));
-            i += 2;
-        } else {
-            decoded += path[i];
-        }
-    }
-    return decoded;
-}
-
 std::string file_for(const EmbeddedFiles& files, std::string_view path) {
     if (path.ends_with('/')) path.remove_suffix(1);
-    auto name = without_escapes(path);
+    auto name = percent_decoded(path);
     if (!name.starts_with('/')) name.insert(0, "/");
 
     for (const auto& candidate : {name, name + ".html", name + "/index.html"}) {

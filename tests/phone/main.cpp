@@ -29,13 +29,9 @@ void tell(const json::Object& value) {
     std::fflush(stdout);
 }
 
-std::string text(const json::Value& value) {
-    return value.string() ? *value.string() : std::string();
-}
-
 std::string repeated(const json::Value& command) {
     if (const auto* coded = command["base64"].string()) return crypto::from_base64(*coded).value();
-    const auto part = text(command["text"]);
+    const auto part = command["text"].text();
     const auto times =
         command["times"].is_null() ? 1 : json::decode<std::uint64_t>(command["times"]);
     std::string all;
@@ -49,7 +45,7 @@ class Phone {
         : endpoint_(std::move(endpoint)), work_(work) {}
 
     Task<void> obey(json::Value command) {
-        const auto what = text(command["do"]);
+        const auto what = command["do"].text();
         try {
             if (what == "connect") co_await connect(command);
             if (what == "send") co_await control_->send.write(proto::to_line(command["message"]));
@@ -64,9 +60,9 @@ class Phone {
 
  private:
     Task<void> connect(json::Value command) {
-        const auto address = udp::Address::parse(text(command["address"]));
+        const auto address = udp::Address::parse(command["address"].text());
         connection_.emplace(co_await endpoint_->connect(
-            address.value(), PublicKey::parse(text(command["desktop"]))));
+            address.value(), PublicKey::parse(command["desktop"].text())));
         control_.emplace(co_await connection_->open_both_ways());
         if (!command["hello"].is_null()) {
             co_await control_->send.write(proto::to_line(command["hello"]));
@@ -105,7 +101,7 @@ class Phone {
     }
 
     static Task<void> upload(quic::Connection connection, json::Value command) {
-        const auto id = text(command["id"]);
+        const auto id = command["id"].text();
         try {
             co_await session::send_artifact(connection, id, repeated(command));
             tell({{"uploaded", id}});

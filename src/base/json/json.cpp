@@ -86,6 +86,11 @@ std::optional<double> Value::number() const {
     return std::nullopt;
 }
 
+const std::string& Value::text() const {
+    static const std::string none;
+    return string() ? *string() : none;
+}
+
 const Value& Value::operator[](std::string_view key) const {
     static const Value none;
     const auto* members = object();
@@ -243,6 +248,15 @@ std::string write(const Value& value, Keys keys, Layout layout) {
     std::string out;
     std::visit(Writer(out, keys, layout), value.data());
     return out;
+}
+
+std::vector<std::string> texts_in(const Value& list) {
+    std::vector<std::string> texts;
+    if (!list.array()) return texts;
+    for (const auto& item : *list.array()) {
+        if (item.string()) texts.push_back(*item.string());
+    }
+    return texts;
 }
 
 std::string quoted(std::string_view text) {

@@ -88,6 +88,9 @@ class Value {
 
     bool is_null() const { return std::holds_alternative<std::monostate>(data_); }
 
+    // The string; empty when the value is of another kind.
+    const std::string& text() const;
+
     // Nothing when the value is of another kind.
     const std::string* string() const { return std::get_if<std::string>(&data_); }
     const Array* array() const { return std::get_if<Array>(&data_); }
@@ -163,6 +166,9 @@ enum class Layout { compact, indented };
 
 // Never fails: bytes that are no UTF-8 stand in the text as they are.
 std::string write(const Value& value, Keys keys = Keys::as_given, Layout layout = Layout::compact);
+
+// The strings of a list. Whatever else stands there is passed over.
+std::vector<std::string> texts_in(const Value& list);
 
 // The text as a JSON string, quotes included.
 std::string quoted(std::string_view text);

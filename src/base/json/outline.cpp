@@ -300,7 +300,11 @@ std::optional<std::string_view> Outline::Place::string_in(std::string& room) con
 
 std::optional<Value> Outline::Place::value() const {
     if (!node_) return std::nullopt;
-    return parse(outline_->text_of(*node_));
+    return parse(text());
+}
+
+std::string_view Outline::Place::text() const {
+    return node_ ? outline_->text_of(*node_) : "";
 }
 
 // ---- Writing

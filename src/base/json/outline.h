@@ -39,6 +39,8 @@ class Outline {
         // The same without a copy. Where the text holds escapes, the string is decoded into `room`.
         std::optional<std::string_view> string_in(std::string& room) const;
         std::optional<Value> value() const;
+        // The value as it stands there; empty when there is none.
+        std::string_view text() const;
 
      private:
         friend class Outline;

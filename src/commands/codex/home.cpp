@@ -24,20 +24,12 @@ std::optional<std::uint32_t> generation_of(std::string_view name) {
         name.substr(start.size(), name.size() - start.size() - end.size()));
 }
 
-std::vector<Path> entries_or_none(const Path& folder) {
-    try {
-        return files::entries(folder);
-    } catch (const SystemFailure&) {
-        return {};
-    }
-}
-
 }  // namespace
 
 Path state_db_path(const Path& codex_home) {
     auto newest = codex_home / "state_5.sqlite";
     std::optional<std::uint32_t> highest;
-    for (const auto& entry : entries_or_none(codex_home)) {
+    for (const auto& entry : files::entries_or_none(codex_home)) {
         const auto number = generation_of(entry.filename().native());
         if (!number || (highest && *number < *highest)) continue;
         highest = number;

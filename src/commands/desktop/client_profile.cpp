@@ -2,12 +2,11 @@
 
 #include <sys/utsname.h>
 
-#include <ranges>
-
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/paths.h"
 #include "base/process.h"
+#include "base/text.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/program.h"
@@ -41,10 +40,9 @@ struct ClientProfileEnv {
 // VERSION_ID="12"
 std::optional<std::string> system_version() {
     try {
-        const auto text = files::read("/etc/os-release");
-        for (const auto part : std::views::split(std::string_view(text), '\n')) {
+        const auto release = files::read("/etc/os-release");
+        for (auto line : text::lines(release)) {
             constexpr std::string_view key = "VERSION_ID=";
-            std::string_view line(part);
             if (!line.starts_with(key)) continue;
             line.remove_prefix(key.size());
             if (line.size() >= 2 && line.front() == '"') line = line.substr(1, line.size() - 2);

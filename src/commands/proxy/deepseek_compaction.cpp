@@ -56,10 +56,6 @@ bool is_summary(std::string_view text) {
     return text.size() <= longest_summary && !text::trim(text).empty();
 }
 
-bool is(const Value& value, std::string_view string) {
-    return value.string() && *value.string() == string;
-}
-
 // ---- Requests
 
 std::string open_capsule(const Value& content) {
@@ -143,9 +139,9 @@ Prepared prepare(std::string_view body, bool deepseek_route, const json::Outline
     Array items;
     std::size_t triggers = 0, expanded = 0;
     for (auto& item : *input->array()) {
-        if (is(item["type"], "compaction_trigger")) {
+        if (item["type"] == "compaction_trigger") {
             ++triggers;
-        } else if (is(item["type"], "compaction")) {
+        } else if (item["type"] == "compaction") {
             const auto summary = open_capsule(item["encrypted_content"]);
             expanded += summary.size();
             if (expanded > most_expanded) {
@@ -197,10 +193,10 @@ Value completed_response(std::string_view body) {
         if (data.empty() || data == "[DONE]") continue;
         const auto event = parse_answer(data);
         const auto& type = event["type"];
-        if (is(type, "error") || is(type, "response.failed") || is(type, "response.incomplete")) {
+        if (type == "error" || type == "response.failed" || type == "response.incomplete") {
             throw answer_failure("incomplete");
         }
-        if (!is(type, "response.completed")) continue;
+        if (type != "response.completed") continue;
         if (response) throw answer_failure("duplicate_completion");
         if (const auto* found = event.object()->find("response")) response = *found;
     }
@@ -209,19 +205,19 @@ Value completed_response(std::string_view body) {
 }
 
 std::string summary_in(const Value& response) {
-    if (!is(response["status"], "completed") || !response["error"].is_null()) {
+    if (response["status"] != "completed" || !response["error"].is_null()) {
         throw answer_failure("incomplete");
     }
     const auto* output = response["output"].array();
     if (!output) throw answer_failure("response_invalid");
     std::vector<std::string_view> texts;
     for (const auto& item : *output) {
-        if (is(item["type"], "reasoning")) continue;
-        if (!is(item["type"], "message")) throw answer_failure("unexpected_output");
+        if (item["type"] == "reasoning") continue;
+        if (item["type"] != "message") throw answer_failure("unexpected_output");
         if (!item["content"].array()) continue;
         for (const auto& part : *item["content"].array()) {
             const auto* text = part["text"].string();
-            if (text && is(part["type"], "output_text")) texts.push_back(*text);
+            if (text && part["type"] == "output_text") texts.push_back(*text);
         }
     }
     return fmt::format("{}", fmt::join(texts, "\n"));
@@ -271,10 +267,8 @@ std::string encode(const std::string& summary) {
 
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, bool client_stream) {
     const auto response = upstream_sse ? completed_response(body) : parse_answer(body);
-    auto id = crypto::new_uuid();
-    std::erase(id, '-');
     const Object item{{"type", "compaction"},
-                      {"id", "cmp_" + id},
+                      {"id", "cmp_" + crypto::new_plain_uuid()},
                       {"encrypted_content", encode(summary_in(response))}};
     const auto& usage = response["usage"];
     const Object answer{{"id", response["id"]},

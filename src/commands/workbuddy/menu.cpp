@@ -55,10 +55,6 @@ json::Array* whitelist_of(json::Value& document) {
     return list ? list->array() : nullptr;
 }
 
-bool is_text(const json::Value& value, std::string_view text) {
-    return value.string() && *value.string() == text;
-}
-
 }  // namespace
 
 Models read_models(const Path& folder) {
@@ -93,7 +89,7 @@ EntryCounts count_entries(const json::Value& document, const Ledger& ledger) {
 bool needs_name_update(const json::Value& document, const Ledger& ledger) {
     const Known known(ledger.known_entries);
     return std::ranges::any_of(entries_of(document), [&](const json::Value& entry) {
-        return known.is_managed(entry) && !is_text(entry["name"], id_of(entry));
+        return known.is_managed(entry) && entry["name"] != id_of(entry);
     });
 }
 

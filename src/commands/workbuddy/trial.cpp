@@ -79,16 +79,12 @@ Object request_for(const Trial& trial, bool with_tool) {
     return request;
 }
 
-bool is_text(const json::Value& value, std::string_view text) {
-    return value.string() && *value.string() == text;
-}
-
 bool is_right_call(const json::Value& call) {
     const auto* id = call["id"].string();
     const auto* arguments = call["function"]["arguments"].string();
     const auto given = arguments ? json::try_parse(*arguments) : std::nullopt;
-    return is_text(call["function"]["name"], tool_name) && id && !id->empty() && given &&
-           is_text((*given)["value"], "OK");
+    return call["function"]["name"] == tool_name && id && !id->empty() && given &&
+           (*given)["value"] == "OK";
 }
 
 WorkBuddyProbeResult judge(const json::Value& answer, bool needs_tool_call) {

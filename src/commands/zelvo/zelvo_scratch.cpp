@@ -27,14 +27,6 @@ Path resolved(const Path& folder) {
     }
 }
 
-std::vector<Path> entries_or_none(const Path& folder) {
-    try {
-        return files::entries(folder);
-    } catch (const Failure&) {
-        return {};
-    }
-}
-
 std::string zelvo_scratch_root() {
     const auto home = paths::home_folder();
     if (!home) throw Failure("读取用户主目录失败");
@@ -50,7 +42,7 @@ Path resolve_scratch_cwd(const Path& root, const std::string& thread_key) {
 
     // The folders above are called after days: the latest one counts.
     std::optional<Path> found;
-    for (const auto& day : entries_or_none(place)) {
+    for (const auto& day : files::entries_or_none(place)) {
         auto folder = day / name;
         if (files::is_folder(folder) && (!found || *found < folder)) found = std::move(folder);
     }

@@ -27,17 +27,13 @@ Guarded<std::optional<Cached>>& cache() {
     return cache;
 }
 
-bool is_blank(const std::string& text) {
-    return text::trim(text).empty();
-}
-
 std::optional<std::string> filled(const json::Value& value) {
     const auto* text = value.string();
-    return text && !is_blank(*text) ? std::optional(*text) : std::nullopt;
+    return text && !text::trim(*text).empty() ? std::optional(*text) : std::nullopt;
 }
 
 std::optional<std::string> filled(std::optional<std::string> text) {
-    return text && !is_blank(*text) ? text : std::nullopt;
+    return text && !text::trim(*text).empty() ? text : std::nullopt;
 }
 
 struct CodexModelsSnapshot {
@@ -88,7 +84,7 @@ CodexModelsSnapshot codex_models(const std::optional<std::string>& thread) {
     CodexModelsSnapshot snapshot;
     snapshot.models = model_options(codex::resolve_catalog_source_bin(), codex_home);
     snapshot.current = config_defaults(read_config(codex_home));
-    if (thread && !is_blank(*thread)) {
+    if (thread && !text::trim(*thread).empty()) {
         apply_thread(codex_home, text::trim(*thread), snapshot.current);
     }
     if (!snapshot.current.model) {

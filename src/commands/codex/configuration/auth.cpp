@@ -41,6 +41,15 @@ std::string own_key(const std::string& text) {
     return key && !is_local_token(*key) ? *key : "";
 }
 
+bool holds_sign_in(const json::Object& content) {
+    return std::ranges::any_of(content, [](const auto& member) { return !member.value.is_null(); });
+}
+
+// A link stays: it has to lead somewhere.
+void remove_empty(const Path& path) {
+    if (!std::filesystem::is_symlink(path) && read_text(path) == "") files::remove_file(path);
+}
+
 // `change` gives the new content, or nothing when the file shall stay. Codex renews the user's
 // sign-in in it at any moment: then the change begins anew.
 void edit_auth(
@@ -52,9 +61,13 @@ void edit_auth(
         if (!after) return;
 
         backup_file(path, own_key);
-        const auto text = json::write(*after, json::Keys::sorted, json::Layout::indented);
+        // With a file that holds JSON but no sign-in Codex doesn't start.
+        const auto text = holds_sign_in(*after)
+                              ? json::write(*after, json::Keys::sorted, json::Layout::indented)
+                              : "";
         try {
             written = files::write_atomic_over(file_behind(path), before, text);
+            if (written && text.empty()) remove_empty(path);
         } catch (const Failure& failure) {
             throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
         }

@@ -374,7 +374,8 @@ TEST_CASE("a linked auth.json stays a link") {
     korvel.apply();
     CHECK(korvel.home.read("dotfiles/auth.json").contains("local-token"));
     clear_relay_config(std::nullopt);
-    CHECK(korvel.home.read("dotfiles/auth.json") == "{}");
+    CHECK(korvel.home.read("dotfiles/auth.json") == "");
+    CHECK(korvel.apply().has_api_key);
 }
 
 TEST_CASE("the status names what has drifted since the service was applied") {

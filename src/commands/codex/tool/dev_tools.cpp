@@ -2,6 +2,8 @@
 
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/process.h"
+#include "base/text.h"
 #include "commands/codex/configuration/relay_config.h"
 #include "commands/codex/tool/dev_tools_install.h"
 
@@ -10,15 +12,6 @@ namespace desktop_lib::commands::dev_tools {
 namespace {
 
 using files::Path;
-
-std::vector<Path> folders_in_path_variable() {
-    std::vector<Path> folders;
-    const auto* variable = std::getenv("PATH");
-    for (const auto folder : std::views::split(std::string_view(variable ? variable : ""), ':')) {
-        if (!folder.empty()) folders.emplace_back(std::string_view(folder));
-    }
-    return folders;
-}
 
 // "v22.1.0" as numbers, so that it comes after "v9.0.0".
 std::vector<int> version_of(const Path& folder) {
@@ -33,12 +26,7 @@ std::vector<int> version_of(const Path& folder) {
 }  // namespace
 
 std::vector<Path> nvm_folders(const Path& home) {
-    std::vector<Path> folders;
-    try {
-        folders = files::entries(home / ".nvm/versions/node");
-    } catch (const SystemFailure&) {
-        return {};
-    }
+    auto folders = files::entries_or_none(home / ".nvm/versions/node");
     std::ranges::sort(folders, std::ranges::greater(), version_of);
     for (auto& folder : folders) folder /= "bin";
     return folders;
@@ -57,7 +45,7 @@ bool is_in_application(const Path& program) {
 }  // namespace
 
 std::optional<Path> codex_cli_path() {
-    auto folders = folders_in_path_variable();
+    auto folders = process::path_folders();
     const auto add = [&](const auto& more) {
         folders.insert(folders.end(), std::begin(more), std::end(more));
     };

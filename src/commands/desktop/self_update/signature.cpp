@@ -2,10 +2,9 @@
 
 #include <sodium.h>
 
-#include <ranges>
-
 #include "base/crypto.h"
 #include "base/failure.h"
+#include "base/text.h"
 
 namespace desktop_lib::commands::self_update {
 
@@ -18,26 +17,12 @@ const unsigned char* raw(std::string_view bytes) {
     return reinterpret_cast<const unsigned char*>(bytes.data());
 }
 
-std::vector<std::string> lines_of(std::string_view text) {
-    std::vector<std::string> lines;
-    for (const auto line : std::views::split(text, '\n')) {
-        lines.emplace_back(line.begin(), line.end());
-        if (lines.back().ends_with('\r')) lines.back().pop_back();
-    }
-    return lines;
-}
-
 // The bytes of such a line, whose number is fixed.
-std::string decoded(const std::vector<std::string>& lines, std::size_t number, std::size_t size) {
+std::string decoded(const std::vector<std::string_view>& lines, std::size_t number,
+                    std::size_t size) {
     const auto bytes = number < lines.size() ? crypto::from_base64(lines[number]) : std::nullopt;
     if (!bytes || bytes->size() != size) throw Failure(damaged);
     return *bytes;
-}
-
-bool is_signed(std::string_view content, std::string_view signature, std::string_view key) {
-    static const bool ready = sodium_init() >= 0;
-    return ready &&
-           crypto_sign_verify_detached(raw(signature), raw(content), content.size(), raw(key)) == 0;
 }
 
 std::string blake2b(std::string_view content) {
@@ -62,10 +47,10 @@ bool names_version(std::string_view comment, const std::string& version) {
 void check_signature(std::string_view content, const std::string& version,
                      std::string_view signature_text, std::string_view key_text) {
     // Each file begins with a comment that nobody has signed.
-    const auto key =
-        decoded(lines_of(key_text), 1, algorithm_size + key_id_size + crypto_sign_PUBLICKEYBYTES);
+    const auto key = decoded(text::lines(key_text), 1,
+                             algorithm_size + key_id_size + crypto_sign_PUBLICKEYBYTES);
     const auto public_key = std::string_view(key).substr(algorithm_size + key_id_size);
-    const auto lines = lines_of(signature_text);
+    const auto lines = text::lines(signature_text);
     const auto head = decoded(lines, 1, algorithm_size + key_id_size + crypto_sign_BYTES);
     const auto comment_signature = decoded(lines, 3, crypto_sign_BYTES);
     constexpr std::string_view comment_start = "trusted comment: ";
@@ -78,8 +63,8 @@ void check_signature(std::string_view content, const std::string& version,
     const bool hashed = head.starts_with("ED");
     if (!hashed && !head.starts_with("Ed")) throw Failure(damaged);
     const auto digest = hashed ? blake2b(content) : "";
-    if (!same_key || !is_signed(hashed ? digest : content, signature, public_key) ||
-        !is_signed(signature + comment, comment_signature, public_key)) {
+    if (!same_key || !crypto::is_signed(hashed ? digest : content, signature, public_key) ||
+        !crypto::is_signed(signature + std::string(comment), comment_signature, public_key)) {
         throw Failure("更新包不是 Korvel 发布的，或在途中被改动");
     }
     if (!names_version(comment, version)) throw Failure("更新包属于另一个版本");

@@ -6,8 +6,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <ranges>
-
 #include "base/text.h"
 #include "bridge/embedded.h"
 
@@ -80,8 +78,8 @@ std::vector<http::ProxyChoice> read_answer(std::string_view answer) {
         {"socks", "socks5h"}, {"socks5", "socks5h"}, {"socks4", "socks4a"},
     };
     std::vector<http::ProxyChoice> choices;
-    for (const auto part : std::views::split(answer, ';')) {
-        const auto entry = text::trim(std::string_view(part));
+    for (const auto part : text::split(answer, ";")) {
+        const auto entry = text::trim(part);
         const auto space = std::min(entry.find_first_of(" \t"), entry.size());
         const auto kind = text::lower_ascii(entry.substr(0, space));
         const auto place = text::trim(entry.substr(space));

@@ -40,17 +40,11 @@ Guarded<std::optional<ProxyServer>>& state() {
 // The same for the window's thread, which can't wait until a start has found its port.
 std::atomic<bool> running = false;
 
-std::string new_id() {
-    auto id = crypto::new_uuid();
-    std::erase(id, '-');
-    return id;
-}
-
 // Codex keeps the token that it was given: after a restart of the proxy it still has to be good.
 std::string local_token() {
     const auto key = codex::auth_field("OPENAI_API_KEY");
     if (key && codex::is_local_token(*key)) return *key;
-    return std::string(codex::local_token_start) + new_id() + new_id();
+    return std::string(codex::local_token_start) + crypto::new_token();
 }
 
 // ---- The server
@@ -137,7 +131,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(),
-                                                       .generation = new_id(),
+                                                       .generation = crypto::new_plain_uuid(),
                                                        .client = http::Client(client_options())});
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {

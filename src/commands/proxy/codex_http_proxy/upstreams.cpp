@@ -48,21 +48,17 @@ std::string_view gateway_origin(std::string_view base) {
 
 namespace {
 
-bool is_blank(std::string_view text) {
-    return text::trim(text).empty();
-}
-
 void check_own_service(const ProxyUpstreamConfig& config) {
     if (!codex::is_safe_base_url(config.base_url)) {
         throw Failure("自定义 API 地址不合法，已拒绝更新");
     }
-    if (is_blank(config.api_key)) throw Failure("自定义中转配置不完整，已拒绝更新");
+    if (text::trim(config.api_key).empty()) throw Failure("自定义中转配置不完整，已拒绝更新");
 }
 
 void check(const std::vector<CatalogRoute>& routes) {
     std::set<std::string_view> keys;
     for (const auto& [key, upstream] : routes) {
-        if (is_blank(key)) throw Failure("线路标识为空，已拒绝更新");
+        if (text::trim(key).empty()) throw Failure("线路标识为空，已拒绝更新");
         if (key.contains("--") || key.contains(':')) {
             throw Failure("线路标识不合法，已拒绝更新");
         }

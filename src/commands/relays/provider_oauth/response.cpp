@@ -14,10 +14,6 @@ namespace {
 
 constexpr auto interrupted_text = "供应商响应提前结束，请检查任务状态后再决定是否重试。";
 
-std::string_view text_of(const Value& value) {
-    return value.string() ? std::string_view(*value.string()) : std::string_view();
-}
-
 const Value& first_present(const Value& first, const Value& second) {
     return first.is_null() ? second : first;
 }
@@ -25,7 +21,7 @@ const Value& first_present(const Value& first, const Value& second) {
 // What the service says, unless it could hold a token or a key.
 std::optional<std::string> safe_error_text(const Value& value) {
     const auto& member = value["message"].string() ? value["message"] : value["detail"];
-    const auto text = text::with_single_blanks(text_of(value.string() ? value : member));
+    const auto text = text::with_single_blanks((value.string() ? value : member).text());
     if (text.empty() || std::ranges::any_of(text::characters(text), text::is_control)) {
         return std::nullopt;
     }
@@ -87,7 +83,7 @@ ErrorDetails upstream_error_details(const Value& answer, int status) {
 
     // An event's own type is no reason.
     const auto& code = error["code"].string() || told.is_null() ? error["code"] : error["type"];
-    if (is_name(text_of(code), "-._") && safe_error_text(code)) details.code = *code.string();
+    if (is_name(code.text(), "-._") && safe_error_text(code)) details.code = *code.string();
     if (auto text = safe_error_text(error)) {
         details.message = std::move(*text);
     } else if (auto text = safe_error_text(answer)) {
@@ -97,9 +93,9 @@ ErrorDetails upstream_error_details(const Value& answer, int status) {
 }
 
 bool has_json_error(const Value& answer) {
-    const auto type = text_of(answer["type"]);
+    const auto type = answer["type"].text();
     return !answer["error"].is_null() || answer["detail"].string() ||
-           text_of(answer["status"]) == "failed" || type == "error" || type == "response.failed";
+           answer["status"] == "failed" || type == "error" || type == "response.failed";
 }
 
 Value error_body(const ErrorDetails& details) {
@@ -125,11 +121,11 @@ std::vector<std::string> models(const Value& catalogue) {
     std::set<std::string_view> known;
     for (const auto& entry : *entries) {
         if (entry["enabled"] == Value(false) || entry["model_picker_enabled"] == Value(false) ||
-            text_of(entry["visibility"]) == "hide") {
+            entry["visibility"] == "hide") {
             continue;
         }
         const auto& named = entry["id"].string() ? entry["id"] : entry["slug"];
-        const auto id = text_of(named.string() ? named : entry);
+        const auto& id = (named.string() ? named : entry).text();
         if (!id.empty() && known.insert(id).second) ids.emplace_back(id);
     }
     return ids;
@@ -149,7 +145,7 @@ std::optional<Value> event_value(const http::Event& event) {
 }
 
 bool sanitize_event(Value& event) {
-    const std::string type(text_of(event["type"]));
+    const auto type = event["type"].text();
     const bool has_error = !event["error"].is_null();
     if (type == "error" || (has_error && type != "response.failed")) {
         const auto number = event["sequence_number"].unsigned_integer().value_or(0);
@@ -169,21 +165,21 @@ bool sanitize_event(Value& event) {
     }
     constexpr std::string_view last[] = {"error", "response.done", "response.failed",
                                          "response.completed", "response.incomplete"};
-    return std::ranges::count(last, text_of(event["type"])) > 0;
+    return std::ranges::count(last, event["type"].text()) > 0;
 }
 
 bool terminal_failed(const Value& event) {
-    const auto type = text_of(event["type"]);
+    const auto type = event["type"].text();
     if (type == "response.done") {
         const auto* response = event["response"].object();
         const auto* status = response ? response->find("status") : nullptr;
-        return status && text_of(*status) != "completed";
+        return status && *status != "completed";
     }
     return type == "error" || type == "response.failed" || type == "response.incomplete";
 }
 
 std::string encode_event(const Value& event) {
-    const auto type = text_of(event["type"]);
+    const auto type = event["type"].text();
     return fmt::format("{}data: {}\n\n",
                        is_name(type, "_.") ? fmt::format("event: {}\n", type) : "",
                        json::write(event, json::Keys::sorted));
@@ -234,7 +230,7 @@ std::string EventRelay::take(const http::Event& received) {
     if (const auto* id = (*event)["response"]["id"].string()) response_id_ = *id;
 
     ended_ = sanitize_event(*event);
-    const auto type = text_of((*event)["type"]);
+    const auto type = (*event)["type"].text();
     if (images_ && (type == "image_generation.completed" || type == "image_edit.completed")) {
         ended_ = ++finished_images_ == *images_;
     }

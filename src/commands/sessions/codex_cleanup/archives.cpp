@@ -71,14 +71,10 @@ std::optional<Memories> read_memories_in(const Path& path) {
 // Codex leaves older databases beside the one that it uses, and creates some that stay empty.
 std::optional<Memories> read_memories(const Path& codex_home) {
     std::map<std::int64_t, Path, std::greater<>> newest_first;
-    try {
-        for (const auto& path : files::entries(codex_home)) {
-            const auto name = path.filename().native();
-            if (!name.starts_with("memories") || !name.ends_with(".sqlite")) continue;
-            if (const auto info = files::info(path)) newest_first[info->modified_ns] = path;
-        }
-    } catch (const SystemFailure&) {
-        return {};
+    for (const auto& path : files::entries_or_none(codex_home)) {
+        const auto name = path.filename().native();
+        if (!name.starts_with("memories") || !name.ends_with(".sqlite")) continue;
+        if (const auto info = files::info(path)) newest_first[info->modified_ns] = path;
     }
     std::optional<Memories> found;
     for (const auto& [modified_ns, path] : newest_first) {

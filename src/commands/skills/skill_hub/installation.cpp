@@ -117,7 +117,7 @@ void write_file(const Path& path, std::string_view bytes, bool is_script) {
     constexpr auto not_written = "无法写入 Skill 文件，请检查目录权限";
     const auto file =
         io_step("create package file", path, not_written, [&] { return files::create(path); });
-    io_step("write package file", path, not_written, [&] { files::write(file, bytes); });
+    io_step("write package file", path, not_written, [&] { files::write_all(file, bytes); });
     io_step("set script executable permission", path, "无法设置 Skill 脚本权限，请检查目录权限",
             [&] {
                 if (is_script && fchmod(file.number(), 0755) != 0) throw SystemFailure(errno);

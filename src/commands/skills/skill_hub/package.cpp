@@ -103,12 +103,6 @@ std::string trusted_key(const ApiPlatformKeys& keys, const std::string& id) {
     throw Failure(key_not_trusted);
 }
 
-bool is_signed_by(const std::string& key, const std::string& signature, const std::string& text) {
-    static const bool ready = sodium_init() >= 0;
-    return ready &&
-           crypto_sign_verify_detached(raw(signature), raw(text), text.size(), raw(key)) == 0;
-}
-
 }  // namespace
 
 void verify_skill_hub_signature(const ApiSignatureResponse& signature, const ApiPlatformKeys& keys,
@@ -132,7 +126,7 @@ void verify_skill_hub_signature(const ApiSignatureResponse& signature, const Api
         log_line("skill_hub signature decode failed: no base64");
     } else if (bytes->size() != crypto_sign_BYTES) {
         log_line("skill_hub signature bytes invalid: {} bytes", bytes->size());
-    } else if (!is_signed_by(key, *bytes, signature.payload)) {
+    } else if (!crypto::is_signed(signature.payload, *bytes, key)) {
         log_line("skill_hub signature verification failed: not signed with this key");
     } else {
         return;

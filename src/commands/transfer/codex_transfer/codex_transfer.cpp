@@ -6,6 +6,7 @@
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/import.h"
 #include "commands/transfer/codex_transfer/session.h"
+#include "commands/transfer/codex_transfer/staging.h"
 #include "commands/transfer/codex_transfer/thread_list.h"
 
 namespace desktop_lib::commands::codex_transfer {
@@ -123,6 +124,7 @@ void on_start(App& app) {
 
 void on_exit(App&) {
     stop_lan_transfer();
+    close_stagings();
 }
 
 }  // namespace desktop_lib::commands::codex_transfer

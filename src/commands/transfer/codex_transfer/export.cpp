@@ -54,7 +54,8 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
     const auto state_before = friendly("rollout_metadata", "暂时无法读取这条聊天记录。",
                                        [&] { return rollout_state(thread); });
 
-    const auto registry = load_registry(app);
+    const auto registry =
+        load_registry(app, [&](const auto& id, const auto&) { return id == thread_id; });
     const auto known = registry.threads.find(thread_id);
     const auto* const entry = known == registry.threads.end() ? nullptr : &known->second;
     const auto conversation_id =

@@ -19,14 +19,21 @@ using korvel_chat_transfer::ProjectMatch;
 
 namespace {
 
+// What the log calls the steps of opening a package.
+struct Stages {
+    std::string_view staging, open, validate;
+};
+constexpr Stages preview_stages{"preview_staging", "preview_open", "preview_validate"};
+constexpr Stages import_stages{"import_staging", "open_package", "validate_package"};
+
 // The conversation in a package, proven to be complete.
-PortableConversation open_package(const StoredPackage& package) {
+PortableConversation open_package(const StoredPackage& package, const Stages& stages) {
     const auto staging =
-        friendly("package_staging", "暂时无法读取迁移文件。", [] { return Staging(); });
+        friendly(stages.staging, "暂时无法读取迁移文件。", [] { return Staging(); });
     const auto payload = staging.path() / "payload";
-    friendly("open_package", "迁移密码不正确,或文件已经损坏。",
+    friendly(stages.open, "迁移密码不正确,或文件已经损坏。",
              [&] { korvel_chat_transfer::open_archive(package.file, payload, package.password); });
-    return friendly("validate_package", "迁移文件校验失败,无法导入。",
+    return friendly(stages.validate, "迁移文件校验失败,无法导入。",
                     [&] { return korvel_chat_transfer::validate_payload(payload).conversation; });
 }
 
@@ -99,7 +106,7 @@ Task<std::string> add_thread(App& app, const PortableConversation& conversation,
 }  // namespace
 
 ChatpackPreview preview_received_chatpack(const std::string& upload_id) {
-    const auto conversation = open_package(received_package_of(upload_id));
+    const auto conversation = open_package(received_package_of(upload_id), preview_stages);
     ChatpackPreview preview{.title = conversation.title,
                             .event_count = conversation.events.size(),
                             .compatibility = conversation.compatibility};
@@ -133,7 +140,7 @@ Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std
     if (work_dir.empty()) throw Failure("请先选择这条聊天在本机的工作目录。");
     const auto conversation = co_await blocking([&] {
         if (!files::is_folder(work_dir)) throw Failure("所选的工作目录不存在,请重新选择。");
-        return open_package(package);
+        return open_package(package, import_stages);
     });
 
     ImportReport report{.conversation_id = conversation.conversation_id,
@@ -145,7 +152,10 @@ Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std
     if (conversation.compatibility == Compatibility::view_only) co_return report;
 
     const auto local = co_await blocking([&] {
-        return compare_registered_threads(codex::codex_dir(), load_registry(app), conversation);
+        const auto carriers = load_registry(app, [&](const auto&, const auto& conversation_id) {
+            return conversation_id == conversation.conversation_id;
+        });
+        return compare_registered_threads(codex::codex_dir(), carriers, conversation);
     });
     report.outcome = outcome_of(local);
     if (report.outcome == ImportOutcome::unchanged || report.outcome == ImportOutcome::newer_kept) {

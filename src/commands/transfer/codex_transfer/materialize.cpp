@@ -75,10 +75,16 @@ class AppServer {
     JsonLines codex_;
 };
 
+// The thread that Codex has made doesn't hold all that was said.
+class Incomplete : public Failure {
+ public:
+    using Failure::Failure;
+};
+
 // The home folder of a coding tool whose only session is this conversation, in the form that
-// Codex's importer reads.
+// Codex's importer reads. The opening is said by the user, before all others; empty for none.
 void write_session(const Path& home, const PortableConversation& conversation,
-                   const std::string& work_folder) {
+                   const std::string& work_folder, const std::string& opening) {
     const auto folder = home / ".claude/projects/korvel-transfer";
     friendly("adapter_session_dir", cannot_prepare, [&] { files::make_folders(folder); });
     friendly("adapter_session", cannot_prepare, [&] {
@@ -86,20 +92,16 @@ void write_session(const Path& home, const PortableConversation& conversation,
         const auto add = [&](const json::Object& line) {
             files::write_all(file, json::write(line) + '\n');
         };
-        add({{"customTitle", conversation.title}, {"type", "custom-title"}});
-        // Codex drops what stands before the first message of the user, who may have begun with a
-        // picture.
-        bool user_has_spoken = false;
-        for (const auto& event : conversation.events) {
-            const auto message = message_of(event);
-            if (!message) continue;
-            const bool from_user =
-                message->from_user || (!user_has_spoken && event.kind.starts_with("user."));
-            user_has_spoken |= from_user;
+        const auto add_message = [&](const Message& message, const std::string& said_at) {
             add({{"cwd", work_folder},
-                 {"message", json::Object{{"content", message->text}}},
-                 {"timestamp", event.created_at},
-                 {"type", from_user ? "user" : "assistant"}});
+                 {"message", json::Object{{"content", message.text}}},
+                 {"timestamp", said_at},
+                 {"type", message.from_user ? "user" : "assistant"}});
+        };
+        add({{"customTitle", conversation.title}, {"type", "custom-title"}});
+        if (!opening.empty()) add_message({true, opening}, conversation.events[0].created_at);
+        for (const auto& event : conversation.events) {
+            if (const auto message = message_of(event)) add_message(*message, event.created_at);
         }
     });
 }
@@ -162,7 +164,7 @@ Task<std::string> import_session(AppServer& codex) {
         throw Failure("本机任务程序未能开始导入,请先更新当前工具。");
     }
     const auto thread_id = imported_thread(co_await codex.import_completed(*import_id));
-    if (!thread_id) throw Failure("本机任务程序未能完成导入,请检查记录后重试。");
+    if (!thread_id) throw Incomplete("本机任务程序未能完成导入,请检查记录后重试。");
     co_return *thread_id;
 }
 
@@ -191,18 +193,15 @@ Task<void> assign_project(AppServer& codex, std::string thread_id, std::string p
     }
 }
 
-}  // namespace
-
-Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
-                                         const PortableConversation& conversation,
-                                         std::string work_folder,
-                                         std::optional<std::string> project_id) {
+Task<std::string> import_with(Path codex_program, Path codex_home,
+                              const PortableConversation& conversation, std::string work_folder,
+                              std::optional<std::string> project_id, std::string opening) {
     const auto home = co_await blocking([&] {
         if (!files::is_folder(work_folder)) throw Failure("所选的工作目录不存在,请重新选择。");
         const auto real_folder = friendly("adapter_workdir", "暂时无法读取所选的工作目录。",
                                           [&] { return paths::canonical(work_folder); });
         auto home = friendly("adapter_temp", cannot_prepare, [] { return Staging(); });
-        write_session(home.path(), conversation, paths::text_of(real_folder));
+        write_session(home.path(), conversation, paths::text_of(real_folder), opening);
         return home;
     });
     auto codex = co_await start_importer(codex_program, codex_home, home.path());
@@ -219,10 +218,32 @@ Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
         } catch (const Failure&) {
             // The user learns what matters more.
         }
-        throw Failure("导入后的记录校验失败,未保留不完整会话。");
+        throw Incomplete("导入后的记录校验失败,未保留不完整会话。");
     }
     if (project_id) co_await assign_project(codex, thread_id, *project_id);
     co_return thread_id;
+}
+
+}  // namespace
+
+Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
+                                         const PortableConversation& conversation,
+                                         std::string work_folder,
+                                         std::optional<std::string> project_id) {
+    // Codex drops what stands before the first message of the user. Where somebody else has begun,
+    // or a picture, the title goes first.
+    std::string opening;
+    if (!user_begins(conversation.events)) {
+        try {
+            co_return co_await import_with(codex_program, codex_home, conversation, work_folder,
+                                           project_id, opening);
+        } catch (const Incomplete&) {
+            const auto title = text::trim(conversation.title);
+            opening = title.empty() ? "新对话" : title;
+        }
+    }
+    co_return co_await import_with(codex_program, codex_home, conversation, work_folder, project_id,
+                                   opening);
 }
 
 Task<void> delete_codex_thread(Path codex_program, Path codex_home, std::string thread_id) {

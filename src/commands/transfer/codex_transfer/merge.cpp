@@ -102,16 +102,13 @@ Relation relation_of(const Path& codex_home, const std::string& device_id,
 }  // namespace
 
 std::optional<RelatedThread> compare_registered_threads(const Path& codex_home,
-                                                        const TransferRegistry& registry,
+                                                        const TransferRegistry& carriers,
                                                         const PortableConversation& received) {
     std::optional<RelatedThread> closest;
-    for (const auto& [thread_id, entry] : registry.threads) {
-        if (entry.conversation_id != received.conversation_id ||
-            !is_active(codex_home, thread_id)) {
-            continue;
-        }
+    for (const auto& [thread_id, entry] : carriers.threads) {
+        if (!is_active(codex_home, thread_id)) continue;
         const auto relation =
-            relation_of(codex_home, registry.device_id, thread_id, entry, received);
+            relation_of(codex_home, carriers.device_id, thread_id, entry, received);
         if (!closest || relation < closest->relation) closest = {thread_id, relation};
     }
     return closest;

@@ -17,9 +17,10 @@ struct RelatedThread {
     std::string thread_id;
     Relation relation;
 };
-// The local thread that is closest to the conversation; nothing when no thread carries it.
+// Of the threads that carry the conversation the one that is closest to it; nothing when Codex has
+// none of them any more.
 std::optional<RelatedThread> compare_registered_threads(const Path& codex_home,
-                                                        const TransferRegistry& registry,
+                                                        const TransferRegistry& carriers,
                                                         const PortableConversation& received);
 
 namespace merge {

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/json/outline.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 
 namespace desktop_lib::commands::codex_transfer {
@@ -19,22 +20,42 @@ const std::string& new_device_id() {
     return id;
 }
 
-// Nothing when the file can't be used.
-std::optional<TransferRegistry> read_registry(const Path& path) {
-    try {
-        return json::read<TransferRegistry>(files::read(path));
-    } catch (const Failure&) {
-        return {};
-    }
-}
+// The file may hold hundreds of megabytes, so what nobody asks for stays text.
+class RegistryFile {
+ public:
+    explicit RegistryFile(const Path& path)
+        : text_(read(path)), outline_(json::Outline::of(text_)) {}
+    RegistryFile(const RegistryFile&) = delete;
 
-TransferRegistry registry_at(const Path& path) {
-    auto registry = read_registry(path).value_or(TransferRegistry());
-    if (registry.device_id.empty()) registry.device_id = new_device_id();
-    std::erase_if(registry.threads, [](const auto& thread) {
-        return thread.second.events_schema != RegistryThread::current_schema;
-    });
-    return registry;
+    // Nothing when the file can't be used.
+    std::optional<std::string> device_id() const {
+        return outline_ ? outline_->string({"deviceId"}) : std::nullopt;
+    }
+    std::map<std::string, json::Outline::Place> threads() const {
+        if (!device_id()) return {};
+        auto threads = outline_->root()["threads"].members();
+        std::erase_if(threads, [](const auto& thread) {
+            return thread.second["eventsSchema"].value() != RegistryThread::current_schema;
+        });
+        return threads;
+    }
+
+ private:
+    static std::string read(const Path& path) {
+        try {
+            return files::read(path);
+        } catch (const SystemFailure&) {
+            return "";
+        }
+    }
+
+    const std::string text_;
+    const std::optional<json::Outline> outline_;
+};
+
+std::string device_id_in(const RegistryFile& file) {
+    const auto id = file.device_id().value_or("");
+    return id.empty() ? new_device_id() : id;
 }
 
 // What Codex adds when it has imported a conversation. Nobody said it.
@@ -70,22 +91,47 @@ std::optional<std::size_t> matching_prefix(const std::vector<PortableEvent>& eve
 
 }  // namespace
 
-TransferRegistry load_registry(const App& app) {
-    return registry_at(registry_path(app));
+TransferRegistry load_registry(const App& app, const Wanted& wanted) {
+    const RegistryFile file(registry_path(app));
+    TransferRegistry registry{device_id_in(file), {}};
+    for (const auto& [id, entry] : file.threads()) {
+        if (!wanted(id, entry["conversationId"].string().value_or(""))) continue;
+        try {
+            registry.threads.emplace(id, json::read<RegistryThread>(entry.text()));
+        } catch (const Failure&) {
+            // A damaged one is as good as none.
+        }
+    }
+    return registry;
 }
 
-void save_thread(const App& app, const std::string& thread_id, RegistryThread entry) {
+void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry) {
     static std::mutex mutex;
     const std::scoped_lock lock(mutex);
     const auto path = registry_path(app);
     constexpr auto message = "暂时无法保存聊天迁移数据。";
+    constexpr auto temporary_name = "registry.json.tmp";
     friendly("registry_mkdir", message, [&] { files::make_private_folder(path.parent_path()); });
+
+    std::optional<files::Replacement> replacement;
     friendly("registry_write", message, [&] {
-        if (files::is_file(path) && !read_registry(path)) files::set_aside(path);
-        auto registry = registry_at(path);
-        registry.threads.insert_or_assign(thread_id, std::move(entry));
-        files::write_atomic(path, json::to_text(registry));
+        const RegistryFile known(path);
+        if (files::is_file(path) && !known.device_id()) files::set_aside(path);
+        // A program that was killed may have left one.
+        files::remove_file(path.parent_path() / temporary_name);
+        replacement.emplace(path, temporary_name);
+        replacement->write(fmt::format(R"({{"deviceId":{},"threads":{{{}:{})",
+                                       json::quoted(device_id_in(known)), json::quoted(thread_id),
+                                       json::to_text(entry)));
+        for (const auto& [id, other] : known.threads()) {
+            if (id == thread_id) continue;
+            replacement->write(fmt::format(",{}:", json::quoted(id)));
+            replacement->write(other.text());
+        }
+        replacement->write("}}");
+        replacement->flush();
     });
+    friendly("registry_rename", message, [&] { replacement->take_place(); });
 }
 
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
@@ -103,16 +149,19 @@ Alignment align_imported_prefix(std::vector<PortableEvent> events, const Registr
     const auto event_at = [&](std::size_t place) {
         return events.begin() + static_cast<std::ptrdiff_t>(place);
     };
+    const auto take_out = [&](std::size_t place) {
+        const auto next = events.erase(event_at(place));
+        if (next != events.end()) follow(*next, std::span(events).first(place));
+    };
 
     if (const auto boundary = imported_boundary(*entry, thread.id)) {
+        // Then the import has put the title in front.
+        if (!user_begins(recorded) && user_begins(events)) take_out(0);
         // Usually at the boundary itself; before it where Codex has dropped empty messages.
         const auto imported = recorded.first(std::min<std::size_t>(*boundary, recorded.size()));
         const auto place =
             matching_prefix(events, imported, thread, codex_home).value_or(*boundary);
-        if (place < events.size() && is_import_marker(events[place])) {
-            const auto next = events.erase(event_at(place));
-            if (next != events.end()) follow(*next, std::span(events).first(place));
-        }
+        if (place < events.size() && is_import_marker(events[place])) take_out(place);
     }
 
     const auto known = matching_prefix(events, recorded, thread, codex_home);

@@ -29,17 +29,15 @@ struct RegistryThread {
 struct TransferRegistry {
     std::string device_id;                          // this computer's, in everything that it sends
     std::map<std::string, RegistryThread> threads;  // by the id of Codex's thread
-
-    static constexpr auto fields = std::tuple{
-        json::required("deviceId", &TransferRegistry::device_id),
-        json::defaulted("threads", &TransferRegistry::threads),
-    };
 };
 
-// The registry as it stands, an empty one when there is none yet.
-TransferRegistry load_registry(const App& app);
+// The registry as it stands, an empty one when there is none yet. It holds whole conversations:
+// only those threads are read that are wanted.
+using Wanted =
+    std::function<bool(const std::string& thread_id, const std::string& conversation_id)>;
+TransferRegistry load_registry(const App& app, const Wanted& wanted);
 // Adds or replaces one entry and leaves the others as they are by then.
-void save_thread(const App& app, const std::string& thread_id, RegistryThread entry);
+void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry);
 
 // How many events at the start of the thread came from elsewhere; nothing when it began here.
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,

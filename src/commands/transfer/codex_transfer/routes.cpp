@@ -123,22 +123,25 @@ struct Received {
 Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
     Arrival arrival(inbox, std::move(id));
     std::uint64_t bytes = 0;
+    std::string_view stage = "lan_upload_create";
     try {
         const auto file = co_await blocking(
             [&] { return files::create(arrival.file(), files::Existing::replace); });
+        stage = "lan_upload_write";
         while (const auto piece = co_await exchange.read_piece()) {
             bytes += piece->size();
             if (bytes > largest_upload) co_return Received{.problem = 413};
             co_await blocking([&] { files::write_all(file, *piece); });
         }
         if (bytes == 0) co_return Received{.problem = 400};
+        stage = "lan_upload_hash";
         auto sha256 = co_await blocking([&] { return crypto::sha256_hex_of_file(arrival.file()); });
         co_return Received{.package = arrival.keep(bytes, std::move(sha256))};
     } catch (const http::ClientGone& gone) {
         log_failure("lan_upload_stream", gone);
         throw;
     } catch (const Failure& failure) {
-        log_failure("lan_upload_write", failure);
+        log_failure(stage, failure);
     }
     co_return Received{};
 }

@@ -20,17 +20,6 @@ constexpr auto lifetime = 10min;
 Guarded<std::unique_ptr<LanTransferRuntime>> LAN_TRANSFER;
 std::mutex LAN_PREPARATION_LOCK;
 
-// 32 digits, of which 122 bits are random.
-std::string new_id() {
-    auto id = crypto::new_uuid();
-    std::erase(id, '-');
-    return id;
-}
-
-std::string new_secret() {
-    return new_id() + new_id();
-}
-
 std::uint64_t now() {
     return static_cast<std::uint64_t>(std::max<std::int64_t>(times::now_ms(), 0));
 }
@@ -102,9 +91,9 @@ std::vector<std::string> local_ipv4_addresses() {
 }
 
 LanTransferRuntime::LanTransferRuntime() {
-    state.session_id = new_id();
-    state.token = new_secret();
-    state.password = new_secret();
+    state.session_id = crypto::new_plain_uuid();
+    state.token = crypto::new_token();
+    state.password = crypto::new_token();
 }
 
 LanTransferRuntime::~LanTransferRuntime() {
@@ -132,7 +121,11 @@ LanTransferOffer open_session(Direction direction, const std::string& account_id
     state.expires_at = now() + std::chrono::milliseconds(lifetime).count();
     friendly("lan_bind", "暂时无法启动局域网传输,请稍后重试。", [&] {
         const http::ServerOptions options{
-            .thread_name = "chat-transfer-lan", .address = "0.0.0.0", .workers = 1};
+            .thread_name = "chat-transfer-lan",
+            .address = "0.0.0.0",
+            .workers = 1,
+            .most_connections = 64,
+        };
         session->server.emplace(options, lan_routes(state));
     });
     session->expiry = Runtime::shared().start(end_at_expiry(*session));

@@ -1,32 +1,55 @@
 #include "commands/transfer/codex_transfer/staging.h"
 
+#include <unistd.h>
+
 namespace desktop_lib::commands::codex_transfer {
 
 using namespace std::chrono_literals;
+using std::filesystem::path;
 
 namespace {
 
-constexpr auto name_start = "korvel-transfer-";
+constexpr std::string_view name_start = "korvel-transfer-";
+std::atomic<bool> closed = false;
 
-void delete_if_abandoned(const std::filesystem::path& path) {
+std::string own_name_start() {
+    return fmt::format("{}{}-", name_start, getpid());
+}
+
+std::vector<path> stagings_named(std::string_view start) {
+    std::vector<path> stagings;
     try {
-        if (files::Lock::take(path, 0ms, files::Links::refuse)) files::remove_tree(path);
-    } catch (const Failure&) {
-        // It belongs to another user.
+        for (auto& entry : files::entries(std::filesystem::temp_directory_path())) {
+            if (entry.filename().native().starts_with(start)) stagings.push_back(std::move(entry));
+        }
+    } catch (const std::exception&) {
+        // Without a folder for temporary files there is nothing in it.
     }
+    return stagings;
 }
 
 }  // namespace
 
-Staging::Staging() : folder_(name_start), lock_(files::Lock::take(folder_.path(), 0ms)) {}
+Staging::Staging() : folder_(own_name_start()), lock_(files::Lock::take(folder_.path(), 0ms)) {
+    if (closed) throw Failure("the program ends");
+}
+
+void close_stagings() {
+    closed = true;
+    for (const auto& staging : stagings_named(own_name_start())) {
+        // Whoever still writes there may win; then the next start deletes it.
+        std::error_code ignored;
+        std::filesystem::remove_all(staging, ignored);
+    }
+}
 
 void delete_abandoned_stagings() {
-    try {
-        for (const auto& path : files::entries(std::filesystem::temp_directory_path())) {
-            if (path.filename().native().starts_with(name_start)) delete_if_abandoned(path);
+    for (const auto& staging : stagings_named(name_start)) {
+        try {
+            if (files::Lock::take(staging, 0ms, files::Links::refuse)) files::remove_tree(staging);
+        } catch (const Failure&) {
+            // It belongs to another user.
         }
-    } catch (const std::exception&) {
-        // Without a folder for temporary files there is nothing in it.
     }
 }
 

@@ -41,14 +41,6 @@ class CodexSidebarIndex {
     std::unordered_set<std::string> projectless_;
 };
 
-std::vector<std::string> texts_in(const json::Value& list) {
-    std::vector<std::string> texts;
-    for (const auto& item : list.array() ? *list.array() : json::Array()) {
-        if (item.string()) texts.push_back(*item.string());
-    }
-    return texts;
-}
-
 CodexSidebarIndex::CodexSidebarIndex(const json::Value& state) {
     const auto object_in = [&](std::string_view key) -> const json::Object& {
         const auto* object = state[key].object();
@@ -63,14 +55,15 @@ CodexSidebarIndex::CodexSidebarIndex(const json::Value& state) {
             projects_of_threads_[thread_id] = *id;
         }
     }
-    for (auto& id : texts_in(state["projectless-thread-ids"])) projectless_.insert(std::move(id));
+    for (auto& id : json::texts_in(state["projectless-thread-ids"]))
+        projectless_.insert(std::move(id));
 }
 
 void CodexSidebarIndex::read_projects(const json::Object& projects) {
     for (const auto& [id, value] : projects) {
         SidebarProject project;
         if (const auto* name = value["name"].string()) project.name = text::trim(*name);
-        for (auto& root : texts_in(value["rootPaths"])) {
+        for (auto& root : json::texts_in(value["rootPaths"])) {
             root.resize(root.find_last_not_of("/\\") + 1);
             if (!root.empty()) project.roots.push_back(std::move(root));
         }
@@ -82,7 +75,7 @@ void CodexSidebarIndex::read_projects(const json::Object& projects) {
 void CodexSidebarIndex::order_projects(const json::Value& order) {
     std::int64_t position = 0;
     std::set<std::string> ordered;
-    for (const auto& id : texts_in(order)) {
+    for (const auto& id : json::texts_in(order)) {
         const auto project = projects_.find(id);
         if (project == projects_.end()) continue;
         project->second.order = position++;

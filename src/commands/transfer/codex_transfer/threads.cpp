@@ -25,7 +25,7 @@ const std::string* plain_text(const json::Value& payload) {
 // Takes events that aren't messages out of the ones in which they have travelled.
 Content unwrapped(ProjectedEvent event) {
     const json::Value payload = std::move(event.payload);
-    const auto* text = plain_text(payload);
+    const auto* text = event.kind == "codex.assistant-message" ? plain_text(payload) : nullptr;
     if (text && text->contains(wrapper)) {
         const auto carried = json::try_parse(*text).value_or(nullptr)[wrapper];
         const auto* kind = carried["kind"].string();
@@ -128,9 +128,15 @@ std::optional<Message> message_of(const PortableEvent& event) {
         if (text::trim(*text).empty()) return {};
         return Message{event.kind == "user.message", *text};
     }
-    return Message{false,
-                   json::write(json::Object{
-                       {wrapper, json::Object{{"kind", event.kind}, {"payload", event.payload}}}})};
+    const json::Object carried{{"kind", event.kind}, {"payload", event.payload}};
+    return Message{false, json::write(json::Object{{wrapper, carried}}, json::Keys::sorted)};
+}
+
+bool user_begins(std::span<const PortableEvent> events) {
+    for (const auto& event : events) {
+        if (const auto message = message_of(event)) return message->from_user;
+    }
+    return false;
 }
 
 std::optional<Content> read_back(const PortableEvent& event, const ThreadRow& thread,

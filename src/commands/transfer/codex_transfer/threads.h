@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -61,6 +62,8 @@ struct Message {
 // Codex takes nothing but messages: any other event travels as the JSON text of one. Nothing for an
 // empty message, which Codex would drop.
 std::optional<Message> message_of(const PortableEvent& event);
+// Whether the user has said the first of these messages. False when there is none.
+bool user_begins(std::span<const PortableEvent> events);
 
 struct Content {
     std::string kind;

@@ -1,7 +1,5 @@
 #include "commands/zelvo/remote/origin_proxy.h"
 
-#include <ranges>
-
 #include "base/crypto.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -16,12 +14,6 @@ using Parts = std::vector<std::string_view>;
 constexpr std::array<std::string_view, 3> own_origins = {"app://localhost", "http://app.localhost",
                                                          "https://app.localhost"};
 
-Parts split(std::string_view text, std::string_view separator) {
-    Parts parts;
-    for (const auto part : std::views::split(text, separator)) parts.emplace_back(part);
-    return parts;
-}
-
 bool is_allowed_proxy_origin(const Parts& lines) {
     // The first one counts, so that no second one can speak for it.
     for (const auto line : lines) {
@@ -33,7 +25,7 @@ bool is_allowed_proxy_origin(const Parts& lines) {
 }
 
 bool is_authorized_proxy_request(std::string_view request_line, const std::string& token) {
-    const auto words = split(request_line, " ");
+    const auto words = text::split(request_line, " ");
     if (words.size() < 2) return false;
     const auto start = words[1].find_first_not_of('/');
     return start != words[1].npos && crypto::same_secret(words[1].substr(start), token);
@@ -41,7 +33,7 @@ bool is_authorized_proxy_request(std::string_view request_line, const std::strin
 
 // "GET /token HTTP/1.1" becomes "GET / HTTP/1.1".
 std::string rewrite_request_target_to_root(std::string_view request_line) {
-    auto words = split(request_line, " ");
+    auto words = text::split(request_line, " ");
     if (words.size() > 2) words[1] = "/";
     return fmt::format("{}", fmt::join(words, " "));
 }
@@ -54,7 +46,7 @@ bool is_origin_header(std::string_view line) {
 
 std::optional<std::string> admitted_head(const std::string& head, const std::string& token) {
     const auto readable = text::to_valid_utf8(head);
-    auto lines = split(readable, "\r\n");
+    auto lines = text::split(readable, "\r\n");
     if (!is_allowed_proxy_origin(lines) || !is_authorized_proxy_request(lines[0], token)) return {};
 
     const auto request_line = rewrite_request_target_to_root(lines[0]);

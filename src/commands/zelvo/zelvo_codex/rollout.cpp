@@ -27,10 +27,6 @@ constexpr std::size_t most_timeline_events = 600;
 
 // ---- Reading what Codex has written
 
-std::string text_or_empty(const json::Value& value) {
-    return value.string() ? *value.string() : std::string();
-}
-
 // Files are named by their paths, or by addresses that encode blanks and others.
 path path_in(std::string_view text) {
     constexpr std::string_view scheme = "file://";
@@ -50,7 +46,7 @@ std::string_view request_in(std::string_view message) {
 
 // In lower case: versions of Codex differ.
 std::string type_of(const json::Value& part) {
-    return text::lower_ascii(text_or_empty(part["type"]));
+    return text::lower_ascii(part["type"].text());
 }
 
 std::string text_of(const json::Value& content) {
@@ -137,7 +133,7 @@ class Projector {
 
     Event message_event(std::string_view type, const json::Value& message) {
         return type == "user_message" ? user_message_event(message)
-                                      : assistant_event(text_or_empty(message["message"]));
+                                      : assistant_event(message["message"].text());
     }
 
  private:
@@ -153,7 +149,7 @@ class Projector {
     }
 
     Event item_event(const json::Value& item) {
-        const auto type = text_or_empty(item["type"]);
+        const auto type = item["type"].text();
         if (type.empty() || type == "Reasoning") return {};
         if (type == "UserMessage") return user_item_event(item["content"]);
         if (type == "AgentMessage") return assistant_event(text_of(item["content"]));
@@ -162,7 +158,7 @@ class Projector {
             if (const auto* file = item["path"].string()) add_media(media, path_in(*file));
             return tool_event(tool_title(item, type)->payload(), std::move(media));
         }
-        if (type == "Extension" && text_or_empty(item["kind"]) == "image_gen.generation") {
+        if (type == "Extension" && item["kind"] == "image_gen.generation") {
             if (auto image = generated_image(item)) {
                 return spoken("codex.assistant-message", "", {std::move(*image)});
             }
@@ -194,7 +190,7 @@ class Projector {
             }
         }
         if (const auto* images = message["images"].array()) hidden += images->size();
-        return user_event(text_or_empty(message["message"]), std::move(media), hidden);
+        return user_event(message["message"].text(), std::move(media), hidden);
     }
 
     Event user_item_event(const json::Value& content) {
@@ -204,7 +200,7 @@ class Projector {
             for (const auto& part : *content.array()) {
                 const auto type = type_of(part);
                 if (type != "image" && type != "local_image") continue;
-                const auto file = text_or_empty(part["path"]);
+                const auto file = part["path"].text();
                 if (file.empty() || !add_media(media, path_in(file))) ++hidden;
             }
         }
@@ -313,13 +309,13 @@ class Projector {
     }
 
     std::optional<json::Value> generated_image(const json::Value& item) {
-        const auto saved = path_in(text_or_empty(item["savedPath"]));
+        const auto saved = path_in(item["savedPath"].text());
         if (!saved.empty()) {
             if (auto value = media(saved)) return value;
         }
 
         // Older records only have the name.
-        const auto id = text_or_empty(item["id"]);
+        const auto id = item["id"].text();
         if (!context_ || !context_->codex_home || session_id_.empty()) return {};
         if (id.empty() || id.size() > 128 || id.contains("..") ||
             id.find_first_of("/\\") != id.npos) {

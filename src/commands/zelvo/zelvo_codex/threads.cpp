@@ -43,10 +43,6 @@ std::string title_of(const std::optional<std::string>& title) {
     return text::clamp_text(text::trim(title.value_or("")), 200);
 }
 
-bool is_blank(std::string_view text) {
-    return text::trim(text).empty();
-}
-
 // Empty where another type is stored.
 std::string text_or_empty(const sqlite::Row& row, int column) {
     try {
@@ -106,7 +102,7 @@ std::optional<std::string> project_for_cwd(const std::string& cwd, const Project
 
 std::optional<CodexThreadScope> codex_thread_scope(const Path& state_db, const Projects& projects,
                                                    const std::string& thread_id) {
-    if (is_blank(thread_id) || thread_id.size() > 128 || projects.empty()) return {};
+    if (text::trim(thread_id).empty() || thread_id.size() > 128 || projects.empty()) return {};
     const auto database = open_readonly(state_db);
     if (!database) return {};
     try {
@@ -206,7 +202,7 @@ std::vector<CodexThreadSummary> list_codex_threads(const Path& state_db, const P
                 row.read_if_fits<std::string, std::string, std::string, std::int64_t>();
             if (!columns) continue;
             const auto& [id, title, cwd, updated_at] = *columns;
-            if (is_blank(id) || is_blank(title)) continue;
+            if (text::trim(id).empty() || text::trim(title).empty()) continue;
             const auto project = project_for_cwd(cwd, projects);
             if (!project) continue;
             const auto status = threads.size() < most_looked_at

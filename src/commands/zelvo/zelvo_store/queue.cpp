@@ -12,15 +12,6 @@ std::optional<std::string> trimmed(const json::Value& value) {
     return text.empty() ? std::nullopt : std::optional<std::string>(text);
 }
 
-std::vector<std::string> texts_in(const json::Value& value) {
-    std::vector<std::string> texts;
-    if (!value.array()) return texts;
-    for (const auto& item : *value.array()) {
-        if (item.string()) texts.push_back(*item.string());
-    }
-    return texts;
-}
-
 std::string needed_text(const json::Value& request, std::string_view key) {
     if (!trimmed(request[key])) throw Failure(fmt::format("operation request 缺少 {}", key));
     return *request[key].string();
@@ -29,8 +20,8 @@ std::string needed_text(const json::Value& request, std::string_view key) {
 void read_request(const std::string& text, DispatchableOperation& operation) {
     const auto request = attempt("operation request 已损坏", [&] { return json::parse(text); });
     operation.prompt = needed_text(request, "prompt");
-    operation.artifact_ids = texts_in(request["artifactIds"]);
-    operation.attachment_paths = texts_in(request["attachmentPaths"]);
+    operation.artifact_ids = json::texts_in(request["artifactIds"]);
+    operation.attachment_paths = json::texts_in(request["attachmentPaths"]);
     operation.model = trimmed(request["model"]);
     operation.effort = trimmed(request["effort"]);
     operation.billing_scope_id = needed_text(request, "billingScopeId");
