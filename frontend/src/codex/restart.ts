@@ -1,4 +1,5 @@
 import { queryOptions } from "@tanstack/react-query";
+import { menuChanges } from "../catalog/menuChanges";
 import { call } from "../native";
 import { Watched } from "../watched";
 
@@ -33,5 +34,6 @@ export const codexRestart = {
     if (!reconnected) throw detail;
     codexRestart.needed.set(null);
     codexRestart.dialog.set(null);
+    menuChanges.clear();
   },
 };

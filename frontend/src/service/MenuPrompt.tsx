@@ -50,10 +50,7 @@ export function MenuPrompt() {
       running={t("restart.running")}
       cancel={t("restart.later")}
       onCancel={() => menuChanges.clear(models)}
-      onAction={async () => {
-        await codexRestart.restart();
-        menuChanges.clear();
-      }}
+      onAction={codexRestart.restart}
     >
       <p>{t("catalogUpdate.text")}</p>
       <ul className="mt-2 flex max-h-40 flex-col gap-1 overflow-y-auto">
