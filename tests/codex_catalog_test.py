@@ -39,6 +39,7 @@ class CodexCatalog(KorvelTest):
     def test_codex_shows_and_uses_the_models_until_they_are_cleared(self):
         service = Service()
         self.addCleanup(service.stop)
+        self.assertIsNone(self.korvel.call("clear_codex_model_catalog"))  # There is no Codex home yet.
         self.korvel.call("apply_relay_config", config={
             "baseUrl": service.address + "/v1", "apiKey": "token", "model": "gpt-5.5", "providerId": "relay",
             "providerName": "Korvel"})

@@ -1,6 +1,7 @@
 import http.client
 import json
 import os
+import socket
 import subprocess
 import threading
 import time
@@ -114,6 +115,21 @@ class Access(DesktopCliTest):
                                   (422, {"body": '{"params":{}}'}), (400, {"method": "Desktop.status"})):
             with self.subTest(expected, **{name: str(value)[:40] for name, value in request.items()}):
                 self.assertEqual(self.rpc(**request)[0], expected)
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_another_user_who_took_the_port_after_a_crash_hears_nothing(self):
+        self.enable()
+        os.seteuid(65534)
+        try:
+            stranger = socket.create_server(("127.0.0.1", 0))
+        finally:
+            os.seteuid(0)
+        with stranger:
+            self.endpoint_file.write_text(json.dumps({"port": stranger.getsockname()[1], "token": "secret"}))
+            self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))
+            stranger.settimeout(0)
+            with self.assertRaises(BlockingIOError):
+                stranger.accept()
 
     def test_files_of_the_user_stay(self):
         skill, old = (self.home / f".agents/skills/{name}/SKILL.md" for name in ("korvel", "korvel-desktop"))

@@ -1,5 +1,6 @@
 import os
 import pathlib
+import re
 import signal
 import socket
 import unittest
@@ -74,6 +75,11 @@ class Runner(KorvelTest):
         self.assertEqual(self.knock(endpoints["a"], origin=None).status, 403)
         self.assertEqual(self.knock(endpoints["a"], origin="https://example.com").status, 403)
         self.assertEqual(self.knock({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
+
+        # Past the door, at the address where Codex itself listens.
+        for id in self.processes("app-server"):
+            address = re.search(r"ws://127.0.0.1:(\d+)", pathlib.Path(f"/proc/{id}/cmdline").read_text())
+            self.assertEqual(self.knock({"port": int(address[1]), "token": ""}, origin=None).status, 401)
 
         window = self.korvel.call("start_codex_app_server", port=None, codexPath=None)
         self.service.forget()

@@ -64,6 +64,8 @@ export class PhoneProtocol {
   private readonly phones = new Map<string, Phone>();
   /** The first device id that each phone named, for where the account service knows none. */
   private readonly firstIds = new Map<string, string>();
+  /** Threads never change their project. */
+  private readonly projectIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
   /** What phones have sent before they were answered. */
   private early: { peer: string; msg: ZelvoEnvelope }[] | null = null;
@@ -227,8 +229,8 @@ export class PhoneProtocol {
       const known = await call("zelvo_find_operation_by_client", { deviceId: device, clientOperationId });
       if (known) return accepted(known);
       // A thread that nobody knows begins with this message.
-      const thread = threadId && (await findThread(threadId, device));
-      if (thread && thread.projectId !== project.id) throw threadGone();
+      const projectId = threadId && (await this.projectIdOf(threadId, device));
+      if (projectId && projectId !== project.id) throw threadGone();
       const attachmentPaths = attachmentIds.map((id) => {
         const path = uploads.get(id);
         if (!path) throw new Refusal("attachment_not_available", "这张图片已经失效，请重新发送。", true);
@@ -397,9 +399,15 @@ export class PhoneProtocol {
 
   /** Only threads of projects that phones may work in. */
   private async ownThread(threadId: string, device: string, projectId?: string) {
-    const thread = await findThread(threadId, device);
-    if (!thread || !projectOf(thread.projectId) || thread.projectId !== (projectId ?? thread.projectId))
-      throw threadGone();
+    const known = await this.projectIdOf(threadId, device);
+    if (!known || !projectOf(known) || known !== (projectId ?? known)) throw threadGone();
+  }
+
+  private async projectIdOf(threadId: string, phoneDeviceId: string) {
+    if (!this.projectIds.has(threadId))
+      for (const thread of await call("zelvo_directory_threads", { phoneDeviceId }))
+        this.projectIds.set(thread.id, thread.projectId);
+    return this.projectIds.get(threadId);
   }
 
   /** The same for a conversation that was begun at the computer. The phone may not know yet that it has a thread. */
@@ -513,9 +521,6 @@ function allowedProject(id: string) {
   if (!project) throw projectGone();
   return project;
 }
-
-const findThread = async (threadId: string, phoneDeviceId: string) =>
-  (await call("zelvo_directory_threads", { phoneDeviceId })).find(({ id }) => id === threadId);
 
 const withoutNulls = (record: object) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));

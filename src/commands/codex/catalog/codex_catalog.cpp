@@ -238,6 +238,7 @@ AppliedCatalog apply_codex_model_catalog(
 }
 
 void clear_codex_model_catalog() {
+    if (!files::is_folder(codex::codex_dir())) return;  // Codex has never run.
     edit_pointer(
         [](codex_config::Session& session) {
             auto& root = session.document.root();
