@@ -1,5 +1,4 @@
 import { queryOptions } from "@tanstack/react-query";
-import { menuChanges } from "../catalog/menuChanges";
 import { call } from "../native";
 import { Watched } from "../watched";
 
@@ -34,6 +33,5 @@ export const codexRestart = {
     if (!reconnected) throw detail;
     codexRestart.needed.set(null);
     codexRestart.dialog.set(null);
-    menuChanges.clear();
   },
 };
