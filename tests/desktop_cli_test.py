@@ -10,7 +10,7 @@ import unittest
 
 from codex import program
 from korvel import KorvelTest, Refused
-from service import Service
+from service import ServiceTest
 from window import ServiceWindowTest
 
 ASKED_AGAIN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
@@ -266,20 +266,15 @@ class InTheWindow(ServiceWindowTest, DesktopCliTest):
         self.assertEqual(self.ask("status")["relayReady"], True)
 
 
-class CodexRuns(DesktopCliTest):
+class CodexRuns(ServiceTest, DesktopCliTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         self.enable()
         self.start_service()
 
     def start_service(self):
         upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
-        proxy = self.korvel.call("start_codex_proxy", options={"upstream": upstream, "preferredPort": 0})
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
+        self.connect_codex_to_proxy(upstream=upstream)
 
     def states(self, pid=None):
         return [entry["status"] for entry in self.ask("logs")["tasks"] if pid in (None, entry["task"]["pid"])]

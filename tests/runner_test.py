@@ -7,28 +7,22 @@ import unittest
 
 from app_server import PageAppServer
 from codex import program
-from korvel import KorvelTest, Refused
-from service import Service
+from korvel import Refused
+from service import ServiceTest
 
 
 def token(letter):
     return "kvr_" + letter * 43
 
 
-class Runner(KorvelTest):
+class Runner(ServiceTest):
     """The real Codex works for the page, and for nobody else."""
 
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         (self.programs / "codex").symlink_to(program())
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": self.service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
-        config = self.codex_home / "config.toml"
-        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+        self.connect_codex()
 
     def tearDown(self):
         self.restart()

@@ -38,16 +38,6 @@ constexpr auto usage =
 // Longer than the application waits for its page.
 constexpr std::chrono::seconds call_limit(125);
 
-// Runs the work; its failure is told in these words.
-template <class F>
-auto or_fail(const char* text, F&& work) {
-    try {
-        return work();
-    } catch (const Failure&) {
-        throw Failure(text);
-    }
-}
-
 // Whoever has asked must not take a cut answer for a whole one.
 void print(const std::string& text) {
     const bool is_whole = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
@@ -88,16 +78,15 @@ Value result_of(const Value& answer) {
 }
 
 Value rpc(const Endpoint& endpoint, const std::string& method, const Value& params) {
-    const auto answer =
-        or_fail(not_there, [&] {
-            return http::Client().fetch_now(
-                {.method = "POST",
-                 .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),
-                 .headers = {{"authorization", "Bearer " + endpoint.token},
-                             {"content-type", "application/json"}},
-                 .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
-                 .limit = call_limit});
-        });
+    const auto answer = or_fail(not_there, [&] {
+        return http::Client().fetch_now(
+            {.method = "POST",
+             .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),
+             .headers = {{"authorization", "Bearer " + endpoint.token},
+                         {"content-type", "application/json"}},
+             .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
+             .limit = call_limit});
+    });
     return result_of(or_fail("无法读取 Desktop 回执，操作结果未确认，请勿自动重试。",
                              [&] { return json::parse(answer.body); }));
 }

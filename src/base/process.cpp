@@ -147,6 +147,18 @@ std::optional<std::filesystem::path> find_program(const std::string& name) {
     return std::nullopt;
 }
 
+std::string shell_word(const std::string& text) {
+    std::string word = "'";
+    for (const char c : text) {
+        if (c == '\'') {
+            word += R"('\'')";
+        } else {
+            word += c;
+        }
+    }
+    return word + "'";
+}
+
 void kill_process_group(pid_t group) {
     // 0 and 1 stand for our own group and for every process.
     if (group <= 1) return;

@@ -1,4 +1,5 @@
 import { request } from "../account/client";
+import { outage } from "../account/outage";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
 import { log } from "./log";
@@ -12,7 +13,7 @@ const refreshMs = 30 * 60_000;
 const afterRefusalMs = 60_000;
 
 let phones: GrantedPhone[] = [];
-let timer: ReturnType<typeof setInterval> | undefined;
+let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
 
 export const grantedPhones = () => phones;
@@ -56,12 +57,20 @@ async function sync(): Promise<number | null> {
 export async function keepGrants() {
   stopGrants();
   await syncGrants();
-  // The next round tries again.
-  timer = setInterval(() => void syncGrants().catch(() => {}), refreshMs);
+  // The next round tries again, or the end of an outage.
+  const renew = () => void syncGrants().catch(() => {});
+  const timer = setInterval(renew, refreshMs);
+  const unwatch = outage.watch(() => {
+    if (!outage.get()) renew();
+  });
+  stopRenewing = () => {
+    clearInterval(timer);
+    unwatch();
+  };
 }
 
 export function stopGrants() {
-  clearInterval(timer);
+  stopRenewing();
   // The next user has phones of his own.
   phones = [];
 }

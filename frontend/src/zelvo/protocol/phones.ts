@@ -122,6 +122,8 @@ export class PhoneProtocol {
       const answer = await this.answer(peer, message);
       if (answer) await this.send(peer, envelope(...answer, message.id));
     } catch (error) {
+      // It asks again when it is back.
+      if (error === gone) return this.greetAnew(peer);
       const refusal = error instanceof Refusal ? error : error === outOfReach ? threadGone() : null;
       if (!refusal) this.noteFailure(message.type, error);
       await this.postRefusal(peer, refusal ?? failed, message.id);
