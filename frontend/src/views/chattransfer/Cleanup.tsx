@@ -78,7 +78,7 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
   return (
     <Page
       title={t("cleanup.title")}
-      intro={t("cleanup.subtitle")}
+      intro={t("cleanup.intro") + t("cleanup.subtitle")}
       onBack={deleting ? undefined : onBack}
       actions={
         <Button

@@ -58,7 +58,7 @@ export function Home({ threads, reports, failure, starting, ...props }: Props) {
         <Card>
           <Failed
             title={t("transfer.listFailed")}
-            reason={textOf(threads.error)}
+            reason={textOf(threads.error) + t("transfer.listFailed.hint")}
             onRetry={() => threads.refetch()}
           />
         </Card>
