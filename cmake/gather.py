@@ -34,13 +34,14 @@ def declared(headers, pattern):
 
 
 def steps(kind, headers, order):
-    found = {namespace.split("::")[-1]: (header, namespace)
-             for header, namespace, _ in declared(headers, rf"void (on_{kind})\(App& app\);")}
-    section = re.search(rf"^{kind}:\n((?: .*\n)*)", order, re.MULTILINE)
-    names = section[1].split()
-    if unknown := found.keys() - set(names):
-        sys.exit(f"order.txt does not say when on_{kind} runs: {', '.join(sorted(unknown))}")
-    return [(name, *found[name]) for name in names if name in found]
+    """(name, header, namespace) in the order of order.txt, which names each feature that has such a step."""
+    found = [(namespace.split("::")[-1], header, namespace)
+             for header, namespace, _ in declared(headers, rf"void (on_{kind})\(App& app\);")]
+    names = re.search(rf"^{kind}:\n((?: .*\n)*)", order, re.MULTILINE)[1].split()
+    if sorted(names) != sorted(name for name, *_ in found):
+        sys.exit(f"order.txt and the headers disagree on who has an on_{kind}:\n"
+                 f"  order.txt: {' '.join(sorted(names))}\n  headers:   {' '.join(sorted(name for name, *_ in found))}")
+    return sorted(found, key=lambda step: names.index(step[0]))
 
 
 def features(order_file, headers):

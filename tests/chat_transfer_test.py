@@ -9,8 +9,8 @@ import unittest
 
 import local_network
 from codex import AppServer, program
-from korvel import Korvel, KorvelTest, Refused
-from service import Service
+from korvel import Korvel
+from service import ServiceTest
 
 
 def age(arguments, password):
@@ -95,14 +95,12 @@ def continued(files, *texts):
     return files | {"manifest.json": text_of(manifest).encode()}
 
 
-class ChatTransfer(KorvelTest):
+class ChatTransfer(ServiceTest):
     def setUp(self):
         super().setUp()
-        service = Service()
-        self.addCleanup(service.stop)
         (self.programs / "codex").symlink_to(program())
         self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "TMPDIR": str(self.home / "tmp")}
-        self.relay = {"baseUrl": service.address + "/v1", "apiKey": "token", "model": "gpt-5.5",
+        self.relay = {"baseUrl": self.service.address + "/v1", "apiKey": "token", "model": "gpt-5.5",
                       "providerId": "relay", "providerName": "Korvel"}
         self.prepare(self.environment, self.korvel)
         self.phone = Phone(self.home / "phone")
@@ -193,9 +191,9 @@ class ChatTransfer(KorvelTest):
         changed = files["portable/events.jsonl"].replace(b"hello", b"hullo")
         self.assertEqual(self.phone.send("changed", files | {"portable/events.jsonl": changed})[0], 200)
         for name, problem in (("locked", "迁移密码不正确,或文件已经损坏。"), ("changed", "迁移文件校验失败,无法导入。")):
-            with self.assertRaises(Refused) as refusal:
-                self.korvel.call("import_received_chatpack", uploadId=name, workDir=str(self.home / "work"))
-            self.assertEqual(str(refusal.exception), problem, name)
+            refusal = self.refusal_of(self.korvel.call, "import_received_chatpack", uploadId=name,
+                                      workDir=str(self.home / "work"))
+            self.assertEqual(refusal, problem, name)
         session, = self.temporary_files()
         self.assertEqual({file.name for file in (session / "inbox").iterdir()}, {"changed", "locked"})
 

@@ -8,12 +8,9 @@ from codex import run_codex
 class CodexAccount(AccountsTest):
     def test_codex_uses_an_account_through_the_proxy(self):
         service = self.call("read_custom_relay_secret", id=self.sign_in())
-        proxy = self.korvel.call("start_codex_proxy", options={"preferredPort": 0})
         upstream = {"baseUrl": service["baseUrl"], "apiKey": service["apiKey"]}
+        self.connect_codex_to_proxy()
         self.korvel.call("set_codex_proxy_upstream_override", config=upstream)
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
         picture = {"type": "function_call", "namespace": "image_gen", "name": "imagegen", "call_id": "c1",
                    "arguments": json.dumps({"prompt": "a cat"})}
         for arguments, answer in (

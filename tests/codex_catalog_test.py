@@ -3,15 +3,15 @@ import pathlib
 import unittest
 
 from codex import program, run_codex
-from korvel import KorvelTest, Refused
-from service import Service
+from korvel import Refused
+from service import ServiceTest
 
 SPEC = {"relayKey": "mine", "relayLabel": "Mine", "customModels": [" gpt-5.5 ", "other-9", "other-9", ""],
         "modelReasoning": {"other-9": {"efforts": ["low", "unheard", "high"], "defaultEffort": "high"}}}
 ADDED = ["brand-new", "mine--gpt-5.5", "mine--other-9"]
 
 
-class CodexCatalog(KorvelTest):
+class CodexCatalog(ServiceTest):
     def setUp(self):
         super().setUp()
         # As npm installs it: a script that starts the program of another package.
@@ -37,11 +37,8 @@ class CodexCatalog(KorvelTest):
         self.program("codex", script)
 
     def test_codex_shows_and_uses_the_models_until_they_are_cleared(self):
-        service = Service()
-        self.addCleanup(service.stop)
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": service.address + "/v1", "apiKey": "token", "model": "gpt-5.5", "providerId": "relay",
-            "providerName": "Korvel"})
+        self.assertIsNone(self.korvel.call("clear_codex_model_catalog"))  # There is no Codex home yet.
+        self.connect_codex()
         self.assertEqual(self.status(), (False, True))
 
         applied = self.apply()

@@ -43,9 +43,7 @@ class Editor(KorvelTest):
 
     def refuses(self, text, call, *arguments):
         before = self.config.read_bytes() if self.config.is_file() else None
-        with self.assertRaises(Refused) as refusal:
-            call(*arguments)
-        self.assertEqual(str(refusal.exception), text)
+        self.assertEqual(self.refusal_of(call, *arguments), text)
         self.assertEqual(self.config.read_bytes() if self.config.is_file() else None, before)
 
     def read(self):

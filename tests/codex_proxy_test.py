@@ -5,30 +5,21 @@ import unittest
 import urllib.request
 
 from codex import run_codex
-from korvel import KorvelTest
-from service import Service
+from service import ServiceTest
 
 PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
 
 
-class CodexProxy(KorvelTest):
+class CodexProxy(ServiceTest):
     """The real Codex tool works through the proxy as if the service were there itself."""
 
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         self.upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
         self.start_proxy()
 
     def start_proxy(self):
-        proxy = self.korvel.call("start_codex_proxy", options={"upstream": self.upstream, "preferredPort": 0})
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
-        config = self.codex_home / "config.toml"
-        # Memories ask models in the background.
-        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+        self.connect_codex_to_proxy(upstream=self.upstream)
 
     def ask(self, *arguments):
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments)

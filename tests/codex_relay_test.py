@@ -5,8 +5,8 @@ import tomllib
 import unittest
 
 from codex import AppServer, run_codex
-from korvel import Korvel, KorvelTest, Refused
-from service import Service
+from korvel import Korvel, Refused
+from service import ServiceTest
 
 CROWDED = """\
 # Years of settings
@@ -35,11 +35,9 @@ trust_level = "trusted"
 """
 
 
-class CodexRelay(KorvelTest):
+class CodexRelay(ServiceTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         self.config = self.codex_home / "config.toml"
         self.relay = {"baseUrl": self.service.address + "/v1", "apiKey": "local-token", "model": "gpt-5.5",
                       "providerId": "relay", "providerName": "Korvel"}

@@ -3,20 +3,15 @@ import subprocess
 import unittest
 
 from codex import program
-from korvel import KorvelTest
-from service import Service
+from service import ServiceTest
 
 
-class Rollout(KorvelTest):
+class Rollout(ServiceTest):
     def test_the_pet_learns_what_codex_does(self):
-        service = Service()
-        self.addCleanup(service.stop)
         self.write(self.data / "settings.json", json.dumps({"desktopPet.enabled": False}))
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
+        self.connect_codex()
         command = [program(), "exec", "--skip-git-repo-check", "-c", 'sandbox_mode="danger-full-access"',
-                   "-c", "features.memories=false", "run: sleep 600"]
+                   "run: sleep 600"]
         running = subprocess.Popen(command, cwd=self.home, env=self.environment | {"HTTPS_PROXY": "http://127.0.0.1:9"},
                                    stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         self.addCleanup(running.wait)

@@ -4,15 +4,12 @@ import sqlite3
 import unittest
 
 from codex import AppServer, program, run_codex
-from korvel import KorvelTest
-from service import Service
+from service import ServiceTest
 
 
-class CodexSessions(KorvelTest):
+class CodexSessions(ServiceTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         (self.programs / "codex").symlink_to(program())
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.work = self.home / "work"
@@ -29,11 +26,6 @@ class CodexSessions(KorvelTest):
             wire_api = "responses"
             experimental_bearer_token = "token"
         """)
-
-    def use_korvel(self):
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": self.service.address + "/v1", "apiKey": "token", "model": "gpt-5.5", "providerId": "relay",
-            "providerName": "Korvel"})
 
     def talk(self, *texts):
         with AppServer(self.environment) as codex:
@@ -90,7 +82,7 @@ class CodexSessions(KorvelTest):
         busy = min(threads)
         with AppServer(self.environment) as codex:
             codex.ask("thread/resume", threadId=busy)
-            self.use_korvel()
+            self.connect_codex()
             self.assertEqual(self.listed(), set())
             self.assertEqual(self.korvel.call("codex_legacy_thread_count"), {"active": 3, "archived": 1})
 

@@ -4,22 +4,18 @@ import unittest
 
 from codex import AppServer
 from korvel import Refused
-from service import Service
+from service import ServiceTest
 from zelvo import ProjectTest
 
 PNG = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
 
 
-class CodexThreads(ProjectTest):
+class CodexThreads(ServiceTest, ProjectTest):
     """The real Codex writes the threads."""
 
     def setUp(self):
         super().setUp()
-        service = Service()
-        self.addCleanup(service.stop)
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": service.address + "/v1", "apiKey": "local-token", "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "Korvel"})
+        self.connect_codex()
 
     def listed(self):
         return [(thread["title"], thread["status"]) for thread in self.call("codex_threads", projects=self.projects)]

@@ -2,18 +2,16 @@ import json
 import sqlite3
 import unittest
 
-from korvel import KorvelTest, Refused
-from service import Service
+from korvel import Refused
+from service import ServiceTest
 
 KEY = "sk-very/secret-0123456789"
 
 
-class CustomRelay(KorvelTest):
+class CustomRelay(ServiceTest):
     def setUp(self):
         super().setUp()
         self.file = self.data / "custom-relay.json"
-        self.service = Service()
-        self.addCleanup(self.service.stop)
 
     def call(self, command, owner=" me ", **arguments):
         return self.korvel.call(command, ownerUserId=owner, **arguments)
@@ -23,9 +21,7 @@ class CustomRelay(KorvelTest):
         return self.call("save_custom_relay_config", config=config)
 
     def refused(self, command, **arguments):
-        with self.assertRaises(Refused) as refusal:
-            self.call(command, **arguments)
-        return str(refusal.exception)
+        return self.refusal_of(self.call, command, **arguments)
 
     def test_services_are_kept_in_order_until_deleted(self):
         self.assertEqual(self.call("read_custom_relay_config"), {"korvelPosition": 0, "services": []})

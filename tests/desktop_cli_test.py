@@ -1,6 +1,7 @@
 import http.client
 import json
 import os
+import socket
 import subprocess
 import threading
 import time
@@ -9,7 +10,7 @@ import unittest
 
 from codex import program
 from korvel import KorvelTest, Refused
-from service import Service
+from service import ServiceTest
 from window import ServiceWindowTest
 
 ASKED_AGAIN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
@@ -114,6 +115,21 @@ class Access(DesktopCliTest):
                                   (422, {"body": '{"params":{}}'}), (400, {"method": "Desktop.status"})):
             with self.subTest(expected, **{name: str(value)[:40] for name, value in request.items()}):
                 self.assertEqual(self.rpc(**request)[0], expected)
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_another_user_who_took_the_port_after_a_crash_hears_nothing(self):
+        self.enable()
+        os.seteuid(65534)
+        try:
+            stranger = socket.create_server(("127.0.0.1", 0))
+        finally:
+            os.seteuid(0)
+        with stranger:
+            self.endpoint_file.write_text(json.dumps({"port": stranger.getsockname()[1], "token": "secret"}))
+            self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))
+            stranger.settimeout(0)
+            with self.assertRaises(BlockingIOError):
+                stranger.accept()
 
     def test_files_of_the_user_stay(self):
         skill, old = (self.home / f".agents/skills/{name}/SKILL.md" for name in ("korvel", "korvel-desktop"))
@@ -250,20 +266,15 @@ class InTheWindow(ServiceWindowTest, DesktopCliTest):
         self.assertEqual(self.ask("status")["relayReady"], True)
 
 
-class CodexRuns(DesktopCliTest):
+class CodexRuns(ServiceTest, DesktopCliTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         self.enable()
         self.start_service()
 
     def start_service(self):
         upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
-        proxy = self.korvel.call("start_codex_proxy", options={"upstream": upstream, "preferredPort": 0})
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": f"http://127.0.0.1:{proxy['port']}/v1", "apiKey": proxy["localToken"], "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
+        self.connect_codex_to_proxy(upstream=upstream)
 
     def states(self, pid=None):
         return [entry["status"] for entry in self.ask("logs")["tasks"] if pid in (None, entry["task"]["pid"])]

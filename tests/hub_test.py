@@ -5,19 +5,15 @@ import subprocess
 import unittest
 
 from codex import run_codex
-from korvel import KorvelTest, Refused
-from service import Service
+from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[1] / "build/korvel")
 KEY = "qoz-a-key-that-is-long-enough"
 
 
-class Hub(KorvelTest):
+class Hub(ServiceTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
         self.config = self.codex_home / "config.toml"
 
     def hub_requests(self):
@@ -149,11 +145,6 @@ class CodexTools(Hub):
     def sync(self):
         return self.korvel.call("sync_hub_codex_tools", apiKey=KEY)
 
-    def refused(self):
-        with self.assertRaises(Refused) as refusal:
-            self.sync()
-        return str(refusal.exception)
-
     def prompts(self):
         return {path.name: path.read_text() for path in self.codex_home.glob("prompts/*.md")}
 
@@ -205,7 +196,7 @@ base_url = "{self.service.address}/v1"
                                ("[broken", "本机配置格式无效，未写入团队查询工具。")):
             with self.subTest(theirs):
                 self.config.write_text(theirs)
-                self.assertEqual(self.refused(), reason)
+                self.assertEqual(self.refusal_of(self.sync), reason)
                 self.assertEqual(self.config.read_text(), theirs)
 
     def test_names_from_the_hub_stay_inside_the_prompts_folder(self):

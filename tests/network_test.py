@@ -244,12 +244,13 @@ class Routes(KorvelTest):
         wanted = preferences("http://127.0.0.1:1001")["catalog"]
         self.write(self.folder / "relay-routes.dev.json", json.dumps(wanted))
         self.assertEqual(self.korvel.call("fetch_relay_route_catalog", source="oss"), wanted)
-        self.write(self.folder / "relay-routes.dev.json", "{}")
-        for source, text in [
-            ("oss", "暂时无法读取线路清单"),
-            ("site", "开发环境使用独立开发清单，不读取生产站点清单"),
-            ("cdn", "线路清单来源无效"),
+        for source, text, content in [
+            ("oss", "暂时无法读取线路清单", "{}"),
+            ("oss", "线路清单过大", " " * (1 << 20) + "{}"),
+            ("site", "开发环境使用独立开发清单，不读取生产站点清单", ""),
+            ("cdn", "线路清单来源无效", ""),
         ]:
+            self.write(self.folder / "relay-routes.dev.json", content)
             with self.subTest(source), self.assertRaisesRegex(Refused, f"^{text}$"):
                 self.korvel.call("fetch_relay_route_catalog", source=source)
 

@@ -246,6 +246,15 @@ class BadPhones(PhoneTest):
         self.assertIn("控制流单帧超出上限", event["detail"])
         self.answers_soon(good)
 
+    def test_the_window_hears_only_now_and_then_of_strangers_who_try_without_end(self):
+        stranger, good = Phone(self), Phone(self)
+        self.connected(good)
+        for _ in range(200):
+            stranger.connect(self.desktop)
+        self.answers_soon(good)
+        refused = [event for event in self.korvel.events("p2p://peer") if not event["accepted"]]
+        self.assertIn(len(refused), range(10, 60))
+
 
 if __name__ == "__main__":
     unittest.main()

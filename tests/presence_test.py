@@ -4,19 +4,13 @@ import json
 import time
 import unittest
 
-from korvel import KorvelTest, Refused
-from service import Service
+from korvel import Refused
+from service import ServiceTest
 
 path = "/api/account/devices/presence"
 
 
-class Presence(KorvelTest):
-    def setUp(self):
-        super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
-
+class Presence(ServiceTest):
     def find_route(self):
         catalog = {"schemaVersion": 1, "version": "1", "routes": [
             {"id": "primary", "name": "primary", "baseUrl": self.service.address + "/v1", "primary": True}]}

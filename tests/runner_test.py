@@ -1,33 +1,28 @@
 import os
 import pathlib
+import re
 import signal
 import socket
 import unittest
 
 from app_server import PageAppServer
 from codex import program
-from korvel import KorvelTest, Refused
-from service import Service
+from korvel import Refused
+from service import ServiceTest
 
 
 def token(letter):
     return "kvr_" + letter * 43
 
 
-class Runner(KorvelTest):
+class Runner(ServiceTest):
     """The real Codex works for the page, and for nobody else."""
 
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
         (self.programs / "codex").symlink_to(program())
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
-        self.korvel.call("apply_relay_config", config={
-            "baseUrl": self.service.address + "/v1", "apiKey": "key", "model": "gpt-5.5",
-            "providerId": "relay", "providerName": "OpenAI"})
-        config = self.codex_home / "config.toml"
-        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+        self.connect_codex()
 
     def tearDown(self):
         self.restart()
@@ -74,6 +69,11 @@ class Runner(KorvelTest):
         self.assertEqual(self.knock(endpoints["a"], origin=None).status, 403)
         self.assertEqual(self.knock(endpoints["a"], origin="https://example.com").status, 403)
         self.assertEqual(self.knock({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
+
+        # Past the door, at the address where Codex itself listens.
+        for id in self.processes("app-server"):
+            address = re.search(r"ws://127.0.0.1:(\d+)", pathlib.Path(f"/proc/{id}/cmdline").read_text())
+            self.assertEqual(self.knock({"port": int(address[1]), "token": ""}, origin=None).status, 401)
 
         window = self.korvel.call("start_codex_app_server", port=None, codexPath=None)
         self.service.forget()

@@ -3,19 +3,15 @@ import shutil
 import unittest
 
 from codex import AppServer
-from korvel import KorvelTest, Refused
-from service import Service
+from service import ServiceTest
 
 SKILL = "react-review"
 MINE = "---\nname: mine\ndescription: By hand.\n---\n"
 
 
-class SkillHub(KorvelTest):
+class SkillHub(ServiceTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
         self.agents = self.home / ".agents"
         self.codex_home.mkdir()
 
@@ -33,11 +29,6 @@ class SkillHub(KorvelTest):
 
     def backups(self, reason):
         return [backup["id"] for backup in self.korvel.call("skill_hub_backups") if backup["reason"] == reason]
-
-    def refused(self, call, *arguments, **named):
-        with self.assertRaises(Refused) as refusal:
-            call(*arguments, **named)
-        return str(refusal.exception)
 
     def on_disk(self, below="."):
         """What lies below the folder: the content of files, False for folders."""
@@ -101,7 +92,7 @@ class SkillHub(KorvelTest):
         for message, files in packages.items():
             with self.subTest(message):
                 self.publish(SKILL, "2.0.0", files)
-                self.assertEqual(self.refused(self.install, version="2.0.0"), message)
+                self.assertEqual(self.refusal_of(self.install, version="2.0.0"), message)
 
         self.publish(SKILL, "2.0.0", {"SKILL.md": text})
         keys = "/platform/keys"
@@ -123,7 +114,7 @@ class SkillHub(KorvelTest):
         for path, fault, message in faults:
             with self.subTest(message, fault=str(fault)[:80]):
                 self.service.fail(path, **{"times": 1} | fault)
-                self.assertEqual(self.refused(self.install, version="2.0.0"), message)
+                self.assertEqual(self.refusal_of(self.install, version="2.0.0"), message)
                 self.service.tell("faults", clear=True)
         self.assertEqual(self.on_disk(), before)
         self.assertFalse((self.home / "evil").exists())
@@ -137,7 +128,7 @@ class SkillHub(KorvelTest):
         self.service.stop()
         entry = self.installed()[SKILL]
         self.assertEqual((entry["skill"]["displayName"], entry["status"]["state"]), ("React 组件代码审查", "current"))
-        self.assertEqual(self.refused(self.find), "无法连接 SkillHub，请检查网络后重试")
+        self.assertEqual(self.refusal_of(self.find), "无法连接 SkillHub，请检查网络后重试")
 
     def test_an_update_that_was_cut_short_is_undone_at_the_next_start(self):
         self.install()

@@ -5,21 +5,18 @@ import socket
 import unittest
 import urllib.parse
 
-from korvel import KorvelTest, Refused
-from service import Service
+from korvel import Refused
+from service import ServiceTest
 
 FOREIGN = {"id": "mine", "name": "Mine", "url": "https://models.example/v1", "apiKey": "sk-mine", "big": 9007199254740993}
 
 
-class WorkBuddy(KorvelTest):
+class WorkBuddy(ServiceTest):
     """WorkBuddy as its files and requests show it, between Korvel and the services."""
 
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address,
-                             "WORKBUDDY_CONFIG_DIR": str(self.home / ".workbuddy")}
+        self.environment["WORKBUDDY_CONFIG_DIR"] = str(self.home / ".workbuddy")
         self.models = self.write(".workbuddy/models.json", json.dumps(
             {"models": [FOREIGN], "availableModels": ["mine"], "theme": {"z": 1, "a": 2}}, indent=2))
         self.sign_in()
@@ -37,9 +34,7 @@ class WorkBuddy(KorvelTest):
         return self.korvel.call("workbuddy_" + command, ownerUserId=owner, **arguments)
 
     def refused(self, command, **arguments):
-        with self.assertRaises(Refused) as refusal:
-            self.call(command, **arguments)
-        return str(refusal.exception)
+        return self.refusal_of(self.call, command, **arguments)
 
     def apply(self, *models, **arguments):
         status = self.call("status")

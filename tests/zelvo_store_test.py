@@ -8,7 +8,7 @@ import threading
 import time
 import unittest
 
-from korvel import KorvelTest, Refused
+from korvel import Refused
 from zelvo import StoreTest
 
 DAY = 24 * 60 * 60 * 1000

@@ -5,7 +5,7 @@ import sqlite3
 import subprocess
 import unittest
 
-from korvel import KorvelTest, Refused
+from korvel import KorvelTest
 
 
 class Workspace(KorvelTest):
@@ -26,11 +26,6 @@ class Workspace(KorvelTest):
     def git(self, project="p1", path=None, **more):
         return self.korvel.call("zelvo_git", input={
             "projectId": project, "projectPath": str(path or self.project), **more})
-
-    def refusal(self, function, **arguments):
-        with self.assertRaises(Refused) as refusal:
-            function(**arguments)
-        return str(refusal.exception)
 
     def run_git(self, folder, *arguments):
         subprocess.run(["git", "-c", "user.name=a", "-c", "user.email=a@example.com", *arguments],
@@ -63,7 +58,7 @@ class Workspace(KorvelTest):
         for arguments, text in (({"thread": " "}, "threadId 非法"), ({"project": "p" * 513}, "projectId 非法"),
                                 ({"path": self.home / "none"}, "项目文件夹无法访问：No such file or directory"),
                                 ({"path": "/dev/null"}, "所选项目不是文件夹")):
-            self.assertEqual(self.refusal(self.prepare, **arguments), text)
+            self.assertEqual(self.refusal_of(self.prepare, **arguments), text)
 
         (self.project / "out").symlink_to(self.home)
         self.codex_home.mkdir()
@@ -72,16 +67,16 @@ class Workspace(KorvelTest):
             for id, cwd in (("in", "code/part"), ("out", "code/out"), ("beside", "code-2")):
                 database.execute("INSERT INTO threads VALUES (?, 't', ?, '/r', 1, 0)", (id, str(self.home / cwd)))
         self.assertEqual(self.prepare(codexThreadId="in", scratch=True)["rootRef"], str(self.project / "part"))
-        self.assertEqual(self.refusal(self.prepare, codexThreadId="out"), "会话工作目录不属于所选项目")
+        self.assertEqual(self.refusal_of(self.prepare, codexThreadId="out"), "会话工作目录不属于所选项目")
         for thread in "beside", "":
-            self.assertEqual(self.refusal(self.prepare, codexThreadId=thread), "这条本机会话当前无法访问")
+            self.assertEqual(self.refusal_of(self.prepare, codexThreadId=thread), "这条本机会话当前无法访问")
 
     def test_a_conversation_stays_where_it_began(self):
         workspace = self.prepare()
         self.bind("t1", workspace)
         self.assertEqual(self.prepare(path=self.home, scratch=True), workspace | {"manifestPath": ""})
-        self.assertEqual(self.refusal(self.prepare, project="p2"), "这条会话不属于所选项目")
-        self.assertEqual(self.refusal(self.prepare, path=self.project / "part"), "会话工作目录不属于所选项目")
+        self.assertEqual(self.refusal_of(self.prepare, project="p2"), "这条会话不属于所选项目")
+        self.assertEqual(self.refusal_of(self.prepare, path=self.project / "part"), "会话工作目录不属于所选项目")
 
     def test_an_old_copy_of_a_repository_is_used_only_with_its_papers(self):
         fingerprint = "AB" * 20
@@ -93,12 +88,12 @@ class Workspace(KorvelTest):
                   "baseCommit": "", "snapshotFiles": 0, "snapshotBytes": 0, "createdAt": 0}
         self.bind("t1", {"projectId": "p1", "workspaceId": "w", "kind": "managed_worktree",
                          "rootRef": str(self.project), "runtimeCwd": str(folder / "tree")})
-        self.assertEqual(self.refusal(self.prepare), "旧工作区缺少仓库标识")
+        self.assertEqual(self.refusal_of(self.prepare), "旧工作区缺少仓库标识")
         for wrong in fingerprint[:23], "g" * 24:
             self.change_store("UPDATE zelvo_workspaces SET repo_fingerprint=?", wrong)
-            self.assertEqual(self.refusal(self.prepare), "旧工作区标识无效")
+            self.assertEqual(self.refusal_of(self.prepare), "旧工作区标识无效")
         self.change_store("UPDATE zelvo_workspaces SET repo_fingerprint=?", fingerprint)
-        self.assertEqual(self.refusal(self.prepare), "读取旧工作区凭据失败：No such file or directory")
+        self.assertEqual(self.refusal_of(self.prepare), "读取旧工作区凭据失败：No such file or directory")
 
         def show(**changes):
             (folder / "ownership.json").write_text(json.dumps(papers | changes))
@@ -107,10 +102,10 @@ class Workspace(KorvelTest):
         for changes in ({"version": 2}, {"owner": "x"}, {"threadId": "t2"}, {"runtimeCwd": str(self.project)},
                         {"originalProjectPath": str(self.home)}):
             show(**changes)
-            self.assertEqual(self.refusal(self.prepare), "旧工作区与会话不匹配，已保留原文件并停止操作")
+            self.assertEqual(self.refusal_of(self.prepare), "旧工作区与会话不匹配，已保留原文件并停止操作")
         del papers["createdAt"]
         show()
-        self.assertRegex(self.refusal(self.prepare), "^旧工作区凭据无效：missing field `createdAt`")
+        self.assertRegex(self.refusal_of(self.prepare), "^旧工作区凭据无效：missing field `createdAt`")
 
         # Its branch may change although the repository lies elsewhere.
         papers["createdAt"] = 0
@@ -131,15 +126,15 @@ class Workspace(KorvelTest):
         for thread in {"threadId": "t1"}, {"codexThreadId": "c1"}, {}:
             part = self.git(path=self.project / "part", **thread)
             self.assertEqual(part["changeBlockedReason"], "请先在电脑端授权完整仓库目录，再切换或创建分支。")
-            self.assertEqual(self.refusal(self.git, path=self.project / "part", branch="new", create=True,
+            self.assertEqual(self.refusal_of(self.git, path=self.project / "part", branch="new", create=True,
                                           expectedRevision=part["revision"], **thread), "git_root_not_authorized")
-        self.assertEqual(self.refusal(self.git, branch="new", create=True), "git_state_changed")
+        self.assertEqual(self.refusal_of(self.git, branch="new", create=True), "git_state_changed")
         state = self.git(branch="new", create=True, expectedRevision=whole["revision"])
         self.assertEqual((state["currentBranch"], state["branches"]), ("new", ["main", "new"]))
         self.assertEqual(self.git(project="zelvo.scratch", branch="main")["isRepository"], False)
-        self.assertEqual(self.refusal(self.git, threadId="t1", codexThreadId="c1"), "git_invalid_scope")
-        self.assertEqual(self.refusal(self.git, threadId="t2"), "git_thread_unavailable")
-        self.assertEqual(self.refusal(self.git, path="/none"), "git_directory_unavailable")
+        self.assertEqual(self.refusal_of(self.git, threadId="t1", codexThreadId="c1"), "git_invalid_scope")
+        self.assertEqual(self.refusal_of(self.git, threadId="t2"), "git_thread_unavailable")
+        self.assertEqual(self.refusal_of(self.git, path="/none"), "git_directory_unavailable")
 
 
 if __name__ == "__main__":

@@ -9,12 +9,14 @@
 #include "chat-transfer/projects.h"
 #include "chat-transfer/scrypt.h"
 #include "chat-transfer/validation.h"
+#include "support/failure_of.h"
 
 namespace korvel_chat_transfer {
 
 namespace crypto = korvel::crypto;
 namespace files = korvel::files;
 namespace tar = korvel::tar;
+using korvel::failure_of;
 
 namespace {
 
@@ -53,15 +55,6 @@ PortableConversation conversation_of(const std::vector<json::Value>& payloads,
 
 json::Value message(std::string_view text) {
     return json::Object{{"text", text}};
-}
-
-std::string failure_of(const auto& action) {
-    try {
-        action();
-    } catch (const korvel::Failure& failure) {
-        return failure.message();
-    }
-    return "";
 }
 
 // A folder with a package that is ready for sealing: two messages and a picture.

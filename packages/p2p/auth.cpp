@@ -1,6 +1,7 @@
 #include "p2p/auth.h"
 
 #include "base/files.h"
+#include "p2p/whole_file.h"
 
 namespace korvel_p2p::auth {
 
@@ -43,27 +44,11 @@ void Authorizer::save() const {
     if (!path_) throw Failure("这个 Authorizer 没有绑定路径，无法保存");
     GrantsFile file;
     for (const auto& [id, grant] : grants_) file.grants.push_back(grant);
-    const auto text = json::to_text(file, json::Keys::as_given, json::Layout::indented);
-
-    const auto folder = path_->parent_path();
-    const auto temporary = std::filesystem::path(*path_).replace_extension("json.tmp");
-    const char* step = "创建授权目录失败：{}: {}";
-    auto place = folder;
-    try {
-        files::make_folders(folder);
-        step = "写入临时授权表失败：{}: {}";
-        place = temporary;
-        files::remove_file(temporary);
-        files::Replacement replacement(*path_, temporary.filename().native());
-        replacement.write(text);
-        replacement.flush();
-        step = "落盘授权表失败：{}: {}";
-        place = *path_;
-        replacement.take_place();
-        files::flush_folder(folder);
-    } catch (const SystemFailure& error) {
-        throw Failure(fmt::format(fmt::runtime(step), place.native(), error.message()));
-    }
+    replace_file(*path_, "json.tmp",
+                 json::to_text(file, json::Keys::as_given, json::Layout::indented),
+                 {.folder = "创建授权目录失败：{}",
+                  .file = "写入临时授权表失败：{}",
+                  .place = "落盘授权表失败：{}"});
 }
 
 AuthCheck Authorizer::check(const PublicKey& peer) const {

@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "p2p/whole_file.h"
 
 namespace korvel_p2p::identity {
 
@@ -44,26 +45,10 @@ SecretKey parse_key(std::string_view text) {
 }
 
 void write_key(const std::filesystem::path& path, const SecretKey& key) {
-    const auto folder = path.parent_path();
-    const auto temporary = std::filesystem::path(path).replace_extension("key.tmp");
-    const char* step = "创建身份目录失败：{}: {}";
-    auto place = folder;
-    try {
-        files::make_folders(folder);
-        step = "写入临时身份文件失败：{}: {}";
-        place = temporary;
-        // Private from its first byte on; what an earlier try has left may not be.
-        files::remove_file(temporary);
-        files::Replacement replacement(path, temporary.filename().native());
-        replacement.write(crypto::hex(key.bytes()));
-        replacement.flush();
-        step = "落盘身份文件失败：{}: {}";
-        place = path;
-        replacement.take_place();
-        files::flush_folder(folder);
-    } catch (const SystemFailure& error) {
-        throw Failure(fmt::format(fmt::runtime(step), place.native(), error.message()));
-    }
+    replace_file(path, "key.tmp", crypto::hex(key.bytes()),
+                 {.folder = "创建身份目录失败：{}",
+                  .file = "写入临时身份文件失败：{}",
+                  .place = "落盘身份文件失败：{}"});
 }
 
 PublicKey parse_endpoint_id(std::string_view text) {

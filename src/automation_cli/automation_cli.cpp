@@ -1,6 +1,7 @@
 #include "automation_cli/automation_cli.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <set>
@@ -8,6 +9,7 @@
 #include "automation_cli/endpoint.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/tcp_sockets.h"
 #include "base/text.h"
 #include "net/http_client.h"
 
@@ -36,27 +38,32 @@ constexpr auto usage =
 // Longer than the application waits for its page.
 constexpr std::chrono::seconds call_limit(125);
 
-// Runs the work; its failure is told in these words.
-template <class F>
-auto or_fail(const char* text, F&& work) {
-    try {
-        return work();
-    } catch (const Failure&) {
-        throw Failure(text);
-    }
-}
-
 // Whoever has asked must not take a cut answer for a whole one.
 void print(const std::string& text) {
     const bool is_whole = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
     if (!is_whole || std::fflush(stdout) != 0) throw SystemFailure(errno);
 }
 
+constexpr auto not_there =
+    "无法连接 Korvel Desktop。请确认应用正在运行；操作结果未确认时请勿自动重试。";
+
+// After a crash the port is free for everybody on this machine, and the answer names a program that
+// we run.
+void check_owner(const files::Path& file, std::uint16_t port) {
+    struct stat owner;
+    const auto server = TcpSocket::listening_at(port);
+    if (server && stat(file.c_str(), &owner) == 0 && server->user != owner.st_uid) {
+        throw Failure(not_there);
+    }
+}
+
 Endpoint read_endpoint(const files::Path& file) {
     const auto text = or_fail("请先启动 Korvel Desktop，并在「Quenda」中开启「启用 Quenda」。",
                               [&] { return files::read(file, 64 << 10); });
-    return or_fail("本机访问凭据不可用，请在 Desktop 中重新启用。",
-                   [&] { return json::read<Endpoint>(text); });
+    const auto endpoint = or_fail("本机访问凭据不可用，请在 Desktop 中重新启用。",
+                                  [&] { return json::read<Endpoint>(text); });
+    check_owner(file, endpoint.port);
+    return endpoint;
 }
 
 // ---- Calling the application
@@ -72,7 +79,7 @@ Value result_of(const Value& answer) {
 
 Value rpc(const Endpoint& endpoint, const std::string& method, const Value& params) {
     const auto answer =
-        or_fail("无法连接 Korvel Desktop。请确认应用正在运行；操作结果未确认时请勿自动重试。", [&] {
+        or_fail(not_there, [&] {
             return http::Client().fetch_now(
                 {.method = "POST",
                  .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),

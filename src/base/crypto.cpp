@@ -31,6 +31,8 @@ std::string encode(std::string_view bytes, int variant) {
 }
 
 std::optional<std::string> decode(std::string_view text, int variant) {
+    // libsodium takes some bytes beyond ASCII for digits.
+    if (std::ranges::any_of(text, [](char c) { return (c & 0x80) != 0; })) return {};
     std::string bytes(text.size() / 4 * 3 + 3, '\0');
     std::size_t size = 0;
     const auto result =

@@ -52,7 +52,7 @@ TEST_CASE("base64 is read in its one exact form") {
     CHECK(crypto::from_base64url("-_8APw") == bytes);
     CHECK(crypto::from_base64("") == "");
     for (const auto* text : {"+/8APw", "+/8APw=", "+/8AP===", "+/8APx==", "+/8A\nPw==", "-_8APw==",
-                             "+/8APw==+/8A", "+"}) {
+                             "+/8APw==+/8A", "+", "\xF4\x90\x80\x80"}) {
         CAPTURE(text);
         CHECK_FALSE(crypto::from_base64(text));
     }

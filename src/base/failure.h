@@ -15,6 +15,16 @@ class Failure : public std::runtime_error {
     std::string message() const { return what(); }
 };
 
+// What the work gives. When it fails, this text tells it instead of the failure's own.
+template <class Work>
+auto or_fail(const char* text, Work&& work) {
+    try {
+        return work();
+    } catch (const Failure&) {
+        throw Failure(text);
+    }
+}
+
 // A refusal of the operating system. Its text is the system's own reason ("No space left on
 // device"): callers put their sentence around it.
 class SystemFailure : public Failure {

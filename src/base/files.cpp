@@ -32,10 +32,18 @@ auto retry(F call) {
     }
 }
 
+// The path as the system reads it: to the first zero byte. Behind one, outside text could hide that
+// it names another file than the one that was checked.
+const char* name_for_system(const Path& path) {
+    if (path.native().contains('\0')) throw SystemFailure(std::errc::invalid_argument);
+    return path.c_str();
+}
+
 Descriptor open(const Path& path, int flags, Links links = Links::follow) {
     check_may_block(path.native());
+    const auto* name = name_for_system(path);
     if (links == Links::refuse) flags |= O_NOFOLLOW;
-    return Descriptor(retry([&] { return ::open(path.c_str(), flags | O_CLOEXEC, private_file); }));
+    return Descriptor(retry([&] { return ::open(name, flags | O_CLOEXEC, private_file); }));
 }
 
 Descriptor open_or_fail(const Path& path, int flags, Links links = Links::follow) {
@@ -117,12 +125,14 @@ Path folder_of(const Path& target) {
 
 // Other programs know these names: clean-up tools and tests look for them.
 std::string atomic_name(const Path& target) {
+    constexpr std::size_t most_of_name = 180;  // A name has 255 bytes at most, the rest takes 60.
     static std::atomic<std::uint64_t> sequence = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
-    return fmt::format(".{}.korvel-tmp-{}-{}-{}",
-                       paths::text_of(paths::name_of(target).value_or("file")), getpid(),
-                       std::max<std::int64_t>(ns, 0), sequence++);
+    return fmt::format(
+        ".{}.korvel-tmp-{}-{}-{}",
+        paths::text_of(paths::name_of(target).value_or("file")).substr(0, most_of_name), getpid(),
+        std::max<std::int64_t>(ns, 0), sequence++);
 }
 
 }  // namespace
@@ -176,8 +186,8 @@ std::string Reader::read(std::uint64_t start, std::size_t count) const {
 
 std::optional<Info> info(const Path& path, Links links) {
     struct stat status{};
-    const auto result =
-        links == Links::follow ? stat(path.c_str(), &status) : lstat(path.c_str(), &status);
+    const auto* name = name_for_system(path);
+    const auto result = links == Links::follow ? stat(name, &status) : lstat(name, &status);
     if (result != 0 && (errno == ENOENT || errno == ENOTDIR)) return {};
     if (result != 0) fail();
     return Info{type_of(status.st_mode), static_cast<std::uint64_t>(status.st_size),
@@ -186,19 +196,19 @@ std::optional<Info> info(const Path& path, Links links) {
 
 bool is_file(const Path& path) {
     std::error_code ignored;
-    return std::filesystem::is_regular_file(path, ignored);
+    return !path.native().contains('\0') && std::filesystem::is_regular_file(path, ignored);
 }
 
 bool is_folder(const Path& path) {
     std::error_code ignored;
-    return std::filesystem::is_directory(path, ignored);
+    return !path.native().contains('\0') && std::filesystem::is_directory(path, ignored);
 }
 
 std::vector<Path> entries(const Path& folder) {
     check_may_block(folder.native());
     std::vector<Path> result;
     std::error_code error;
-    std::filesystem::directory_iterator entry(folder, error), end;
+    std::filesystem::directory_iterator entry(name_for_system(folder), error), end;
     for (; !error && entry != end; entry.increment(error)) result.push_back(entry->path());
     check(error);
     return result;
@@ -314,7 +324,7 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
         file_.close();
         return true;
     }
-    if (!old && errno == EEXIST) return false;
+    if (errno == (old ? ENOENT : EEXIST)) return false;
     // Not every file system knows these ways.
     take_place();
     return true;
@@ -322,7 +332,7 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
 
 Descriptor create(const Path& path) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
-    Descriptor file(retry([&] { return ::open(path.c_str(), flags, 0666); }));
+    Descriptor file(retry([&] { return ::open(name_for_system(path), flags, 0666); }));
     if (!file) fail();
     return file;
 }
@@ -362,13 +372,13 @@ void append(const Path& path, std::string_view bytes) {
 void make_folders(const Path& folder) {
     if (folder.empty()) return;  // the working folder
     std::error_code error;
-    std::filesystem::create_directories(folder, error);
+    std::filesystem::create_directories(name_for_system(folder), error);
     check(error);
 }
 
 void make_private_folder(const Path& folder) {
     if (const auto parent = paths::parent_of(folder)) make_folders(*parent);
-    if (mkdir(folder.c_str(), private_folder) == 0) return;
+    if (mkdir(name_for_system(folder), private_folder) == 0) return;
     if (errno != EEXIST || !is_folder(folder)) fail();
     chmod(folder.c_str(), private_folder);
 }
@@ -378,7 +388,7 @@ void make_private(const Path& path) {
 }
 
 void rename(const Path& from, const Path& to) {
-    if (::rename(from.c_str(), to.c_str()) != 0) fail();
+    if (::rename(name_for_system(from), name_for_system(to)) != 0) fail();
 }
 
 Path set_aside(const Path& path) {
@@ -391,14 +401,14 @@ Path set_aside(const Path& path) {
 }
 
 bool remove_file(const Path& path) {
-    if (unlink(path.c_str()) == 0) return true;
+    if (unlink(name_for_system(path)) == 0) return true;
     if (errno != ENOENT) fail();
     return false;
 }
 
 void remove_tree(const Path& path) {
     std::error_code error;
-    std::filesystem::remove_all(path, error);
+    std::filesystem::remove_all(name_for_system(path), error);
     check(error);
 }
 

@@ -8,6 +8,8 @@
 #include <sys/wait.h>
 
 #include "base/leftovers.h"
+#include "base/paths.h"
+#include "base/process.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -46,6 +48,10 @@ TEST_CASE("an atomic write replaces the file whole and makes it private") {
     CHECK(home.read("config.toml") == "new");
     CHECK(mode_of(home / "config.toml") == 0600);
     CHECK(files::entries(home.path()).size() == 1);
+
+    const std::string longest_name(255, 'x');
+    files::write_atomic(home / longest_name, "new");
+    CHECK(home.read(longest_name) == "new");
 }
 
 TEST_CASE("a failed atomic write leaves the old file and nothing else") {
@@ -169,4 +175,16 @@ TEST_CASE("a lock keeps others out until it is given back, even when a child liv
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
+}
+
+TEST_CASE("a zero byte can't hide which file a path names") {
+    const TestHome home;
+    home.write("secret", "x");
+    const files::Path hidden = (home / "secret").native() + std::string("\0.png", 5);
+
+    CHECK(!files::is_file(hidden));
+    CHECK(!paths::leads_inside(hidden, home.path()));
+    CHECK_THROWS_AS(files::read(hidden), SystemFailure);
+    CHECK_THROWS_AS(files::remove_file(hidden), SystemFailure);
+    CHECK_THROWS_AS(process::run({"cat", {hidden}}, 5s), SystemFailure);
 }

@@ -54,6 +54,8 @@ std::string text_of(const Path& path) {
 }
 
 Path canonical(const Path& path) {
+    // The system would read it as the path before the zero byte.
+    if (path.native().contains('\0')) throw SystemFailure(std::errc::invalid_argument);
     std::error_code error;
     auto result = std::filesystem::canonical(path, error);
     if (error) throw SystemFailure(error.value());
@@ -61,10 +63,11 @@ Path canonical(const Path& path) {
 }
 
 bool leads_inside(const Path& path, const Path& folder) {
-    std::error_code path_error, folder_error;
-    const auto real_path = std::filesystem::canonical(path, path_error);
-    const auto real_folder = std::filesystem::canonical(folder, folder_error);
-    return !path_error && !folder_error && is_inside(real_path, real_folder);
+    try {
+        return is_inside(paths::canonical(path), paths::canonical(folder));
+    } catch (const SystemFailure&) {
+        return false;
+    }
 }
 
 std::optional<Path> home_folder() {

@@ -91,9 +91,17 @@ std::vector<std::string> environment_with(
     return result;
 }
 
+// The system reads a text to its first zero byte: it would take it for another one.
+void check_whole(std::string_view text) {
+    if (text.contains('\0')) throw SystemFailure(std::errc::invalid_argument);
+}
+
 std::vector<char*> pointers_to(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
-    for (auto& text : texts) pointers.push_back(text.data());
+    for (auto& text : texts) {
+        check_whole(text);
+        pointers.push_back(text.data());
+    }
     pointers.push_back(nullptr);
     return pointers;
 }
@@ -139,6 +147,18 @@ std::optional<std::filesystem::path> find_program(const std::string& name) {
     return std::nullopt;
 }
 
+std::string shell_word(const std::string& text) {
+    std::string word = "'";
+    for (const char c : text) {
+        if (c == '\'') {
+            word += R"('\'')";
+        } else {
+            word += c;
+        }
+    }
+    return word + "'";
+}
+
 void kill_process_group(pid_t group) {
     // 0 and 1 stand for our own group and for every process.
     if (group <= 1) return;
@@ -182,6 +202,7 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     // Libraries open some that a child would inherit.
     check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, STDERR_FILENO + 1));
     if (!command.folder.empty()) {
+        check_whole(command.folder.native());
         check(posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str()));
     }
 

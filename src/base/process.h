@@ -35,6 +35,9 @@ std::vector<std::filesystem::path> path_folders();
 // Where $PATH finds a program of that name; nothing when it doesn't.
 std::optional<std::filesystem::path> find_program(const std::string& name);
 
+// The text as one word of a shell's command line.
+std::string shell_word(const std::string& text);
+
 struct Exit {
     std::optional<int> status;  // absent when a signal has ended it
 

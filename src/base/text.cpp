@@ -126,14 +126,6 @@ std::size_t length(std::string_view text) {
     return count;
 }
 
-std::size_t utf16_length(std::string_view text) {
-    std::size_t count = 0;
-    for (std::size_t position = 0; position < text.size();) {
-        count += next_character(text, position) > 0xFFFF ? 2 : 1;
-    }
-    return count;
-}
-
 std::string_view first_characters(std::string_view text, std::size_t count) {
     std::size_t position = 0;
     for (; count > 0 && position < text.size(); --count) next_character(text, position);

@@ -48,8 +48,6 @@ std::optional<Number> to_number(std::string_view text) {
 int hex_value(char character);
 
 std::size_t length(std::string_view text);
-// As JavaScript counts.
-std::size_t utf16_length(std::string_view text);
 
 std::string_view first_characters(std::string_view text, std::size_t count);
 // The same, with "…" behind a text that was cut.

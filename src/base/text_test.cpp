@@ -35,7 +35,6 @@ TEST_CASE("texts are trimmed by Unicode white space") {
 TEST_CASE("lengths and cuts count characters, not bytes") {
     constexpr std::string_view text = "a真😀b";
     CHECK(text::length(text) == 4);
-    CHECK(text::utf16_length(text) == 5);
     CHECK(text::first_characters(text, 3) == "a真😀");
     CHECK(text::clamp_text(text, 4) == text);
     CHECK(text::clamp_text(text, 2) == "a真…");

@@ -46,8 +46,12 @@ bool is_animated_png(const std::string& bytes) {
     return bytes.substr(0, bytes.find("IDAT")).contains("acTL");
 }
 
-Picture decode_others(const std::string& bytes) {
-    const std::unique_ptr<GdkPixbufLoader, Unref> loader(gdk_pixbuf_loader_new());
+// Only as what it is said to be: the library reads many more formats, some with old code that
+// pictures from anywhere had better not reach.
+Picture decode_others(const std::string& bytes, const std::string& type) {
+    const std::unique_ptr<GdkPixbufLoader, Unref> loader(
+        gdk_pixbuf_loader_new_with_type(type.c_str(), nullptr));
+    if (!loader) return nullptr;
     g_signal_connect(loader.get(), "size-prepared",
                      G_CALLBACK(+[](GdkPixbufLoader* loader, int width, int height, gpointer) {
                          // A size of nothing makes the loader give up.
@@ -68,7 +72,7 @@ Picture decode_others(const std::string& bytes) {
 Picture decode(const Image& image) {
     if (image.type == "webp") return decode_webp(image.bytes);
     if (image.type == "png" && is_animated_png(image.bytes)) return nullptr;
-    return decode_others(image.bytes);
+    return decode_others(image.bytes, image.type);
 }
 
 // ---- Encoding

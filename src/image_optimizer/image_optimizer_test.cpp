@@ -83,6 +83,7 @@ TEST_CASE("what would gain nothing or lose something stays as it is") {
         {noise("jpeg", 700, 700), "jpeg"},
         {moving_gif(), "gif"},
         {std::string(200'000, 'x'), "png"},
+        {noise("bmp", 400, 400), "png"},
     };
     for (const auto& image : cases) {
         CAPTURE(image.type);

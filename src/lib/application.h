@@ -12,7 +12,7 @@ shell::Application application_context(const Folders& folders);
 // "--autostart" among the program's arguments starts it hidden.
 shell::Handlers application_handlers(App& app, std::vector<std::string> arguments);
 
-// The application with its windows, on the main thread. Gives the exit status.
+// The application with its windows, on the window's thread. Gives the exit status.
 int run(std::vector<std::string> arguments);
 
 }  // namespace desktop_lib

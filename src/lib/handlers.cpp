@@ -1,3 +1,5 @@
+#include <csignal>
+
 #include "base/log.h"
 #include "base/open_files.h"
 #include "commands/desktop/tray/tray.h"
@@ -13,6 +15,8 @@ namespace {
 
 // Only the tray's failure ends the program.
 void set_up(App& app, const std::vector<std::string>& arguments) {
+    // Whoever reads our lines on standard error, or what we tell a program, may end before us.
+    std::signal(SIGPIPE, SIG_IGN);
     // Each request that passes the local proxy takes two connections.
     open_files::raise_limit();
     try {

@@ -157,6 +157,11 @@ Task<bool> Connection::read_head() {
     }
 }
 
+std::pair<std::uint16_t, std::uint16_t> Connection::ports() const {
+    boost::system::error_code gone;
+    return {socket_.remote_endpoint(gone).port(), socket_.local_endpoint(gone).port()};
+}
+
 Task<tcp::socket> Connection::take_socket() {
     if (answer_ != Answer::none) throw std::logic_error("another protocol after the answer");
     if (receiving_) {

@@ -49,6 +49,9 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
 
     void end_if_idle();
 
+    // The client's port, and ours.
+    std::pair<std::uint16_t, std::uint16_t> ports() const;
+
     // For another protocol that the request asks for. The server has no more to do with the socket.
     Task<boost::asio::ip::tcp::socket> take_socket();
 

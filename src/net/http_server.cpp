@@ -1,5 +1,7 @@
 #include "net/http_server.h"
 
+#include <unistd.h>
+
 #include <latch>
 
 #include "net/http_connection.h"
@@ -22,6 +24,15 @@ std::string_view Exchange::query() const {
 
 // ---- The server
 
+namespace {
+
+void end_idle_ones(const ConnectionGroup& group) {
+    const auto open = group.open;
+    for (auto* connection : open) connection->end_if_idle();
+}
+
+}  // namespace
+
 struct Server::Impl {
     // One worker with its connections.
     struct Desk {
@@ -40,6 +51,7 @@ struct Server::Impl {
     bool stop(std::chrono::milliseconds limit);
 
     const Handler handler;
+    const std::size_t most_connections;
     const int listener;
     const std::uint16_t port;
     Runtime runtime;
@@ -50,6 +62,7 @@ struct Server::Impl {
 
 Server::Impl::Impl(const ServerOptions& options, Handler handler)
     : handler(std::move(handler)),
+      most_connections(options.most_connections),
       listener(listening_socket(options.address, options.port)),
       port(port_of(listener)),
       runtime(options.thread_name, options.workers) {
@@ -73,14 +86,20 @@ Task<void> Server::Impl::attend(Desk& desk, std::latch& ready) {
 
     co_await desk.closing.wait();
     desk.group.closing = true;
-    const auto open = desk.group.open;
-    for (auto* connection : open) connection->end_if_idle();
+    end_idle_ones(desk.group);
     co_await tasks.finished();
 }
 
 void Server::Impl::take(int socket) {
     auto& desk = *desks[next_desk++ % desks.size()];
-    desk.worker->post([&desk, socket] {
+    desk.worker->post([this, &desk, socket] {
+        const auto count = desk.group.open.size();
+        if (count >= most_connections) end_idle_ones(desk.group);
+        // They leave only after this.
+        if (count / 2 >= most_connections) {
+            ::close(socket);
+            return;
+        }
         desk.tasks->start(serve(std::make_shared<Connection>(*desk.worker, socket, desk.group)));
     });
 }

@@ -66,6 +66,9 @@ struct ServerOptions {
     std::string address = "127.0.0.1";
     std::uint16_t port = 0;  // 0: chosen by the system.
     unsigned workers = 2;
+    // Where strangers can connect: when a worker has so many connections, those without a request
+    // make room for the next.
+    std::size_t most_connections = std::numeric_limits<std::size_t>::max();
 };
 
 // An HTTP/1.1 server with threads of its own. Callable from any thread but its own workers.

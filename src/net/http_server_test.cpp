@@ -310,6 +310,30 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
     CHECK(slow.read_all() == "");
 }
 
+TEST_CASE("connections that ask for nothing make room where strangers can connect") {
+    std::promise<void> begun;
+    Signal may_answer;
+    Server server({.thread_name = "test-server", .workers = 1, .most_connections = 4},
+                  [&](Exchange& exchange) -> Task<void> {
+                      if (exchange.path() == "/slow") {
+                          begun.set_value();
+                          co_await may_answer.wait();
+                      }
+                      co_await exchange.answer(200, {}, "done");
+                  });
+    RawClient slow(server.port());
+    slow.send("GET /slow HTTP/1.1\r\n\r\n");
+    begun.get_future().wait();
+    std::deque<RawClient> strangers;
+    for (int i = 0; i < 20; ++i) strangers.emplace_back(server.port()).send("GET / HT");
+    CHECK(strangers.front().read_all().empty());
+
+    RawClient next(server.port());
+    CHECK(next.send("GET / HTTP/1.1\r\n\r\n").read_until("done").ends_with("done"));
+    may_answer.give();
+    CHECK(slow.read_until("done").ends_with("done"));
+}
+
 TEST_CASE("the router chooses by method and path") {
     Router router;
     const auto say = [](std::string name) {

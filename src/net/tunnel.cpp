@@ -1,9 +1,11 @@
 #include "net/tunnel.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <boost/asio/write.hpp>
 
+#include "base/tcp_sockets.h"
 #include "net/asio_wait.h"
 #include "net/carry.h"
 #include "net/curl_loop.h"
@@ -105,6 +107,12 @@ Task<void> receive_from(WebSocket& server, tcp::socket& client) {
 }
 
 }  // namespace
+
+Task<bool> is_from_own_user(Exchange& exchange) {
+    const auto [client, server] = dynamic_cast<Connection&>(exchange).ports();
+    const auto socket = co_await blocking([&] { return TcpSocket::connected(client, server); });
+    co_return socket && socket->user == geteuid();
+}
 
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_limit) {

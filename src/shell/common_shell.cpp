@@ -46,10 +46,6 @@ void CommonShell::post(std::move_only_function<void()> job) {
     loop_.post(std::move(job));
 }
 
-bool CommonShell::on_main_thread() const {
-    return loop_.on_this_thread();
-}
-
 void CommonShell::serve(Call call) {
     if (exit_status_) return;
     if (call.name.starts_with(operation_start)) return operations_.run(call);

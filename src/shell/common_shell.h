@@ -16,7 +16,6 @@ class CommonShell : public Shell {
     void restart() final;
 
     void post(std::move_only_function<void()> job) final;
-    bool on_main_thread() const final;
 
     CallOrder& calls() final { return calls_; }
 
@@ -37,7 +36,7 @@ class CommonShell : public Shell {
     // At the very end of a restart. Returns only when that fails.
     virtual void start_anew() {}
 
-    // On the main thread: answers a page's call, now or later.
+    // On the window's thread: answers a page's call, now or later.
     void serve(Call call);
 
     const Application& application() const { return application_; }

@@ -19,15 +19,15 @@ struct BusMethod {
     const char* name;
 };
 
-// On the main thread: calls a service of the user's desktop without waiting for it. `done` gets the
-// answer on the main thread, null when the call failed. Takes the arguments over.
+// On the window's thread: calls a service of the user's desktop without waiting for it. `done` gets
+// the answer there, null when the call failed. Takes the arguments over.
 void call_session_bus(const BusMethod& method, GVariant* arguments,
                       std::function<void(GVariant* answer)> done);
 
 // The same, asking only whether a service runs or can be started.
 void find_session_service(const char* service, std::function<void(bool)> done);
 
-// On the main thread: `handler` gets every signal of the interface from now on, as long as the
+// On the window's thread: `handler` gets every signal of the interface from now on, as long as the
 // program runs.
 void watch_session_bus(const char* interface,
                        std::function<void(std::string_view signal, GVariant* values)> handler);

@@ -15,7 +15,7 @@ gboolean run_job(gpointer job) {
     try {
         (*static_cast<Job*>(job))();
     } catch (const std::exception& error) {
-        log_line("[shell] a job on the main thread failed: {}", error.what());
+        log_line("[shell] a job on the window's thread failed: {}", error.what());
     }
     return G_SOURCE_REMOVE;
 }
@@ -36,8 +36,7 @@ struct GLibThread {
 EventLoop::EventLoop(Context context)
     : context_(context == Context::own ? g_main_context_new()
                                        : g_main_context_ref(g_main_context_default())),
-      loop_(g_main_loop_new(context_, false)),
-      thread_(std::this_thread::get_id()) {}
+      loop_(g_main_loop_new(context_, false)) {}
 
 EventLoop::~EventLoop() {
     g_main_loop_unref(loop_);
@@ -45,7 +44,6 @@ EventLoop::~EventLoop() {
 }
 
 void EventLoop::run(const std::function<void()>& first) {
-    thread_ = std::this_thread::get_id();
     const GLibThread answers_come_here(context_);
     first();
     g_main_loop_run(loop_);
@@ -70,10 +68,6 @@ void EventLoop::add(GSource* source, Job job) {
                           [](gpointer data) { delete static_cast<Job*>(data); });
     g_source_attach(source, context_);
     g_source_unref(source);
-}
-
-bool EventLoop::on_this_thread() const {
-    return thread_ == std::this_thread::get_id();
 }
 
 }  // namespace korvel::shell

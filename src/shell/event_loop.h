@@ -1,9 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <functional>
-#include <thread>
 
 typedef struct _GMainContext GMainContext;
 typedef struct _GMainLoop GMainLoop;
@@ -11,7 +9,7 @@ typedef struct _GSource GSource;
 
 namespace korvel::shell {
 
-// The main thread's loop. It also serves GLib, so that D-Bus and GTK answer on the main thread.
+// The loop of the window's thread. It also serves GLib, so that D-Bus and GTK answer there.
 class EventLoop {
  public:
     // GTK works with GLib's common context; a loop without windows has one of its own.
@@ -32,14 +30,11 @@ class EventLoop {
     void post(std::move_only_function<void()> job);
     void post_after(std::chrono::milliseconds pause, std::move_only_function<void()> job);
 
-    bool on_this_thread() const;
-
  private:
     void add(GSource* source, std::move_only_function<void()> job);
 
     GMainContext* context_;
     GMainLoop* loop_;
-    std::atomic<std::thread::id> thread_;
 };
 
 }  // namespace korvel::shell

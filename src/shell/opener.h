@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-// Handing things to other programs of the desktop. On the main thread.
+// Handing things to other programs of the desktop. On the window's thread.
 namespace korvel::shell {
 
 // With the user's application for such addresses. Fails when there is none.

@@ -6,7 +6,7 @@
 
 namespace korvel::shell {
 
-// Runs the shell's own operations for the pages: "plugin:store|get". On the main thread.
+// Runs the shell's own operations for the pages: "plugin:store|get". On the window's thread.
 class Operations {
  public:
     Operations(Shell& shell, const Application& application,

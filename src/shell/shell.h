@@ -67,7 +67,7 @@ struct Application {
     WindowOptions main_window;
 };
 
-// One window. On the main thread only.
+// One window. On the window's thread only.
 class Window {
  public:
     virtual ~Window() = default;
@@ -120,7 +120,7 @@ struct Call {
     std::function<void(const json::Value& reason)> reject;
 };
 
-// What the application does when something happens. All are called on the main thread.
+// What the application does when something happens. All are called on the window's thread.
 struct Handlers {
     // The event loop runs and "main" exists; no call of a page has been served. A Failure ends the
     // program.
@@ -161,41 +161,41 @@ class Shell {
  public:
     virtual ~Shell() = default;
 
-    // Creates the main window and runs the event loop on the calling thread, the main thread from
-    // then on. Gives the exit status that was asked for. What `set_up` throws comes out here.
+    // Creates the main window and runs the event loop on the calling thread, which is the
+    // window's from then on. Gives the exit status that was asked for. What `set_up` throws comes
+    // out here.
     virtual int run(Handlers handlers) = 0;
     virtual void exit(int status) = 0;
     // Ends as `exit(0)` does and starts the program anew.
     virtual void restart() = 0;
 
-    // Runs the job on the main thread, later.
+    // Runs the job on the window's thread, later.
     virtual void post(std::move_only_function<void()> job) = 0;
-    virtual bool on_main_thread() const = 0;
 
-    // In which the calls of the pages are answered. On the main thread.
+    // In which the calls of the pages are answered. On the window's thread.
     virtual CallOrder& calls() = 0;
 
     // Sends an event to the page of one window or of all. Never waits.
     virtual void emit(std::string_view event, std::string json_payload,
                       std::optional<std::string> window = std::nullopt) = 0;
 
-    // On the main thread. Null when there is no such window.
+    // On the window's thread. Null when there is no such window.
     virtual Window* window(std::string_view label) = 0;
     virtual Window& create_window(const WindowOptions& options) = 0;
 
-    // On the main thread. The primary monitor comes first.
+    // On the window's thread. The primary monitor comes first.
     virtual std::vector<Monitor> monitors() const = 0;
     virtual Position cursor() const = 0;
     virtual bool mouse_button_pressed() const = 0;  // The left one.
 
-    // On the main thread. Shows the tray, or changes the one with the same id.
+    // On the window's thread. Shows the tray, or changes the one with the same id.
     virtual void set_tray(const Tray& tray) = 0;
 
     // Asks the user; the answer is the index of a button, nothing when the question was closed. It
-    // comes on the main thread.
+    // comes on the window's thread.
     virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
-    // Lets the user choose a path; nothing when the user cancels. The answer comes on the main
-    // thread.
+    // Lets the user choose a path; nothing when the user cancels. The answer comes on the
+    // window's thread.
     virtual void ask_for_path(PathQuestion question,
                               std::function<void(std::optional<std::string>)> answer) = 0;
 

@@ -5,7 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "base/log.h"
+#include "base/failure.h"
 
 namespace korvel::shell {
 
@@ -58,7 +58,8 @@ bool tell_other(const files::Path& path) {
 }  // namespace
 
 std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path& folder) {
-    files::make_folders(folder);
+    // The pages keep their storage in it, with files that everybody may read.
+    files::make_private_folder(folder);
     // The other one may have begun just now, or be about to end: then its place becomes free.
     const auto end = std::chrono::steady_clock::now() + patience;
     while (std::chrono::steady_clock::now() < end) {
@@ -68,8 +69,7 @@ std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path
         }
         if (tell_other(folder)) return nullptr;
     }
-    log_line("[shell] the program runs already, but does not answer");
-    return nullptr;
+    throw Failure("the program runs already, but does not answer");
 }
 
 SingleInstance::SingleInstance(files::Lock lock, Descriptor socket)

@@ -13,7 +13,7 @@ namespace korvel::shell {
 class SingleInstance {
  public:
     // Nothing when another process holds it. That one has been told that the user starts the
-    // program once more.
+    // program once more; a Failure when it does not react.
     static std::unique_ptr<SingleInstance> take(const std::filesystem::path& folder);
     ~SingleInstance();
 

@@ -10,16 +10,12 @@ import json
 import time
 import urllib.request
 
-from korvel import KorvelTest, Refused
-from service import Service
+from service import ServiceTest
 
 
-class AccountsTest(KorvelTest):
+class AccountsTest(ServiceTest):
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
         self.file = self.data / "provider-oauth.json"
         self.control(interval=1)
 
@@ -34,9 +30,7 @@ class AccountsTest(KorvelTest):
         return self.korvel.call(command, ownerUserId="me", **arguments)
 
     def refused(self, command, **arguments):
-        with self.assertRaises(Refused) as refusal:
-            self.call(command, **arguments)
-        return str(refusal.exception)
+        return self.refusal_of(self.call, command, **arguments)
 
     def start(self, name="My ChatGPT", service=None, **decision):
         """Starts a sign-in; the user decides at once. Gives the login's id."""

@@ -161,6 +161,12 @@ class KorvelTest(unittest.TestCase):
         if korvel:
             korvel.quit()
 
+    def refusal_of(self, call, *arguments, **named):
+        """Makes a call that must fail, and gives the text that the user would read."""
+        with self.assertRaises(Refused) as refusal:
+            call(*arguments, **named)
+        return str(refusal.exception)
+
     def eventually(self, look, timeout=10):
         """Waits until `look` gives something true, and gives that."""
         end = time.monotonic() + timeout

@@ -1,8 +1,9 @@
 """The stand-in for the outside services.
 
-    service = Service()
-    test.addCleanup(service.stop)
-    service.requests("/v1/responses")[0].headers["authorization"]
+    class Models(ServiceTest):
+        def test_what_it_proves(self):
+            self.connect_codex()
+            self.service.requests("/v1/responses")[0].headers["authorization"]
 """
 
 import json
@@ -10,7 +11,7 @@ import pathlib
 import subprocess
 import urllib.request
 
-from korvel import runner
+from korvel import KorvelTest, runner
 
 
 class Request:
@@ -53,3 +54,29 @@ class Service:
         request = urllib.request.Request(f"{self.address}/control/{what}", body and body.encode(), method=method)
         with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request) as answer:
             return answer.read()
+
+
+class ServiceTest(KorvelTest):
+    """Drives the application with the stand-in in place of everything outside."""
+
+    def setUp(self):
+        super().setUp()
+        self.service = Service()
+        self.addCleanup(self.service.stop)
+        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
+
+    def connect_codex(self, **relay):
+        """Lets Codex work with the stand-in's models, or as `relay` says."""
+        self.korvel.call("apply_relay_config", config={
+            "baseUrl": self.service.address + "/v1", "apiKey": "token", "model": "gpt-5.5", "providerId": "relay",
+            "providerName": "Korvel"} | relay)
+        # Memories ask models in the background.
+        config = self.codex_home / "config.toml"
+        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+
+    def connect_codex_to_proxy(self, **options):
+        """Starts Korvel's own proxy, and lets Codex work through it."""
+        proxy = self.korvel.call("start_codex_proxy", options={"preferredPort": 0} | options)
+        self.connect_codex(baseUrl=f"http://127.0.0.1:{proxy['port']}/v1", apiKey=proxy["localToken"],
+                           providerName="OpenAI")
+        return proxy

@@ -20,7 +20,7 @@ import subprocess
 import time
 
 from korvel import KorvelTest, Refused
-from service import Service
+from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
 
@@ -210,14 +210,11 @@ class WindowTest(KorvelTest):
             self.quit()
 
 
-class ServiceWindowTest(WindowTest):
+class ServiceWindowTest(ServiceTest, WindowTest):
     """The window together with the stand-in for the outside services."""
 
     def setUp(self):
         super().setUp()
-        self.service = Service()
-        self.addCleanup(self.service.stop)
-        self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
         route = {"id": "here", "name": "本机", "baseUrl": self.service.address + "/v1", "primary": True}
         catalog = {"schemaVersion": 1, "version": "1", "routes": [route]}
         self.write(f"{self.data}.dev/relay-routes.dev.json", json.dumps(catalog))

@@ -3,7 +3,7 @@
 import contextlib
 import sqlite3
 
-from korvel import KorvelTest, Refused
+from korvel import KorvelTest
 
 
 class StoreTest(KorvelTest):
@@ -29,10 +29,9 @@ class StoreTest(KorvelTest):
     def refusal(self, command, /, **arguments):
         """The text of a call that must fail, and must change nothing."""
         before = self.content()
-        with self.assertRaises(Refused) as refusal:
-            self.call(command, **arguments)
+        refusal = self.refusal_of(self.call, command, **arguments)
         self.assertEqual(self.content(), before)
-        return str(refusal.exception)
+        return refusal
 
     def turn(self, client, thread="t1", **changes):
         return {"clientOperationId": client, "deviceId": "phone", "threadId": thread, "projectId": "p1",

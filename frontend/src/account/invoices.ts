@@ -73,13 +73,14 @@ export const titleService = {
 export function normalised(title: InvoiceTitle): InvoiceTitle {
   const company = title.kind === "company";
   const special = company && title.invoiceType === "special";
-  const kept = (value: string, wanted: boolean) => (wanted ? value.trim() : "");
+  // The service may leave out what a title doesn't have.
+  const kept = (value: string | null | undefined, wanted = true) => (wanted && value ? value.trim() : "");
   return {
     kind: title.kind,
     invoiceType: special ? "special" : "general",
-    name: title.name.trim(),
+    name: kept(title.name),
     taxNo: kept(title.taxNo, company),
-    email: title.email.trim(),
+    email: kept(title.email),
     address: kept(title.address, special),
     phone: kept(title.phone, special),
     bankName: kept(title.bankName, special),

@@ -1,7 +1,7 @@
 import { onlineManager } from "@tanstack/react-query";
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import type { NotificationTarget } from "../native/contract";
@@ -57,6 +57,16 @@ test("the keyboard walks round the account's menu and leaves it where it came fr
   expect(focused()).toBe("个人");
   await userEvent.keyboard("{Escape}");
   expect([document.activeElement, screen.queryByRole("menu")]).toEqual([button, null]);
+});
+
+test("a view that can't be drawn leaves the others within reach", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  service.answer("GET /api/announcements", { items: null });
+  render(<App />);
+  await heading("页面出了点问题");
+  expect(service.reports).toContainEqual(expect.objectContaining({ kind: "render" }));
+  await userEvent.click(screen.getByRole("button", { name: "用量" }));
+  await heading("用量");
 });
 
 test("each click on a notification is followed once", async () => {

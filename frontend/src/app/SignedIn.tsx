@@ -16,6 +16,7 @@ import { followService } from "../zelvo/standby";
 import { AboutDialog } from "./AboutDialog";
 import { reportClientProfile } from "./clientProfile";
 import { serveCommandLine } from "./commandLine/controller";
+import { ErrorBoundary } from "./ErrorBoundary";
 import { followNotifications, followTeamMessages } from "./notifications";
 import { keepPresence } from "./presence";
 import { RedeemDialog } from "./RedeemDialog";
@@ -84,9 +85,12 @@ function OpenView() {
           <UpdateControl />
           <CodexButton />
         </div>
-        <Suspense fallback={<Loading />}>
-          <View key={visit} target={target} />
-        </Suspense>
+        {/* The side bar stays, with the other views and the service's switch. */}
+        <ErrorBoundary key={visit}>
+          <Suspense fallback={<Loading />}>
+            <View target={target} />
+          </Suspense>
+        </ErrorBoundary>
       </div>
     </main>
   );

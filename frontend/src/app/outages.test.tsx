@@ -56,7 +56,11 @@ test.each([
   render(<App />);
   await expect(request("GET", "/api/health", { as: "nobody" })).rejects.toThrow();
   await screen.findByText(text);
+  await userEvent.type(screen.getByLabelText("手机号"), "13800138000");
+  await screen.findByText(/^暂时无法确认该手机号的注册要求/);
   await userEvent.click(screen.getByRole("button", { name: "使用系统代理" }));
   await waitFor(() => expect(screen.queryByText(text)).toBeNull());
   expect(await request("GET", "/api/health", { as: "nobody" })).toEqual({ ok: true });
+  const send = screen.getByRole<HTMLButtonElement>("button", { name: "获取验证码" });
+  await waitFor(() => expect(send.disabled).toBe(false));
 });

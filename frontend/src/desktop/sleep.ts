@@ -1,9 +1,10 @@
 import { call } from "../native";
 import { settingsFile } from "../shell";
+import { oneByOne } from "../waiting";
 import { Watched } from "../watched";
 
 const file = settingsFile("power.json", { autoSave: true });
-let lastChange: Promise<unknown> = Promise.resolve();
+const inTurn = oneByOne();
 
 /** Whether the user wants the computer to stay awake while Korvel runs. */
 export const staysAwake = new Watched(false);
@@ -40,10 +41,4 @@ export function stayAwake(on: boolean) {
 async function apply(on: boolean) {
   await call("set_prevent_sleep", { system: on || awakeForPhones, display: on });
   staysAwake.set(on);
-}
-
-function inTurn(change: () => Promise<void>) {
-  const done = lastChange.then(change);
-  lastChange = done.catch(() => {});
-  return done;
 }

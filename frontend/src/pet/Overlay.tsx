@@ -5,6 +5,7 @@ import { ownWindow, type Point } from "../shell";
 import { lookingAt, type MotionName, Player } from "./mibo/motions";
 import atlasAddress from "./mibo/atlas.webp";
 import { type PetState, Tasks } from "./tasks";
+import { pause } from "../waiting";
 
 const frameSize = { width: 192, height: 208 };
 const canvasSize = { width: 112, height: 120 };
@@ -58,7 +59,7 @@ export function Overlay() {
 async function putDown(goes: (direction: "drag-left" | "drag-right") => void) {
   let before = await ownWindow.outerPosition();
   for (let still = 0; still < 4;) {
-    await new Promise((done) => setTimeout(done, 120));
+    await pause(120);
     const now = await ownWindow.outerPosition();
     still = now.x === before.x && now.y === before.y ? still + 1 : 0;
     if (now.x !== before.x) goes(now.x < before.x ? "drag-left" : "drag-right");
@@ -97,7 +98,7 @@ function useTasks(): PetState {
       tasks.learnTitles(await call("desktop_pet_task_titles", { threadId }));
       tell();
       if (!threadHash || tasks.knowsTitle(threadHash) || patience === 0) return;
-      await new Promise((later) => setTimeout(later, 3_000));
+      await pause(3_000);
       await learn(threadId, threadHash, patience - 1);
     };
 

@@ -14,10 +14,9 @@ export function refreshCatalog(): () => void {
   let busy = false;
   let notBefore = 0;
   let wasActive = false;
-  const isActive = () => korvelService.state.get().phase === "active";
 
   const refresh = async () => {
-    if (busy || !isActive() || Date.now() < notBefore) return;
+    if (busy || !korvelService.isActive() || Date.now() < notBefore) return;
     busy = true;
     try {
       if ((await syncCatalog(serviceGate.capture(), { onlyWhenDue: true })) === null) return;
@@ -33,8 +32,8 @@ export function refreshCatalog(): () => void {
     }
   };
   const lookAtState = () => {
-    if (isActive() && !wasActive) void refresh();
-    wasActive = isActive();
+    if (korvelService.isActive() && !wasActive) void refresh();
+    wasActive = korvelService.isActive();
   };
   const look = () => void refresh();
 

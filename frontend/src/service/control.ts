@@ -10,6 +10,7 @@ import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/co
 import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
 import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
+import { pause } from "../waiting";
 import { Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
@@ -33,8 +34,6 @@ export type Outcome = "done" | "failed" | "cancelled" | "busy";
 const enabledKey = "korvel.serviceEnabled";
 const shortestFailureMs = 600;
 const secondLookMs = 2_000;
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** The switch as the next start of the application finds it. On, unless the user turned it off. */
 export const storedEnabled = () => localStorage.getItem(enabledKey) !== "0";
@@ -127,7 +126,7 @@ class ServiceControl {
     try {
       const operation = this.operations;
       let seen = await this.ownership();
-      if (this.state.get().phase === "active" && (seen === "takenOver" || seen === "linkDrift")) {
+      if (this.isActive() && (seen === "takenOver" || seen === "linkDrift")) {
         // Whoever writes the file may not have finished.
         await pause(secondLookMs);
         if (operation !== this.operations) return;
@@ -164,7 +163,12 @@ class ServiceControl {
 
   /** The user works in another team, or for himself, from now on. */
   followWorkspace() {
-    return syncTeamTools(this.state.get().phase === "active" ? this.relay!.apiKey : null);
+    return syncTeamTools(this.isActive() ? this.relay!.apiKey : null);
+  }
+
+  /** Whether Codex works through Korvel now. */
+  isActive() {
+    return this.state.get().phase === "active";
   }
 
   isChanging() {
@@ -270,8 +274,7 @@ class ServiceControl {
   }
 
   private async giveWay(seen: rules.Ownership) {
-    const active = this.state.get().phase === "active";
-    if (!active) {
+    if (!this.isActive()) {
       if (seen === "externalTookOver")
         this.update({ phase: "stopped", enabled: false, failure: null, leftover: null });
       if (seen === "externalCleared") this.update({ leftover: null });

@@ -1,14 +1,12 @@
 import { type ChosenService, chooseService, chosenService } from "../providers/choice";
 import { korvelService } from "./control";
 
-const isRunning = () => korvelService.state.get().phase === "active";
-
 /** What became of changed settings: a service that is off takes them up with its next start. */
 export type Taken = "applied" | "stopped" | "cancelled";
 
 /** Lets the running service take up changed settings. Throws what failed. */
 export async function applySettings(): Promise<Taken> {
-  if (!isRunning()) return "stopped";
+  if (!korvelService.isActive()) return "stopped";
   return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
 }
 
@@ -24,7 +22,7 @@ export async function switchTo(service: ChosenService | null): Promise<Taken> {
   } catch (error) {
     chooseService(before);
     // The proxy may know the new address already. What fails now, the service's own watch repairs.
-    if (isRunning()) await korvelService.renew().catch(() => {});
+    if (korvelService.isActive()) await korvelService.renew().catch(() => {});
     throw error;
   }
 }

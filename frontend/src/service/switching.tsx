@@ -83,7 +83,7 @@ export async function toggle() {
   if (toggling) return;
   toggling = true;
   try {
-    await (korvelService.state.get().phase === "active" ? switchOff() : switchOn());
+    await (korvelService.isActive() ? switchOff() : switchOn());
   } finally {
     toggling = false;
   }

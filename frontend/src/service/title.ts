@@ -17,7 +17,7 @@ export function showProviderInTitle(): () => void {
   };
   const look = () => {
     if (korvelService.isChanging()) return;
-    const active = korvelService.state.get().phase === "active";
+    const active = korvelService.isActive();
     const chosen = chosenService();
     if (active && relayMode() === "inject" && Object.keys(injections()).length > 0)
       show(t("relayMode.windowTitleInject"), true);

@@ -72,7 +72,7 @@ function showInTray(failed: (error: unknown) => void) {
   let shown: boolean | null = null;
   const show = () => {
     if (korvelService.isChanging()) return;
-    const active = korvelService.state.get().phase === "active";
+    const active = korvelService.isActive();
     if (active === shown) return;
     shown = active;
     call("set_tray_active", { active }).catch(failed);

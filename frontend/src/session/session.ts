@@ -27,7 +27,7 @@ export const workspaceId = new StoredText("selected-workspace-id", "personal");
 
 const file = settingsFile("session.json", { autoSave: false });
 const olderKey = "korvel.session";
-let lastWrite: Promise<unknown> = Promise.resolve();
+let lastWrite = Promise.resolve(true);
 
 const isSession = (value: unknown): value is Session => {
   const { token, user } = Object(value) as Partial<Session>;
@@ -41,20 +41,22 @@ export async function storedSession(): Promise<Session | null> {
     if (isSession(stored)) return stored;
     const older: unknown = JSON.parse(localStorage.getItem(olderKey) ?? "null");
     if (!isSession(older)) return null;
-    await storeSession(older);
-    localStorage.removeItem(olderKey);
+    if (await storeSession(older)) localStorage.removeItem(olderKey);
     return older;
   } catch {
     return null;
   }
 }
 
-/** Writes stand in line. A failed one is let go: the session then lasts for this run only. */
-export function storeSession(value: Session | null): Promise<unknown> {
+/** Writes stand in line. False when this one failed: the session then lasts for this run only. */
+export function storeSession(value: Session | null): Promise<boolean> {
   const write = async () => {
     if (value) await file.set("session", { token: value.token, user: { ...value.user } });
     else await file.delete("session");
     await file.save();
   };
-  return (lastWrite = lastWrite.then(write).catch(() => {}));
+  return (lastWrite = lastWrite.then(write).then(
+    () => true,
+    () => false,
+  ));
 }

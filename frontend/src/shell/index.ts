@@ -8,7 +8,6 @@ export const listen = (event: string, handler: (payload: unknown) => void) => sh
 export const emit = (event: string, payload: unknown = null) => run<null>("event|emit", { event, payload });
 /** Brings the main window to the user, however it was put away. */
 export const showMainWindow = () => emit("korvel://show-main-window");
-export const windowLabel = () => shell().label;
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 

@@ -116,7 +116,7 @@ test("a full account gives up one of its computers", async () => {
   await userEvent.click(await screen.findByRole("radio", { name: /旧电脑/ }));
   await click("下线选中的电脑并登录");
   await waitFor(() => expect(session.get().current?.token).toBe("t2"));
-  expect(service.requests.at(-1)!.body).toMatchObject({
+  expect(service.requestsTo("POST /api/auth/verify").at(-1)!.body).toMatchObject({
     kickDeviceId: "d2",
     loginTicket: "l1",
     code: "1234",

@@ -1,3 +1,4 @@
+import { useQuery } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
 import { ApiError } from "../account/client";
 import { failureText } from "../account/reporter";
@@ -18,28 +19,17 @@ import * as service from "./service";
 const askAfterMs = 250;
 
 export function SignIn({ expired }: { expired: boolean }) {
-  const [form, setForm] = useState(rules.emptyForm);
+  const [typed, setForm] = useState(rules.emptyForm);
   const [secondsLeft, startWaiting] = useCountdown();
   const [failure, setFailure] = useState<string | null>(null);
   const [invitationFailure, setInvitationFailure] = useState<string | null>(null);
   const phoneField = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
+  const asked = useRequirement(typed.phone);
+  // What the service says later holds over its first word.
+  const form: rules.Form = { ...typed, requirement: typed.requirement ?? asked };
   const { phone, requirement } = form;
   const change = (next: Partial<rules.Form>) => setForm((now) => ({ ...now, ...next }));
-
-  useEffect(() => {
-    if (!rules.isPhone(phone)) return;
-    let current = true;
-    const answer = (requirement: rules.Form["requirement"]) => current && change({ requirement });
-    const timer = setTimeout(() => {
-      answer("asking");
-      service.askRequirement(phone).then(answer, () => answer("failed"));
-    }, askAfterMs);
-    return () => {
-      current = false;
-      clearTimeout(timer);
-    };
-  }, [phone]);
 
   useEffect(() => {
     if (form.dismissed) phoneField.current?.focus();
@@ -139,6 +129,8 @@ export function SignIn({ expired }: { expired: boolean }) {
             setInvitationFailure(null);
           }}
           problem={phoneProblem && t(phoneProblem)}
+          // This one takes two lines.
+          className={phoneProblem === "login.registrationCheckFailed" ? "mb-2" : undefined}
         />
         {invitationMissing && form.dismissed && (
           <Notice
@@ -205,6 +197,23 @@ export function SignIn({ expired }: { expired: boolean }) {
       )}
     </main>
   );
+}
+
+/** What the service demands of a number, asked once nobody types any more. */
+function useRequirement(phone: string): rules.Form["requirement"] {
+  const [settled, setSettled] = useState("");
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(phone), askAfterMs);
+    return () => clearTimeout(timer);
+  }, [phone]);
+  const { data, error, isFetching } = useQuery({
+    queryKey: ["requirement", settled],
+    queryFn: () => service.askRequirement(settled),
+    enabled: settled === phone && rules.isPhone(phone),
+    gcTime: 0,
+  });
+  if (settled !== phone) return null;
+  return data ?? (isFetching ? "asking" : error ? "failed" : null);
 }
 
 /** Codex still depends on the service that nobody is signed in to. */

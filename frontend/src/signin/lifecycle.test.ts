@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { FakeCodex } from "../../test/fakeCodex";
 import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
@@ -57,9 +57,14 @@ test("signing out does every step, whichever fails", async () => {
 
 test("a session that the service ended closes the gate and stops the proxy", async () => {
   signIn(current);
+  bridge.answer("workbuddy_session", () => new Promise<null>((resolve) => setTimeout(resolve, 20, null)));
   const operation = serviceGate.capture();
   service.answer("GET /api/announcements", refusal(401, "unauthorized", "请重新登录"));
   await expect(request("GET", "/api/announcements")).rejects.toThrow();
   expect([session.get(), operation.isValid()]).toEqual([{ phase: "expired", current: null }, false]);
-  await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1));
+
+  // Whoever signs in again keeps his service, however long the farewell takes.
+  signIn({ ...current, token: "t2" });
+  await serviceGate.capture().write(async () => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1));
+  expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
 });

@@ -80,9 +80,10 @@ async function expireSession() {
   serviceGate.close();
   const phonesGone = attempt("expired.zelvo", stopStandby);
   const left = leave("expired");
+  // In line at once: the service of whoever signs in meanwhile starts after this, and not before.
+  const stopped = stopService("expired", phonesGone);
   await tellWorkBuddy("expired.workbuddy", null);
-  await phonesGone;
-  await stopService("expired");
+  await stopped;
   await left;
 }
 
@@ -98,8 +99,9 @@ async function leave(phase: "signedOut" | "expired") {
   await storeSession(null);
 }
 
-async function stopService(during: string) {
+async function stopService(during: string, before?: Promise<void>) {
   await serviceGate.writeAnyway(async () => {
+    await before;
     await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
     await attempt(`${during}.clearRelayConfig`, async () => {
       const failure = await call("clear_relay_config", {}).then(() => null, textOf);

@@ -85,7 +85,7 @@ export function TextArea({ label, problem, hint, value, onChange, className, ...
         onChange={(event) => onChange(event.target.value)}
         aria-invalid={problem ? true : undefined}
         aria-describedby={problem || hint ? `${id}-note` : undefined}
-        className={classes(box, "h-auto resize-none py-2", problem ? "border-danger" : "border-line-strong")}
+        className={classes(box, "h-auto resize-none py-2", problem ? "border-danger" : "border-control")}
       />
       <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
     </div>

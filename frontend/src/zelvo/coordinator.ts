@@ -134,6 +134,8 @@ export class Coordinator {
   /** Also what the store holds back behind a message that failed. */
   async cancel(operationId: string, deviceId: string, clientOperationId: string) {
     const cancelled = await this.scheduler.cancel(operationId);
+    // What waited behind it goes on.
+    if (cancelled === "queued") this.schedule().catch(tell);
     if (cancelled !== "not_found") return cancelled;
     const known = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId });
     if (known?.operationId !== operationId || !["queued", "waiting_resource"].includes(known.state))

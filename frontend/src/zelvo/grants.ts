@@ -1,4 +1,5 @@
 import { request } from "../account/client";
+import { outage } from "../account/outage";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
 import { log } from "./log";
@@ -12,7 +13,7 @@ const refreshMs = 30 * 60_000;
 const afterRefusalMs = 60_000;
 
 let phones: GrantedPhone[] = [];
-let timer: ReturnType<typeof setInterval> | undefined;
+let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
 
 export const grantedPhones = () => phones;
@@ -21,15 +22,30 @@ export const grantedPhones = () => phones;
 export const isGranted = (deviceId: string) =>
   phones.some(({ phoneDeviceId }) => (phoneDeviceId ?? deviceId) === deviceId);
 
+async function letIn(known: GrantedPhone[]): Promise<number> {
+  const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
+  const count = await call("p2p_sync_grants", { phones: list });
+  phones = known;
+  return count;
+}
+
+/** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
+export const sendAway = (deviceId: string) =>
+  letIn(phones.filter(({ phoneDeviceId }) => phoneDeviceId !== deviceId));
+
+let lastSync: Promise<unknown> = Promise.resolve();
+
 /** Tells the link which phones the account lets in, and gives their number; null when that is not known now. */
-export async function syncGrants(): Promise<number | null> {
+export function syncGrants(): Promise<number | null> {
+  // One after the other: a list that arrives late would let in whom a newer one no longer names.
+  const synced = lastSync.then(sync);
+  lastSync = synced.catch(() => {});
+  return synced;
+}
+
+async function sync(): Promise<number | null> {
   try {
-    const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
-    const synced = await call("p2p_sync_grants", {
-      phones: known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null })),
-    });
-    phones = known;
-    return synced;
+    return await letIn(await request("GET", "/api/remote/p2p/authorized-phones"));
   } catch {
     if (await call("p2p_enforce_grant_freshness"))
       log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
@@ -39,13 +55,25 @@ export async function syncGrants(): Promise<number | null> {
 }
 
 export async function keepGrants() {
-  await syncGrants();
   stopGrants();
-  // The next round tries again.
-  timer = setInterval(() => void syncGrants().catch(() => {}), refreshMs);
+  await syncGrants();
+  // The next round tries again, or the end of an outage.
+  const renew = () => void syncGrants().catch(() => {});
+  const timer = setInterval(renew, refreshMs);
+  const unwatch = outage.watch(() => {
+    if (!outage.get()) renew();
+  });
+  stopRenewing = () => {
+    clearInterval(timer);
+    unwatch();
+  };
 }
 
-export const stopGrants = () => clearInterval(timer);
+export function stopGrants() {
+  stopRenewing();
+  // The next user has phones of his own.
+  phones = [];
+}
 
 /** A phone was refused because nobody was let in yet: it may have been paired just now. */
 export async function renewAfterRefusal() {

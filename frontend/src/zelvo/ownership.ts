@@ -1,7 +1,8 @@
 import { call } from "../native";
 import type { OwnershipRecord } from "../native/contract";
-import { type StartRunner, within } from "./runner";
+import type { StartRunner } from "./runner";
 import { passThread } from "./store";
+import { within } from "../waiting";
 
 const probeLimitMs = 10_000;
 

@@ -1,6 +1,7 @@
 import { listOf, membersOf } from "../json";
 import { call } from "../native";
 import { type Json, settingsFile } from "../shell";
+import { oneByOne } from "../waiting";
 import { Watched } from "../watched";
 
 /** A folder that phones may work in. */
@@ -15,7 +16,7 @@ export const scratchId = "zelvo.scratch";
 const scratchName = "其他会话";
 
 const file = settingsFile("settings.json", { autoSave: true });
-let lastChange: Promise<unknown> = Promise.resolve();
+const inTurn = oneByOne();
 
 /** Each user has settings of his own. Those of before there were users go to the first who looks. */
 async function read(userId: string, name: string): Promise<Json> {
@@ -28,12 +29,6 @@ async function read(userId: string, name: string): Promise<Json> {
     await file.delete(key);
   }
   return shared;
-}
-
-function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-  const done = lastChange.then(change);
-  lastChange = done.catch(() => {});
-  return done;
 }
 
 export const readEnabled = (userId: string) =>

@@ -13,8 +13,6 @@ export interface Readiness {
 
 export const serviceNeeded = "需要先开启服务，这台电脑才能接收手机任务。";
 
-export const serviceIsActive = () => korvelService.state.get().phase === "active";
-
 export async function checkReadiness(): Promise<Readiness> {
   const failed = (
     failureKind: Readiness["failureKind"],
@@ -30,7 +28,7 @@ export async function checkReadiness(): Promise<Readiness> {
         : "未检测到可用的任务程序。Zelvo 需要本机装有 ChatGPT 或 Codex CLI。";
       return failed("not_installed", reason, { remedy });
     }
-    if (!serviceIsActive()) return failed("relay_not_applied", serviceNeeded, { codexPath });
+    if (!korvelService.isActive()) return failed("relay_not_applied", serviceNeeded, { codexPath });
     const { codex } = await call("dev_tools_status");
     if (!codex.applied)
       return failed("relay_not_applied", "本机配置未生效，请重新开启一次服务。", { codexPath });

@@ -8,6 +8,7 @@ import { outcomeOf } from "./outcomes";
 import type { Runner, StartRunner } from "./runner";
 import { moveOperation, passThread, published } from "./store";
 import { Timeline } from "./timeline";
+import { pause } from "../waiting";
 
 export type Decision = "approved" | "denied";
 
@@ -26,8 +27,6 @@ class OwnerUnavailable extends Error {
 
 const isWriterConflict = (error: unknown) => error instanceof Error && /active writer/i.test(error.message);
 const isMissing = (error: unknown) => error instanceof Error && /no rollout found/i.test(error.message);
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Lets Codex work on one message from a phone, and writes down how that goes and ends. */
 export class Run {
@@ -70,7 +69,10 @@ export class Run {
   async cancel() {
     this.cancelled = true;
     this.turn?.interrupt();
-    const open = [...this.approvals.keys()].map((approvalId) => this.decide(approvalId, "denied"));
+    const open = [...this.approvals.keys()].map((approvalId) =>
+      // Somebody may have decided at this very moment.
+      this.decide(approvalId, "denied").catch(this.tell),
+    );
     await Promise.all([this.timeline.record("operation.cancel_requested"), ...open]);
   }
 

@@ -3,6 +3,7 @@ import { report } from "../account/reporter";
 import { call } from "../native";
 import { AppServerClient } from "./appServer/client";
 import { connectTo } from "./appServer/transport";
+import { within } from "../waiting";
 
 /** A Codex app-server that works for one run. */
 export interface Runner {
@@ -67,12 +68,3 @@ const revoke = (credentialId: string) =>
   request("DELETE", "/api/zelvo/run-credentials", { body: { credentialId } }).catch((error) =>
     report({ kind: "runtime", message: String(error), path: "zelvo.revokeRunCredential" }),
   );
-
-/** Fails with `text` when it takes longer. */
-export function within<Result>(ms: number, work: Promise<Result>, text: string): Promise<Result> {
-  let timer: ReturnType<typeof setTimeout>;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(text)), ms);
-  });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
-}

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { FakeZelvo } from "../../test/fakeZelvo";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
+import { outage } from "../account/outage";
 import { korvelService } from "../service/control";
 import { session } from "../session/session";
 import { activity } from "./log";
@@ -100,6 +101,10 @@ test("an expired list of phones lets nobody in, and says so", async () => {
   expect(activity.get().map(({ text }) => text)).toContain(
     "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。",
   );
+  service.answer("GET /api/remote/p2p/authorized-phones", []);
+  outage.set(true);
+  outage.set(false);
+  await vi.waitFor(() => expect(bridge.callsOf("p2p_sync_grants").at(-1)).toEqual({ phones: [] }));
   await standby.stop();
 });
 

@@ -14,7 +14,7 @@ import { clearLog, log } from "./log";
 import { keepNotifying } from "./outbox";
 import { PhoneProtocol } from "./protocol/phones";
 import { allowedProjects, loadProjects, readEnabled, storeEnabled } from "./projects";
-import { checkReadiness, type Readiness, serviceIsActive, serviceNeeded } from "./readiness";
+import { checkReadiness, type Readiness, serviceNeeded } from "./readiness";
 import { startRunner } from "./runner";
 
 export interface StandbyState {
@@ -61,7 +61,7 @@ class Standby {
   async start(): Promise<void> {
     await this.stopping;
     if (this.starting || this.state.get().status === "running") return;
-    if (!serviceIsActive()) throw new Problem(serviceNeeded);
+    if (!korvelService.isActive()) throw new Problem(serviceNeeded);
     const start = ++this.starts;
     this.starting = this.begin(() => {
       if (start !== this.starts) throw new Superseded();
@@ -89,7 +89,7 @@ class Standby {
   /** As the last run of the application left it. */
   async restore() {
     const userId = session.get().current?.user.id;
-    if (!userId || !serviceIsActive()) return;
+    if (!userId || !korvelService.isActive()) return;
     try {
       if (await readEnabled(userId)) await this.start();
     } catch {

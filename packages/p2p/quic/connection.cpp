@@ -17,10 +17,6 @@ constexpr std::uint64_t most_unconfirmed = 256 << 10;
 
 constexpr auto idle_limit = 30 * NGTCP2_SECONDS, keep_alive = 10 * NGTCP2_SECONDS;
 
-std::string_view text_of(const std::uint8_t* data, std::size_t size) {
-    return {reinterpret_cast<const char*>(data), size};
-}
-
 ngtcp2_settings settings_for(const ConnectionCore::Start& start) {
     ngtcp2_settings settings;
     ngtcp2_settings_default(&settings);
@@ -62,7 +58,7 @@ ngtcp2_tstamp now() {
 ngtcp2_cid new_id() {
     const auto bytes = crypto::random_bytes(id_size);
     ngtcp2_cid id;
-    ngtcp2_cid_init(&id, reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    ngtcp2_cid_init(&id, bytes_of(bytes), bytes.size());
     return id;
 }
 
@@ -173,8 +169,8 @@ struct ConnectionCore::Callbacks {
         auto& core = self(user);
         *id = new_id();
         const auto& secret = core.endpoint_->secret;
-        if (ngtcp2_crypto_generate_stateless_reset_token(
-                token, reinterpret_cast<const std::uint8_t*>(secret.data()), secret.size(), id)) {
+        if (ngtcp2_crypto_generate_stateless_reset_token(token, bytes_of(secret), secret.size(),
+                                                         id)) {
             return NGTCP2_ERR_CALLBACK_FAILURE;
         }
         core.ids_.insert(id_of(*id));
@@ -277,8 +273,8 @@ void ConnectionCore::close(std::uint64_t code, const std::string& reason) {
     flush();
     if (lost_) return;
     ngtcp2_connection_close_error error;
-    ngtcp2_connection_close_error_set_application_error(
-        &error, code, reinterpret_cast<const std::uint8_t*>(reason.data()), reason.size());
+    ngtcp2_connection_close_error_set_application_error(&error, code, bytes_of(reason),
+                                                        reason.size());
     say_goodbye(error);
     lose(reason.empty() ? "closed by this side" : "closed by this side: " + reason);
 }
@@ -364,9 +360,8 @@ void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
     if (!goodbye_.empty()) return endpoint_->send(path, goodbye_);
     if (lost_) return;
     const ngtcp2_pkt_info info{};
-    const auto error = ngtcp2_conn_read_pkt(connection_, &path, &info,
-                                            reinterpret_cast<const std::uint8_t*>(datagram.data()),
-                                            datagram.size(), now());
+    const auto error =
+        ngtcp2_conn_read_pkt(connection_, &path, &info, bytes_of(datagram), datagram.size(), now());
     if (error != 0) return fail(error);
     flush_soon();
 }

@@ -13,10 +13,18 @@ using korvel::Wakeup;
 
 inline constexpr std::size_t id_size = 18;
 
+// The stack speaks of bytes.
+inline const std::uint8_t* bytes_of(std::string_view text) {
+    return reinterpret_cast<const std::uint8_t*>(text.data());
+}
+inline std::string_view text_of(const std::uint8_t* data, std::size_t size) {
+    return {reinterpret_cast<const char*>(data), size};
+}
+
 // Whom a datagram is for is told by the connection's ids; each side may have several.
 using Id = std::string;
 inline Id id_of(const ngtcp2_cid& id) {
-    return {reinterpret_cast<const char*>(id.data), id.datalen};
+    return Id(text_of(id.data, id.datalen));
 }
 ngtcp2_cid new_id();
 

@@ -14,13 +14,6 @@ constexpr std::size_t calm_handshakes = 32, most_handshakes = 256;
 
 constexpr auto token_lasts = 10 * NGTCP2_SECONDS;
 
-const std::uint8_t* bytes_of(std::string_view text) {
-    return reinterpret_cast<const std::uint8_t*>(text.data());
-}
-std::string_view text_of(const std::uint8_t* data, std::size_t size) {
-    return {reinterpret_cast<const char*>(data), size};
-}
-
 ngtcp2_path path_of(const udp::Address& own, const udp::Address& other) {
     const auto part = [](const udp::Address& address) {
         return ngtcp2_addr{const_cast<sockaddr*>(&address.place.any), address.size()};

@@ -32,7 +32,7 @@ struct Activation {
     };
 };
 
-// On the main thread only.
+// On the window's thread only.
 struct State {
     bool watching = false;
     std::map<std::uint32_t, NotificationTarget> shown;  // By the ids that the desktop gives.
@@ -126,7 +126,7 @@ std::string without_markup(std::string_view text) {
 
 using Done = std::function<void(bool shown)>;
 
-// On the main thread: shows a notification that leads to the target.
+// On the window's thread: shows a notification that leads to the target.
 void show(App& app, std::string title, std::string body, NotificationTarget target, Done done) {
     watch_clicks(app);
     const auto send = [=](GVariant* capabilities) {
@@ -147,7 +147,7 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
     shell::call_session_bus(method("GetCapabilities"), g_variant_new("()"), send);
 }
 
-// Lets the main thread start something, and waits for what comes out.
+// Lets the window's thread start something, and waits for what comes out.
 bool wait_for(App& app, std::function<void(Done)> start) {
     const auto outcome = std::make_shared<std::promise<bool>>();
     app.shell().post([=] { start([=](bool value) { outcome->set_value(value); }); });

@@ -49,7 +49,7 @@ struct NotifyInput {
 void on_start(App& app);
 
 // Tells the user about something that happened, unless the main window shows it anyway. Only once
-// for each kind and key. On the main thread; doesn't wait and never fails.
+// for each kind and key. On the window's thread; doesn't wait and never fails.
 void notify_local(App& app, const NotifyInput& input);
 
 void add_commands(Commands& commands);

@@ -154,15 +154,6 @@ std::vector<Prompt> make_prompts(const Path& folder, const std::vector<Directory
     return prompts;
 }
 
-template <class F>
-void or_fail(const char* text, F&& write) {
-    try {
-        write();
-    } catch (const Failure&) {
-        throw Failure(text);
-    }
-}
-
 }  // namespace
 
 std::vector<std::string> sync_prompts(const std::vector<DirectorySource>& sources) {

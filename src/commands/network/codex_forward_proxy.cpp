@@ -54,23 +54,32 @@ class ForwardProxy {
         const std::string target = exchange.target();
         const auto colon = target.rfind(':');
         const auto host = target.substr(0, colon);
-        if (colon == target.npos || target.substr(colon) != ":443" || !is_tunnel_host(host)) {
+        // The tunnel is the user's: it goes by the session's token.
+        if (colon == target.npos || target.substr(colon) != ":443" || !is_tunnel_host(host) ||
+            !co_await http::is_from_own_user(exchange)) {
             co_return co_await exchange.answer(403);
         }
         std::unique_ptr<http::WebSocket> server;
         try {
-            server = co_await http::connect_websocket(
-                fmt::format("{}/tunnel?{}", config_.ws_base,
-                            form_encoded({{"host", host}, {"port", "443"}})),
-                {{"authorization", "Bearer " + config_.auth_token},
-                 {"x-korvel-device-id", config_.device_id}},
-                1 << 20);
+            server = co_await open_tunnel(host);
         } catch (const Failure& failure) {
             log_line("[forward-proxy] {}: {}", host, failure.message());
         }
         if (!server) co_return co_await exchange.answer(502);
         ++tunnels;
         co_await http::carry_tunnel(exchange, *server);
+    }
+
+    // Null when the relay service doesn't answer.
+    Task<std::unique_ptr<http::WebSocket>> open_tunnel(std::string host) {
+        auto tunnel = co_await within(
+            15s,
+            http::connect_websocket(fmt::format("{}/tunnel?{}", config_.ws_base,
+                                                form_encoded({{"host", host}, {"port", "443"}})),
+                                    {{"authorization", "Bearer " + config_.auth_token},
+                                     {"x-korvel-device-id", config_.device_id}},
+                                    1 << 20));
+        co_return tunnel ? std::move(*tunnel) : nullptr;
     }
 
     const TunnelConfig config_;

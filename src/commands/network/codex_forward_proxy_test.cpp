@@ -3,6 +3,8 @@
 #include <doctest/doctest.h>
 #include <gio/gio.h>
 
+#include "base/process.h"
+#include "commands/network/network_proxy/system_settings.h"
 #include "commands/network/system_proxy.h"
 #include "net/http_server.h"
 #include "net/websocket.h"
@@ -39,6 +41,16 @@ TEST_CASE("the relay service's hosts are reached through its tunnel, others not 
         stranger.send(fmt::format("CONNECT {} HTTP/1.1\r\nhost: x\r\n\r\n", target));
         CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 403"));
     }
+    if (geteuid() == 0) {
+        // Only then can a test be somebody else.
+        const auto script = fmt::format(
+            "exec 3<>/dev/tcp/127.0.0.1/{}; printf 'CONNECT openai.com:443 HTTP/1.1\r\n\r\n' >&3; "
+            "head -c 12 <&3",
+            port);
+        const auto result = process::run(
+            {"setpriv", {"--reuid=65534", "--clear-groups", "bash", "-c", script}}, 10s);
+        CHECK(result.output == "HTTP/1.1 403");
+    }
     CHECK(codex_forward_proxy::stop_forward_proxy());
 }
 
@@ -53,35 +65,50 @@ TEST_CASE(
         g_settings_set_string(desktop.get(), "autoconfig-url", url);
         g_settings_set_string(desktop.get(), "mode", mode);
     };
-    const auto mode = [&] {
-        const std::unique_ptr<char, decltype(&g_free)> text(
-            g_settings_get_string(desktop.get(), "mode"), g_free);
-        return std::string(text.get());
+    const auto setting = [&] {
+        const auto text = [&](const char* key) {
+            const std::unique_ptr<char, decltype(&g_free)> value(
+                g_settings_get_string(desktop.get(), key), g_free);
+            return std::string(value.get());
+        };
+        return text("mode") + " " + text("autoconfig-url");
     };
-    constexpr auto ours = "http://127.0.0.1:1/korvel-proxy.pac";
+    constexpr auto ours = "http://127.0.0.1:1/korvel-proxy.pac", old = "http://old.example/x.pac";
 
-    set("none", "");
+    set("none", old);
     CHECK(system_proxy::lease(ours) == std::nullopt);
-    CHECK(mode() == "auto");
+    CHECK(setting() == fmt::format("auto {}", ours));
+    CHECK(network_proxy::system_proxy_info().ours);
     CHECK(system_proxy::lease(ours) == "busy");
     CHECK(system_proxy::release() == std::nullopt);
-    CHECK(mode() == "none");
+    CHECK(setting() == fmt::format("none {}", old));
+    CHECK(!network_proxy::system_proxy_info().ours);  // At once: the user may try again.
     CHECK(!files::is_file(journal));
 
     set("auto", "http://company.example/proxy.pac");
     CHECK(system_proxy::lease(ours) == "foreign_proxy");
 
-    // What a crash leaves: with our setting, and with one that the user has chosen since.
-    for (const auto& [left, expected] :
-         {std::pair(ours, "none"), std::pair("http://new.example/x.pac", "auto")}) {
+    // What a crash leaves, and what the user may have chosen since.
+    struct Case {
+        const char *mode, *url;
+        std::string expected;
+    };
+    const Case cases[] = {
+        {"auto", ours, fmt::format("none {}", old)},
+        {"auto", "http://new.example/", "auto http://new.example/"},
+        {"none", ours, fmt::format("none {}", old)},
+        {"manual", ours, fmt::format("manual {}", old)},
+        {"none", old, fmt::format("none {}", old)},
+    };
+    for (const auto& [mode, url, expected] : cases) {
         home.write(
             ".korvel/system-proxy-v2.json",
             fmt::format(
-                R"({{"pac_url":"{}","foreign_enabled":false,"foreign_mode":"none","foreign_url":""}})",
-                ours));
-        set("auto", left);
+                R"({{"pac_url":"{}","foreign_enabled":false,"foreign_mode":"none","foreign_url":"{}"}})",
+                ours, old));
+        set(mode, url);
         system_proxy::undo_leftover();
-        CHECK(mode() == expected);
+        CHECK(setting() == expected);
         CHECK(!files::is_file(journal));
     }
     set("none", "");

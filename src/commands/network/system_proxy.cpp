@@ -24,15 +24,18 @@ struct Setting {
 class DesktopSettings {
  public:
     // The schema has to be there: asking for a missing one ends the process.
-    DesktopSettings() : settings_(g_settings_new("org.gnome.system.proxy"), g_object_unref) {}
+    DesktopSettings() : settings_(g_settings_new("org.gnome.system.proxy"), g_object_unref) {
+        g_settings_delay(settings_.get());
+    }
 
     Setting read() const { return {text("mode"), text("autoconfig-url")}; }
     // False when the desktop doesn't let us, or somebody else was quicker.
     bool write(const Setting& setting) const {
-        // The address first: no moment names a script that isn't meant.
         const bool written =
             g_settings_set_string(settings_.get(), "autoconfig-url", setting.url.c_str()) &&
             g_settings_set_string(settings_.get(), "mode", setting.mode.c_str());
+        // Both at once: a crash can't leave one without the other.
+        g_settings_apply(settings_.get());
         g_settings_sync();
         return written && read() == setting;
     }
@@ -72,33 +75,41 @@ std::optional<files::Lock> take_lock() {
     return files::Lock::take(folder() / "system-proxy-v2.lock", 0ms, files::Links::refuse);
 }
 
-// Keeps the journal when the setting can't be given back.
+// Gives back what still is as we have set it, and leaves what the user has chosen since. Keeps the
+// journal when that doesn't work.
 Problem restore(const Path& journal) {
     const auto text = files::read_if_exists(journal, 64 << 10);
     if (!text) return std::nullopt;
     const auto before = json::read<Journal>(*text);
-    if (network_proxy::system_settings().known) {
-        const DesktopSettings desktop;
-        const Setting ours{"auto", before.pac_url};
-        const Setting theirs{before.foreign_mode.empty() ? "none" : before.foreign_mode,
-                             before.foreign_url};
-        if (desktop.read() == ours && !desktop.write(theirs)) return "restore_failed";
+    if (!network_proxy::system_proxy_info().probed) return "unsupported";
+    const DesktopSettings desktop;
+    auto setting = desktop.read();
+    if (setting.url == before.pac_url) {
+        const bool known = before.foreign_mode == "auto" || before.foreign_mode == "manual";
+        if (setting.mode == "auto") setting.mode = known ? before.foreign_mode : "none";
+        setting.url = before.foreign_url;
+        if (!desktop.write(setting)) return "restore_failed";
     }
     files::remove_file(journal);
     return std::nullopt;
 }
 
-Guarded<std::optional<files::Lock>>& held() {
-    static Guarded<std::optional<files::Lock>> held;
-    return held;
+struct Lease {
+    std::optional<files::Lock> lock;  // While it lasts.
+    bool refused = false;             // The program ends.
+};
+Guarded<Lease>& current() {
+    static Guarded<Lease> lease;
+    return lease;
 }
 
 Problem change(const std::string& pac_url) {
     if (auto problem = restore(journal_path())) return problem;
+    const auto info = network_proxy::system_proxy_info();
+    if (!info.probed) return "unsupported";
+    if (info.pac || info.fixed) return "foreign_proxy";
     const DesktopSettings desktop;
     const auto before = desktop.read();
-    if (before.mode == "manual" || (before.mode == "auto" && !before.url.empty()))
-        return "foreign_proxy";
     try {
         files::write_atomic(journal_path(), json::to_text(Journal{pac_url, before.mode != "none",
                                                                   before.mode, before.url}));
@@ -110,16 +121,27 @@ Problem change(const std::string& pac_url) {
     return "no_permission";
 }
 
+Problem end(Lease& lease) {
+    if (!lease.lock) return std::nullopt;
+    try {
+        if (auto problem = restore(journal_path())) return problem;
+    } catch (const Failure&) {
+        return "restore_failed";
+    }
+    lease.lock.reset();
+    return std::nullopt;
+}
+
 }  // namespace
 
 Problem lease(const std::string& pac_url) {
-    if (!network_proxy::system_settings().known) return "unsupported";
-    return held().with([&](std::optional<files::Lock>& held) -> Problem {
+    return current().with([&](Lease& lease) -> Problem {
+        if (lease.lock || lease.refused) return "busy";
         try {
-            auto lock = held ? std::nullopt : take_lock();
+            auto lock = take_lock();
             if (!lock) return "busy";
             if (auto problem = change(pac_url)) return problem;
-            held = std::move(lock);
+            lease.lock = std::move(lock);
             return std::nullopt;
         } catch (const Failure&) {
             return "record_failed";
@@ -128,16 +150,7 @@ Problem lease(const std::string& pac_url) {
 }
 
 Problem release() {
-    return held().with([](std::optional<files::Lock>& held) -> Problem {
-        if (!held) return std::nullopt;
-        try {
-            if (auto problem = restore(journal_path())) return problem;
-        } catch (const Failure&) {
-            return "restore_failed";
-        }
-        held.reset();
-        return std::nullopt;
-    });
+    return current().with(end);
 }
 
 void undo_leftover() {
@@ -156,6 +169,14 @@ void undo_leftover() {
 
 void on_start(App&) {
     std::thread(undo_leftover).detach();
+}
+
+// What can't be given back now stands in the journal, for the next start.
+void on_exit(App&) {
+    current().with([](Lease& lease) {
+        lease.refused = true;
+        end(lease);
+    });
 }
 
 }  // namespace desktop_lib::commands::system_proxy

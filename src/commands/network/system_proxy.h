@@ -19,5 +19,7 @@ Problem release();
 void undo_leftover();
 // The same, on a thread of its own.
 void on_start(App& app);
+// Gives back what the user had, for good.
+void on_exit(App& app);
 
 }  // namespace desktop_lib::commands::system_proxy

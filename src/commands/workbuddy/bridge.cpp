@@ -25,25 +25,16 @@ bool serves(const Settings& settings, const std::string& owner) {
 }  // namespace
 
 Path settings_path(const App& app) {
-    try {
-        files::make_folders(app.folders().data);
-    } catch (const Failure&) {
-        throw Failure("无法创建应用数据目录。");
-    }
+    or_fail("无法创建应用数据目录。", [&] { files::make_folders(app.folders().data); });
     return app.folders().data / "workbuddy.json";
 }
 
 Settings settings_at(const Path& path) {
     const auto text = read_bytes(path);
     if (!text) return {.installation_id = crypto::new_uuid()};
-    std::optional<Settings> settings;
-    try {
-        settings = json::read<Settings>(*text);
-    } catch (const Failure&) {
-        throw Failure(malformed_text);
-    }
-    if (settings->version != 1) throw Failure("接入配置版本暂不支持，请更新 Korvel。");
-    return std::move(*settings);
+    auto settings = or_fail(malformed_text, [&] { return json::read<Settings>(*text); });
+    if (settings.version != 1) throw Failure("接入配置版本暂不支持，请更新 Korvel。");
+    return settings;
 }
 
 void write_settings(const App& app, const Settings& settings) {
@@ -69,13 +60,10 @@ void ensure_listener(App& app, Settings& settings) {
         settings.port = listener()->port();
         return;
     }
-    std::unique_ptr<http::Server> server;
-    try {
-        server = std::make_unique<http::Server>(
+    auto server = or_fail("WorkBuddy 接入端口无法使用，请退出占用该端口的程序后重试。", [&] {
+        return std::make_unique<http::Server>(
             http::ServerOptions{.thread_name = "workbuddy", .port = settings.port}, endpoint(app));
-    } catch (const Failure&) {
-        throw Failure("WorkBuddy 接入端口无法使用，请退出占用该端口的程序后重试。");
-    }
+    });
     settings.port = server->port();
     write_settings(app, settings);
     listener() = std::move(server);

@@ -11,12 +11,8 @@ constexpr std::size_t most_bytes = 4 << 20;
 
 // A link could lead the write to any other file.
 void safe_regular(const Path& path) {
-    std::optional<files::Info> info;
-    try {
-        info = files::info(path, files::Links::refuse);
-    } catch (const Failure&) {
-        throw Failure("无法访问 WorkBuddy 配置文件，请检查目录权限。");
-    }
+    const auto info = or_fail("无法访问 WorkBuddy 配置文件，请检查目录权限。",
+                              [&] { return files::info(path, files::Links::refuse); });
     if (info && !info->is_file()) throw Failure("配置文件不是普通文件，请核对目录后重试。");
 }
 
@@ -107,12 +103,8 @@ files::Lock lock_directory(const Path& folder) {
     using namespace std::chrono_literals;
     const auto path = folder / ".korvel-workbuddy.lock";
     safe_regular(path);
-    std::optional<files::Lock> lock;
-    try {
-        lock = files::Lock::take(path, 0ms, files::Links::refuse);
-    } catch (const Failure&) {
-        throw Failure("无法锁定配置目录，请检查权限。");
-    }
+    auto lock = or_fail("无法锁定配置目录，请检查权限。",
+                        [&] { return files::Lock::take(path, 0ms, files::Links::refuse); });
     if (!lock) throw Failure("另一项接入操作正在进行，请稍后重试。");
     return std::move(*lock);
 }

@@ -7,13 +7,8 @@ namespace desktop_lib::commands::workbuddy {
 std::optional<Ledger> ledger_at(const Path& folder) {
     const auto text = read_bytes(ledger_path(folder));
     if (!text) return std::nullopt;
-    std::optional<Ledger> ledger;
-    try {
-        ledger = json::read<Ledger>(*text);
-    } catch (const Failure&) {
-        throw Failure(malformed_text);
-    }
-    if (ledger->version != 1) throw Failure("接入记录版本暂不支持，请更新 Korvel。");
+    const auto ledger = or_fail(malformed_text, [&] { return json::read<Ledger>(*text); });
+    if (ledger.version != 1) throw Failure("接入记录版本暂不支持，请更新 Korvel。");
     return ledger;
 }
 

@@ -53,23 +53,19 @@ Task<GatewayCredential> fetch_credential(const Active& session, const std::strin
         throw Failure(refusal_text(answer->status));
     }
     const auto body = co_await limited_json(*answer);
-    std::optional<GatewayCredential> credential;
-    try {
-        credential = json::decode<GatewayCredential>(body);
-    } catch (const Failure&) {
-        throw Failure("Korvel 接入响应无效，请稍后重试。");
-    }
-    if (!credential->token.starts_with(gateway_token_start) || !is_fresh(*credential)) {
+    auto credential = or_fail("Korvel 接入响应无效，请稍后重试。",
+                              [&] { return json::decode<GatewayCredential>(body); });
+    if (!credential.token.starts_with(gateway_token_start) || !is_fresh(credential)) {
         throw Failure("Korvel 接入凭据无效，请重新登录后重试。");
     }
-    credential->origin = origin;
+    credential.origin = origin;
     active().with([&](Active& active) {
         if (!active.is_same_session(session)) {
             throw Failure("登录账号已变化，请重新选择接入模型。");
         }
         active.credential = credential;
     });
-    co_return std::move(*credential);
+    co_return credential;
 }
 
 Task<Provider> gateway(const Active& session) {

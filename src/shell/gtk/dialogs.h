@@ -4,7 +4,7 @@
 
 #include "shell/shell.h"
 
-// Dialogs that let the event loop run on and answer later. On the main thread.
+// Dialogs that let the event loop run on and answer later. On the window's thread.
 namespace korvel::shell {
 
 void show_question(GtkWindow* parent, const Question& question,

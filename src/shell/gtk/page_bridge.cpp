@@ -17,9 +17,10 @@ constexpr std::string_view page_script = R"js(
   const post = channel.postMessage.bind(channel);
   const handlers = new Map();
 
-  // The answer is "+" and the result, or "-" and the reason of the failure.
+  // The answer is "+" and the result, or "-" and the reason of the failure. It always comes as an
+  // error, see Reply.
   async function invoke(name, args = {}) {
-    const answer = await post(KEY + name + "\n" + stringify(args));
+    const answer = await post(KEY + name + "\n" + stringify(args)).catch(({ message }) => message);
     const value = parse(answer.slice(1));
     if (answer[0] === "+") return value;
     throw value;
@@ -58,20 +59,18 @@ std::string with_constants(const std::string& key, const std::string& label) {
 // The page's waiting promise. Lives and dies on the main thread.
 class Reply {
  public:
-    Reply(JSCContext* context, WebKitScriptMessageReply* reply)
-        : context_(JSC_CONTEXT(g_object_ref(context))),
-          reply_(webkit_script_message_reply_ref(reply)) {}
+    explicit Reply(WebKitScriptMessageReply* reply)
+        : reply_(webkit_script_message_reply_ref(reply)) {}
     Reply(const Reply&) = delete;
     ~Reply() { webkit_script_message_reply_unref(reply_); }
 
+    // An error is plain text. A value would belong to a script engine that WebKit replaces when it
+    // was idle for ten seconds: an answer that comes later would destroy the program's memory.
     void send(const std::string& text) {
-        const Reference<JSCValue> value(
-            jsc_value_new_string(context_.get(), text::to_valid_utf8(text).c_str()));
-        webkit_script_message_reply_return_value(reply_, value.get());
+        webkit_script_message_reply_return_error_message(reply_, text::to_valid_utf8(text).c_str());
     }
 
  private:
-    Reference<JSCContext> context_;
     WebKitScriptMessageReply* reply_;
 };
 
@@ -86,7 +85,7 @@ PageBridge::PageBridge(std::string window, Poster post, std::function<void(Call)
     const auto on_message = +[](WebKitUserContentManager*, JSCValue* value,
                                 WebKitScriptMessageReply* reply, gpointer self) -> gboolean {
         const GText message(jsc_value_to_string(value));
-        static_cast<PageBridge*>(self)->receive(message.get(), jsc_value_get_context(value), reply);
+        static_cast<PageBridge*>(self)->receive(message.get(), reply);
         return true;
     };
     g_signal_connect(content_manager_.get(), "script-message-with-reply-received::shell",
@@ -106,8 +105,7 @@ PageBridge::~PageBridge() {
     for (const auto& event : heard_) listeners::remove(event);
 }
 
-void PageBridge::receive(std::string_view message, JSCContext* context,
-                         WebKitScriptMessageReply* reply) {
+void PageBridge::receive(std::string_view message, WebKitScriptMessageReply* reply) {
     if (!crypto::same_secret(message.substr(0, key_.size()), key_)) {
         webkit_script_message_reply_return_error_message(reply, "not allowed");
         return;
@@ -119,7 +117,7 @@ void PageBridge::receive(std::string_view message, JSCContext* context,
 
     // Commands answer from any thread, but the promise belongs to the main thread, its end too.
     const std::shared_ptr<Reply> waiting(
-        new Reply(context, reply), [post = post_](Reply* done) { post([done] { delete done; }); });
+        new Reply(reply), [post = post_](Reply* done) { post([done] { delete done; }); });
     const auto answer = [post = post_, waiting](char kind, std::string text) {
         post([waiting, text = kind + std::move(text)] { waiting->send(text); });
     };

@@ -32,7 +32,7 @@ class PageBridge {
                     std::string_view json_payload) const;
 
  private:
-    void receive(std::string_view message, JSCContext* context, WebKitScriptMessageReply* reply);
+    void receive(std::string_view message, WebKitScriptMessageReply* reply);
 
     const std::string window_;
     const std::string key_;

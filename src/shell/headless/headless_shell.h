@@ -15,11 +15,11 @@ class HeadlessShell final : public CommonShell {
     HeadlessShell(Application application, EventHandler on_event);
     ~HeadlessShell() override;
 
-    // From any thread: a page calls a command. Served on the main thread in the order of the calls,
-    // the first one after the setup step.
+    // From any thread: a page calls a command. Served on the window's thread in the order of the
+    // calls, the first one after the setup step.
     void call(Call call);
 
-    // The user's part, on the main thread.
+    // The user's part, on the window's thread.
     void close_window(const std::string& label);
     void move_window(const std::string& label, Position position);
     void choose_tray_item(const std::string& item);

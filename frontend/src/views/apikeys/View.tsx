@@ -9,12 +9,12 @@ import { ActionDialog } from "../../ui/ActionDialog";
 import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
+import { copyText } from "../../ui/copy";
 import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/fields";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
 import { Table } from "../../ui/Table";
-import { toast } from "../../ui/toasts";
 import { useWatched } from "../../watched";
 
 interface ApiKey {
@@ -138,16 +138,12 @@ function CreateDialog({
 
 /** The only moment at which the key can be read. */
 function SecretDialog({ secret, onClose }: { secret: string; onClose: () => void }) {
-  const copy = async () => {
-    await navigator.clipboard.writeText(secret);
-    toast(t("common.copied"), "accent");
-  };
   return (
     <Dialog
       title={t("apikeys.secretTitle")}
       actions={
         <>
-          <Button icon={<Copy size={15} aria-hidden />} data-first onClick={copy}>
+          <Button icon={<Copy size={15} aria-hidden />} data-first onClick={() => void copyText(secret)}>
             {t("common.copy")}
           </Button>
           <Button look="primary" onClick={onClose}>

@@ -5,9 +5,9 @@ import { type Text, t } from "../../i18n";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
+import { copyText } from "../../ui/copy";
 import { Notice } from "../../ui/Notice";
 import { SegmentedControl } from "../../ui/SegmentedControl";
-import { toast } from "../../ui/toasts";
 import { useSelfCheck } from "./check";
 import { diagnosticsOf } from "./diagnostics";
 import {
@@ -37,14 +37,9 @@ export function CheckCard() {
   const { facts, busy } = run;
   const checks = checksOf(facts);
   const coverage = coverageOf(facts);
-  const copy = async () => {
+  const copy = () => {
     const { state, measurements } = routes.view.get();
-    try {
-      await navigator.clipboard.writeText(diagnosticsOf(run, state, measurements));
-      toast(t("check.copied"), "accent");
-    } catch {
-      toast(t("check.copyFailed"), "danger");
-    }
+    void copyText(diagnosticsOf(run, state, measurements), t("check.copied"), t("check.copyFailed"));
   };
   return (
     <Card

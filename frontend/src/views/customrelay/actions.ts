@@ -25,7 +25,6 @@ import type { Tone } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
 import { mayUseKorvel } from "./rules";
 
-const isRunning = () => korvelService.state.get().phase === "active";
 export const showServices = (summary: CustomRelaySummary) =>
   queries.setQueryData(servicesQuery.queryKey, summary);
 
@@ -35,7 +34,8 @@ const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
 /** Sends Codex's requests to the service; null stands for Korvel. */
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
-  if (isRunning()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
+  if (korvelService.isActive())
+    tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
   const taken = await switchTo(service && { id: service.id, label: name });
   if (taken === "applied")
     tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
@@ -48,7 +48,7 @@ export async function followEdit(service: CustomRelayServiceSummary) {
   const chosen = chosenService()?.id === service.id;
   if (chosen) chooseService({ id: service.id, label });
   const concerned = relayMode() === "inject" ? injections()[service.slugKey] : chosen;
-  if (!concerned || !isRunning()) return;
+  if (!concerned || !korvelService.isActive()) return;
   tell(t("customRelay.editApplying"));
   try {
     if ((await applySettings()) === "applied") tell(t("customRelay.editApplied"), "accent");
@@ -61,7 +61,7 @@ export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   showServices(await call("delete_custom_relay_config", { ownerUserId: owner(), id }));
   setModels(slugKey, null);
   codexRestart.needed.set("settings");
-  if (relayMode() !== "inject" || !isRunning()) return;
+  if (relayMode() !== "inject" || !korvelService.isActive()) return;
   try {
     await syncCatalog(serviceGate.capture());
   } catch (error) {
@@ -99,7 +99,7 @@ export async function changeMode(mode: RelayMode) {
     return;
   }
   setRelayMode("exclusive");
-  if (!isRunning()) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
+  if (!korvelService.isActive()) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   try {
     await syncCatalog(serviceGate.capture());
   } catch (error) {
@@ -126,7 +126,7 @@ export async function applyModels() {
   const chosen = injections();
   if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
     throw new Problem(t("catalogInject.emptyError"));
-  if (!isRunning()) return toast(t("catalogInject.savedWhileStopped"));
+  if (!korvelService.isActive()) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");

@@ -2,17 +2,18 @@ import { useQuery } from "@tanstack/react-query";
 import { Copy, Ticket } from "lucide-react";
 import { useState } from "react";
 import { request } from "../../account/client";
-import { day, yuan } from "../../format";
+import { count, day, yuan } from "../../format";
 import { t } from "../../i18n";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
+import { copyText } from "../../ui/copy";
 import { Select } from "../../ui/fields";
+import { Figure } from "../../ui/Figure";
 import { Badge } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { Table } from "../../ui/Table";
-import { toast } from "../../ui/toasts";
 
 interface Summary {
   unsettledFen: number;
@@ -66,10 +67,6 @@ export default function Distributor() {
     setCreating(false);
     await codes.refetch();
   };
-  const copy = async (code: string) => {
-    await navigator.clipboard.writeText(code);
-    toast(t("common.copied"), "accent");
-  };
   return (
     <Page
       title={t("tile.distributor")}
@@ -91,7 +88,7 @@ export default function Distributor() {
             <dl className="grid grid-cols-3 gap-4">
               <Figure name={t("distributor.unsettled")} value={yuan(unsettledFen)} />
               <Figure name={t("distributor.settled")} value={yuan(settledFen)} />
-              <Figure name={t("distributor.downlines")} value={String(downlines)} />
+              <Figure name={t("distributor.downlines")} value={count(downlines)} />
             </dl>
           )}
         </Answer>
@@ -118,7 +115,7 @@ export default function Distributor() {
                         label={t("common.copy")}
                         icon={<Copy size={15} aria-hidden />}
                         className="-my-1.5 ml-auto"
-                        onClick={() => copy(row.code)}
+                        onClick={() => void copyText(row.code)}
                       />
                     ),
                 },
@@ -166,15 +163,6 @@ export default function Distributor() {
 function Rows<Row>(props: Parameters<typeof Table<Row>>[0]) {
   if (props.rows.length > 0) return <Table {...props} />;
   return <p className="py-4 text-center text-ink-faint">{t("distributor.none")}</p>;
-}
-
-function Figure({ name, value }: { name: string; value: string }) {
-  return (
-    <div>
-      <dt className="text-sm text-ink-faint">{name}</dt>
-      <dd className="mt-0.5 text-xl font-semibold tabular-nums">{value}</dd>
-    </div>
-  );
 }
 
 interface CreateProps {

@@ -93,12 +93,16 @@ function NotificationNotice() {
     refetchOnWindowFocus: "always",
   });
   if (data !== "denied") return null;
+  const open = () =>
+    call("open_notification_settings").catch((error) =>
+      toast(failureText(error, "settings.notify"), "danger"),
+    );
   return (
     <Notice
       tone="warn"
       className="mb-2"
       action={
-        <Button className="h-7" onClick={() => void call("open_notification_settings")}>
+        <Button className="h-7" onClick={open}>
           {t("settings.notify.open")}
         </Button>
       }

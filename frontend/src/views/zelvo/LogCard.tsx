@@ -1,5 +1,5 @@
 import { Copy, ScrollText } from "lucide-react";
-import { Fragment, useLayoutEffect, useRef, useState } from "react";
+import { memo, useLayoutEffect, useRef, useState } from "react";
 import { appVersion } from "../../account/transport";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -9,7 +9,7 @@ import { classes } from "../../ui/classes";
 import { copyText } from "../../ui/copy";
 import { Empty } from "../../ui/states";
 import { useWatched } from "../../watched";
-import { activity, type LogKind, problems } from "../../zelvo/log";
+import { activity, type LogEntry, type LogKind, problems } from "../../zelvo/log";
 import {
   allEntries,
   dateOf,
@@ -73,34 +73,45 @@ export function LogCard({ now }: { now: Situation }) {
           aria-label={t("remote.log")}
           className="-mx-5 max-h-72 overflow-y-auto px-5 text-sm"
         >
-          {entries.map(({ id, ts, kind, text, detail }, index) => {
-            const previous = entries[index - 1];
-            return (
-              <Fragment key={id}>
-                {(!previous || dateOf(previous.ts) !== dateOf(ts)) && (
-                  <li className="py-1.5 text-center text-ink-faint">{dateOf(ts)}</li>
-                )}
-                <li className="flex items-baseline gap-2.5 py-1 select-text">
-                  <time className="shrink-0 text-ink-faint tabular-nums">{timeText(ts)}</time>
-                  <span
-                    aria-hidden
-                    className={classes(
-                      "size-1.5 shrink-0 -translate-y-0.5 rounded-full",
-                      dots[kind],
-                      atWork && id === newest.id && "motion-safe:animate-pulse",
-                    )}
-                  />
-                  <span className="min-w-0">
-                    {text}
-                    {detail && <span className="block break-words text-ink-faint">{detailText(detail)}</span>}
-                  </span>
-                </li>
-              </Fragment>
-            );
-          })}
+          {entries.map((entry, index) => (
+            <Line
+              key={entry.id}
+              entry={entry}
+              beginsDay={index === 0 || dateOf(entries[index - 1]!.ts) !== dateOf(entry.ts)}
+              atWork={atWork && entry === newest}
+            />
+          ))}
         </ol>
       )}
       <p className="mt-3 text-sm text-ink-faint">{t("remote.log.note")}</p>
     </Card>
   );
 }
+
+interface LineProps {
+  entry: LogEntry;
+  beginsDay: boolean;
+  atWork: boolean;
+}
+
+/** Drawn once: entries come by the dozen, and hundreds stay. */
+const Line = memo(({ entry: { ts, kind, text, detail }, beginsDay, atWork }: LineProps) => (
+  <>
+    {beginsDay && <li className="py-1.5 text-center text-ink-faint">{dateOf(ts)}</li>}
+    <li className="flex items-baseline gap-2.5 py-1 select-text">
+      <time className="shrink-0 text-ink-faint tabular-nums">{timeText(ts)}</time>
+      <span
+        aria-hidden
+        className={classes(
+          "size-1.5 shrink-0 -translate-y-0.5 rounded-full",
+          dots[kind],
+          atWork && "motion-safe:animate-pulse",
+        )}
+      />
+      <span className="min-w-0">
+        {text}
+        {detail && <span className="block break-words text-ink-faint">{detailText(detail)}</span>}
+      </span>
+    </li>
+  </>
+));

@@ -13,7 +13,7 @@ import { ask } from "../../ui/questions";
 import { Row } from "../../ui/Row";
 import { Empty } from "../../ui/states";
 import { toast } from "../../ui/toasts";
-import { syncGrants } from "../../zelvo/grants";
+import { sendAway, syncGrants } from "../../zelvo/grants";
 import { BindDialog } from "./BindDialog";
 import { pairingsQuery } from "./data";
 import { nameOf, type Pairing, shortId } from "./rules";
@@ -38,8 +38,10 @@ export function PhoneCard({ running }: { running: boolean }) {
       const { revoked } = await request<{ revoked: boolean }>("DELETE", "/api/remote/pairings", { body });
       queries.setQueryData(pairingsQuery.queryKey, []);
       if (!revoked) toast(t("remote.phone.gone"), "warn");
-      // Its connection ends with the list that no longer names it.
-      if (running) await syncGrants();
+      if (running) {
+        await sendAway(bound.phoneDeviceId);
+        await syncGrants();
+      }
       await queries.invalidateQueries(pairingsQuery);
     } catch (error) {
       toast(failureText(error, "zelvo.unbind"), "danger");

@@ -73,9 +73,15 @@ test("a phone that has read the code is bound, and can be sent away again", asyn
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   expect(activity.get().at(-1)).toMatchObject({ kind: "approve", text: "已绑定手机 Pixel" });
 
+  service.answer("GET /api/remote/p2p/authorized-phones", [{ endpointId: "peer", phoneDeviceId: "phone-2" }]);
+  await standby.start();
   await press("解除绑定");
-  service.answer("GET /api/remote/pairings", []);
+  service.answer("GET /api/remote/pairings", []).answer("GET /api/remote/p2p/authorized-phones", () => {
+    throw new Error("no network");
+  });
+  bridge.answer("p2p_enforce_grant_freshness", () => false);
   await press("确认解除绑定");
   await screen.findByRole("heading", { name: "尚未绑定手机" });
   expect(service.requestsTo("DELETE /api/remote/pairings")[0]!.body).toEqual({ pairingId: "pair-2" });
+  expect(bridge.callsOf("p2p_sync_grants").at(-1)).toEqual({ phones: [] });
 });

@@ -199,8 +199,12 @@ const kindNames: Record<LogKind, string> = {
   ...{ approve: "授权", deny: "拒绝", error: "错误", info: "信息" },
 };
 
-export const timeText = (at: number) => new Date(at).toLocaleTimeString("zh-CN", { hour12: false });
-export const dateOf = (at: number) => new Date(at).toLocaleDateString("zh-CN");
+// Made once: the log has hundreds of entries, and each would make its own.
+const time = new Intl.DateTimeFormat("zh-CN", { timeStyle: "medium", hour12: false });
+const date = new Intl.DateTimeFormat("zh-CN");
+
+export const timeText = (at: number) => time.format(at);
+export const dateOf = (at: number) => date.format(at);
 
 /** One line, not too long. */
 export function detailText(detail: string): string {

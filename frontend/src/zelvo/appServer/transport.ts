@@ -1,4 +1,5 @@
 import type { AppServerEndpoint } from "../../native/contract";
+import { pause } from "../../waiting";
 
 /** Carries texts between the page and one app-server. */
 export interface Transport {
@@ -44,7 +45,7 @@ export function connectTo(endpoint: AppServerEndpoint, find: () => Promise<AppSe
     };
     socket.onmessage = ({ data }) => transport.onText(String(data));
     socket.onclose = async ({ code, reason }) => {
-      if (!opened) await new Promise((resolve) => setTimeout(resolve, retryMs));
+      if (!opened) await pause(retryMs);
       const next = !opened && !closed && Date.now() < latest && (await find().catch(() => null));
       if (next && next.token !== token) starts++;
       if (next && !closed && starts <= mostStarts) open(next);

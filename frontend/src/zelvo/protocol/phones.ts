@@ -64,6 +64,8 @@ export class PhoneProtocol {
   private readonly phones = new Map<string, Phone>();
   /** The first device id that each phone named, for where the account service knows none. */
   private readonly firstIds = new Map<string, string>();
+  /** Threads never change their project. */
+  private readonly projectIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
   /** What phones have sent before they were answered. */
   private early: { peer: string; msg: ZelvoEnvelope }[] | null = null;
@@ -120,6 +122,8 @@ export class PhoneProtocol {
       const answer = await this.answer(peer, message);
       if (answer) await this.send(peer, envelope(...answer, message.id));
     } catch (error) {
+      // It asks again when it is back.
+      if (error === gone) return this.greetAnew(peer);
       const refusal = error instanceof Refusal ? error : error === outOfReach ? threadGone() : null;
       if (!refusal) this.noteFailure(message.type, error);
       await this.postRefusal(peer, refusal ?? failed, message.id);
@@ -227,8 +231,8 @@ export class PhoneProtocol {
       const known = await call("zelvo_find_operation_by_client", { deviceId: device, clientOperationId });
       if (known) return accepted(known);
       // A thread that nobody knows begins with this message.
-      const thread = threadId && (await findThread(threadId, device));
-      if (thread && thread.projectId !== project.id) throw threadGone();
+      const projectId = threadId && (await this.projectIdOf(threadId, device));
+      if (projectId && projectId !== project.id) throw threadGone();
       const attachmentPaths = attachmentIds.map((id) => {
         const path = uploads.get(id);
         if (!path) throw new Refusal("attachment_not_available", "这张图片已经失效，请重新发送。", true);
@@ -376,6 +380,7 @@ export class PhoneProtocol {
     const { projectId, threadId = null, codexThreadId = null } = input;
     const project = allowedProject(projectId);
     if (threadId) await this.ownThread(threadId, phone.deviceId, projectId);
+    if (codexThreadId) await this.ownCodexThread(codexThreadId, phone.deviceId, projectId);
     const { branch = null, create = null, expectedRevision = null } = input;
     try {
       const state = await call("zelvo_git", {
@@ -396,13 +401,28 @@ export class PhoneProtocol {
 
   /** Only threads of projects that phones may work in. */
   private async ownThread(threadId: string, device: string, projectId?: string) {
-    const thread = await findThread(threadId, device);
-    if (!thread || !projectOf(thread.projectId) || thread.projectId !== (projectId ?? thread.projectId))
-      throw threadGone();
+    const known = await this.projectIdOf(threadId, device);
+    if (!known || !projectOf(known) || known !== (projectId ?? known)) throw threadGone();
+  }
+
+  private async projectIdOf(threadId: string, phoneDeviceId: string) {
+    if (!this.projectIds.has(threadId))
+      for (const thread of await call("zelvo_directory_threads", { phoneDeviceId }))
+        this.projectIds.set(thread.id, thread.projectId);
+    return this.projectIds.get(threadId);
+  }
+
+  /** The same for a conversation that was begun at the computer. The phone may not know yet that it has a thread. */
+  private async ownCodexThread(codexThreadId: string, device: string, projectId?: string) {
+    const threadId = await call("zelvo_thread_for_codex_thread", { codexThreadId });
+    if (threadId) return this.ownThread(threadId, device, projectId);
+    const threads = await call("zelvo_codex_threads", { projects: places() });
+    const known = threads.find((thread) => thread.codexThreadId === codexThreadId);
+    if (!known || known.projectId !== (projectId ?? known.projectId)) throw threadGone();
   }
 
   private async codexThreadOf({ threadId, codexThreadId }: EitherThread, device: string) {
-    if (codexThreadId) await codexThreadIn(codexThreadId);
+    if (codexThreadId) await this.ownCodexThread(codexThreadId, device);
     if (codexThreadId || !threadId) return codexThreadId ?? null;
     await this.ownThread(threadId, device);
     return (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
@@ -504,9 +524,6 @@ function allowedProject(id: string) {
   return project;
 }
 
-const findThread = async (threadId: string, phoneDeviceId: string) =>
-  (await call("zelvo_directory_threads", { phoneDeviceId })).find(({ id }) => id === threadId);
-
 const withoutNulls = (record: object) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
@@ -571,11 +588,6 @@ function fitting(events: CodexHistoryItem[]): CodexHistoryItem[] {
     return room < 0;
   });
   return first < 0 ? events : events.slice(first + 1).map((event, index) => ({ ...event, seq: index + 1 }));
-}
-
-async function codexThreadIn(codexThreadId: string) {
-  const threads = await call("zelvo_codex_threads", { projects: places() });
-  if (!threads.some((thread) => thread.codexThreadId === codexThreadId)) throw threadGone();
 }
 
 /** Tells who sits at the computer. */

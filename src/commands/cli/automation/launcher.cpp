@@ -1,6 +1,7 @@
 #include "commands/cli/automation/launcher.h"
 
 #include "base/paths.h"
+#include "base/process.h"
 #include "base/program.h"
 #include "commands/cli/automation/control.h"
 #include "deployment.h"
@@ -10,15 +11,6 @@ namespace desktop_lib::commands::automation {
 namespace {
 
 constexpr auto marker = "korvel-desktop-cli-v1";
-
-// As one word of a shell command.
-std::string quoted(const Path& path) {
-    std::string word = "'";
-    for (const auto letter : paths::text_of(path)) {
-        letter == '\'' ? word += R"('\'')" : word += letter;
-    }
-    return word + "'";
-}
 
 void write_launcher(const std::string& text) {
     using std::filesystem::perms;
@@ -50,7 +42,8 @@ std::string launcher_text(const Path& endpoint_file) {
         if (program_path().empty()) throw Failure("the program's own file is unknown");
     });
     return fmt::format("#!/bin/sh\n# {}\nexec {} --desktop-cli {} \"$@\"\n", marker,
-                       quoted(program_path()), quoted(endpoint_file));
+                       process::shell_word(paths::text_of(program_path())),
+                       process::shell_word(paths::text_of(endpoint_file)));
 }
 
 bool is_launcher_installed() {

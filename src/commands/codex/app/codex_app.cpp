@@ -1,6 +1,7 @@
 #include "commands/codex/app/codex_app.h"
 
 #include <plist/plist.h>
+#include <unistd.h>
 
 #include "base/files.h"
 #include "base/paths.h"
@@ -67,6 +68,12 @@ std::vector<path> search_bundles() {
 bool has_argument(int process, std::string_view wanted) {
     const auto line = files::read(fmt::format("/proc/{}/cmdline", process));
     return std::ranges::count(text::split(line, std::string_view("\0", 1)), wanted) > 0;
+}
+
+// We start Codex from inside the application too. That is our work and not the application's.
+bool is_own_child(int process) {
+    const auto status = files::read(fmt::format("/proc/{}/status", process));
+    return status.contains(fmt::format("\nPPid:\t{}\n", getpid()));
 }
 
 // Runs `open`, the system's own way to start applications.
@@ -181,7 +188,7 @@ std::vector<AppProcess> running_processes(const path& bundle) {
         const auto program = std::filesystem::read_symlink(entry / "exe", error);
         if (error || !paths::is_inside(program, folder)) continue;
         try {
-            found.push_back({*id, has_argument(*id, "app-server")});
+            if (!is_own_child(*id)) found.push_back({*id, has_argument(*id, "app-server")});
         } catch (const Failure&) {
             continue;
         }

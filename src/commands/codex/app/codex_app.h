@@ -37,7 +37,7 @@ std::optional<std::filesystem::path> executable();
 
 CodexAppStatus detect();
 
-// What runs from inside the bundle.
+// What runs from inside the bundle, without what we have started there ourselves.
 struct AppProcess {
     int id;
     bool is_app_server;

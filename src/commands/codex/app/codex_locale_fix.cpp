@@ -67,9 +67,15 @@ std::optional<std::string> run(App& app, const std::filesystem::path& bundle) {
 
 LocaleFixOutcome fix(App& app, const TunnelConfig& config,
                      const std::optional<std::string>& acknowledged) {
+    static std::mutex running;
+    const std::unique_lock lock(running, std::try_to_lock);
+    if (!lock) return {.reason = "proxy_not_applied", .system_proxy_reason = "busy"};
+
     app.emit(stage_event, {"checking"});
     const auto bundle = codex_app::installed_app_path();
     if (!bundle) return {.reason = "not_installed"};
+    // An earlier run may still wait for a page that is gone. Its proxy is none of the user's own.
+    if (!codex_forward_proxy::stop_forward_proxy()) return {.reason = "restore_failed"};
     auto found = preflight();
     if (found.reason && found.reason != acknowledged) {
         return {.reason = "proxy_not_applied",

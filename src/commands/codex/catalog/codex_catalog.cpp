@@ -158,6 +158,14 @@ void write(const std::string& text, const CatalogMeta& meta) {
     }
 }
 
+bool holds(const path& file, const std::string& text) {
+    try {
+        return files::read_if_exists(file) == text;
+    } catch (const SystemFailure&) {
+        return false;
+    }
+}
+
 // ---- Whether the list still fits
 
 struct RefreshStatus {
@@ -205,9 +213,8 @@ AppliedCatalog apply_codex_model_catalog(
         .total_models = models.entries().size(),
         .running_app_servers = codex_app::app_servers(),
     };
-    const bool in_place = read_pointer() == paths::text_of(std::filesystem::absolute(catalog)) &&
-                          read_meta() == meta && files::read_if_exists(catalog) == text;
-    if (in_place) return result;
+    const bool named = read_pointer() == paths::text_of(std::filesystem::absolute(catalog));
+    if (named && read_meta() == meta && holds(catalog, text)) return result;
 
     if (source.executable) {
         try {
@@ -231,6 +238,7 @@ AppliedCatalog apply_codex_model_catalog(
 }
 
 void clear_codex_model_catalog() {
+    if (!files::is_folder(codex::codex_dir())) return;  // Codex has never run.
     edit_pointer(
         [](codex_config::Session& session) {
             auto& root = session.document.root();

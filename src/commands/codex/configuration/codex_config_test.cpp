@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/crypto.h"
+#include "support/failure_of.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -16,15 +17,6 @@ const Intent plain{.scope = Provider{"custom"}, .who = "desktop"};
 
 void set_model(Session& session) {
     session.document.root().set("model", "gpt-5");
-}
-
-std::string refusal(const std::function<void()>& edit) {
-    try {
-        edit();
-        return "";
-    } catch (const EditError& error) {
-        return error.message();
-    }
 }
 
 std::size_t backups(const TestHome& home) {
@@ -50,7 +42,8 @@ TEST_CASE("an edit changes its own line, keeps the old file and leaves no lock")
 
 TEST_CASE("a missing file is begun or left missing, as the edit wants it") {
     const TestHome home;
-    CHECK(refusal([] { edit(plain, set_model); }) == "无法创建配置锁: No such file or directory");
+    CHECK(failure_of([] { edit(plain, set_model); }) ==
+          "无法创建配置锁: No such file or directory");
 
     auto intent = plain;
     intent.create_home = intent.skip_if_missing = true;
@@ -79,7 +72,7 @@ TEST_CASE("a file that can't be edited safely stays as it is, and the user learn
     for (const auto& [content, mutate, message] : cases) {
         const TestHome home;
         home.write(".codex/config.toml", content);
-        CHECK(refusal([&] { edit(plain, mutate); }) == message);
+        CHECK(failure_of([&] { edit(plain, mutate); }) == message);
         CHECK(home.read(".codex/config.toml") == content);
         CHECK(files::entries(home / ".codex").size() == 1);
     }
@@ -97,7 +90,7 @@ TEST_CASE("a link to the file stays, and one that leads nowhere is left alone") 
     CHECK(home.read("dotfiles/codex.toml") == "a = 1\nmodel = \"gpt-5\"\n");
 
     files::remove_file(home / "dotfiles/codex.toml");
-    CHECK(refusal([] { edit(plain, set_model); }) ==
+    CHECK(failure_of([] { edit(plain, set_model); }) ==
           "读取 config.toml 失败: No such file or directory");
     CHECK(std::filesystem::is_symlink(link));
 }
@@ -109,7 +102,7 @@ TEST_CASE("a check of its own decides what an edit may touch") {
 
     auto intent = plain;
     intent.scope = ExpectHash{crypto::sha256_hex("something else")};
-    CHECK(refusal([&] { edit(intent, drop_a); }).contains("配置文件在编辑期间已被其它程序修改"));
+    CHECK(failure_of([&] { edit(intent, drop_a); }).contains("配置文件在编辑期间已被其它程序修改"));
 
     intent.scope = Projected{[](const std::string& text) {
         auto document = toml::parse(text);
@@ -134,7 +127,7 @@ TEST_CASE("what Codex writes during an edit stays") {
         home.write(".codex/config.toml", fmt::format("a = {}\n", ++runs));
         set_model(session);
     };
-    CHECK(refusal([&] { edit(plain, always); }).contains("已被其它程序修改"));
+    CHECK(failure_of([&] { edit(plain, always); }).contains("已被其它程序修改"));
     CHECK(!home.read(".codex/config.toml").contains("model"));
 }
 

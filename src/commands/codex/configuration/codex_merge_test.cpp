@@ -2,18 +2,15 @@
 
 #include <doctest/doctest.h>
 
+#include "support/failure_of.h"
+
 using namespace desktop_lib;
 using namespace commands::codex_merge;
 
 namespace {
 
 std::string verdict(const auto&... arguments) {
-    try {
-        verify_preserved(arguments...);
-        return "";
-    } catch (const Failure& failure) {
-        return failure.message();
-    }
+    return failure_of([&] { verify_preserved(arguments...); });
 }
 
 }  // namespace

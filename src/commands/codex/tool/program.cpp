@@ -41,13 +41,38 @@ path native_executable(const path& candidate) {
     return file.filename() == candidate.filename() ? file : candidate;
 }
 
-struct Probed {
+// What a program printed when it was asked, while it stays unchanged.
+struct Printed {
     std::int64_t modified_ns;
-    std::string version;
+    std::string output;
 };
-Guarded<std::map<std::filesystem::path, Probed>>& probed() {
-    static Guarded<std::map<std::filesystem::path, Probed>> probed;
-    return probed;
+using Question = std::pair<path, std::vector<std::string>>;
+Guarded<std::map<Question, Printed>>& printed() {
+    static Guarded<std::map<Question, Printed>> printed;
+    return printed;
+}
+
+std::optional<std::string> ask_once(const path& program,
+                                    const std::vector<std::string>& arguments) {
+    using namespace std::chrono_literals;
+    try {
+        const auto info = files::info(program);
+        if (!info) return std::nullopt;
+        const Question question{program, arguments};
+        const auto known = printed().with([&](const auto& all) -> std::optional<std::string> {
+            const auto found = all.find(question);
+            if (found == all.end() || found->second.modified_ns != info->modified_ns) return {};
+            return found->second.output;
+        });
+        if (known) return known;
+
+        auto result = process::run({startable(program), arguments}, 10s);
+        if (!result.exit.succeeded()) return std::nullopt;
+        printed().with([&](auto& all) { all[question] = {info->modified_ns, result.output}; });
+        return std::move(result.output);
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
 }
 
 // The first word such as "0.177.3".
@@ -64,14 +89,9 @@ std::optional<std::string> version_in(std::string_view output) {
     return std::nullopt;
 }
 
-std::optional<std::string> ask_version(const std::filesystem::path& program) {
-    using namespace std::chrono_literals;
-    try {
-        const auto result = process::run({program, {"--version"}}, 10s);
-        return result.exit.succeeded() ? version_in(result.output) : std::nullopt;
-    } catch (const Failure&) {
-        return std::nullopt;
-    }
+bool is_machine_code(const path& file) {
+    return files::Reader(file).read(0, 4) == "\x7f"
+                                             "ELF";
 }
 
 }  // namespace
@@ -97,28 +117,19 @@ path resolve_catalog_source_bin() {
 }
 
 std::optional<std::string> probe_version_cached(const std::filesystem::path& program) {
-    const auto modified_ns = [&]() -> std::optional<std::int64_t> {
-        try {
-            const auto info = files::info(program);
-            return info ? std::optional(info->modified_ns) : std::nullopt;
-        } catch (const Failure&) {
-            return std::nullopt;
-        }
-    }();
-    if (!modified_ns) return std::nullopt;
+    const auto output = ask_once(program, {"--version"});
+    return output ? version_in(*output) : std::nullopt;
+}
 
-    const auto known = probed().with([&](const auto& all) -> std::optional<std::string> {
-        const auto found = all.find(program);
-        if (found == all.end() || found->second.modified_ns != modified_ns) return std::nullopt;
-        return found->second.version;
-    });
-    if (known) return known;
-
-    auto version = ask_version(startable(program));
-    if (version) {
-        probed().with([&](auto& all) { all[program] = {*modified_ns, *version}; });
+bool app_server_takes_token(const std::filesystem::path& tool) {
+    try {
+        const auto program = native_executable(tool);
+        if (!is_machine_code(program)) return false;
+        const auto help = ask_once(program, {"app-server", "--help"});
+        return help && help->contains("--ws-token-sha256");
+    } catch (const Failure&) {
+        return false;
     }
-    return version;
 }
 
 }  // namespace desktop_lib::commands::codex

@@ -15,6 +15,8 @@ namespace desktop_lib::commands::codex_cli {
 using std::filesystem::path;
 using namespace std::chrono_literals;
 
+using process::shell_word;
+
 namespace {
 
 struct Terminal {
@@ -28,12 +30,6 @@ constexpr Terminal terminals[] = {
     {"alacritty", "Alacritty", "-e"},           {"xterm", "XTerm", "-e"},
 };
 
-std::string quoted(const std::string& text) {
-    std::string result = "'";
-    for (const char c : text) result += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    return result + "'";
-}
-
 path codex_program() {
     const auto tool = dev_tools::codex_cli_path();
     return tool ? codex::startable(*tool) : path("codex");
@@ -44,8 +40,9 @@ std::string script_text(const path& script, const path& directory) {
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
         "#!/bin/sh\nrm -f -- {}\n{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
-        quoted(script), codex_home ? fmt::format("export CODEX_HOME={}\n", quoted(codex_home)) : "",
-        quoted(directory), quoted(codex_program()));
+        shell_word(script),
+        codex_home ? fmt::format("export CODEX_HOME={}\n", shell_word(codex_home)) : "",
+        shell_word(directory), shell_word(codex_program()));
 }
 
 path write_script(App& app, const path& directory) {

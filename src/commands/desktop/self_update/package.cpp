@@ -25,6 +25,12 @@ Path package_path(const Path& cache) {
     return cache / "korvel.tar.gz";
 }
 
+// Package and manifest change together, while a page may ask for them at any moment.
+std::mutex& cache_lock() {
+    static std::mutex lock;
+    return lock;
+}
+
 void check_genuine(const Manifest& manifest, std::string_view content) {
     const auto signature = crypto::from_base64(manifest.signature);
     const auto key = crypto::from_base64(deployment::update_key());
@@ -86,11 +92,13 @@ void keep_package(const Path& cache, files::Replacement& package, Manifest manif
     }
     manifest.sha256 = crypto::sha256_hex(content);
     manifest.size = content.size();
+    const std::scoped_lock lock(cache_lock());
     package.take_place();
     files::write_atomic(manifest_path(cache), json::to_text(manifest));
 }
 
 std::optional<CachedPackage> read_cache(const Path& cache) {
+    const std::scoped_lock lock(cache_lock());
     const auto manifest_text = files::read_if_exists(manifest_path(cache));
     if (!manifest_text) return std::nullopt;
     try {

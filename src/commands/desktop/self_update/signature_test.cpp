@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "base/process.h"
+#include "support/failure_of.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -55,13 +56,9 @@ TEST_CASE("only what the key's owner has signed as this version passes") {
     };
     for (const auto& [signature, failure] : cases) {
         CAPTURE(signature);
-        std::string message;
-        try {
-            commands::self_update::check_signature("the program", "0.42.0", signature,
-                                                   home.read("our.pub"));
-        } catch (const Failure& caught) {
-            message = caught.message();
-        }
-        CHECK(message == failure);
+        CHECK(failure_of([&] {
+                  commands::self_update::check_signature("the program", "0.42.0", signature,
+                                                         home.read("our.pub"));
+              }) == failure);
     }
 }

@@ -17,7 +17,8 @@ Task<std::string> read_source(std::string url) {
     constexpr std::size_t most = 1 << 20;
     const auto address = Url::parse(url);
     if (address && address->scheme == "file") {
-        co_return co_await blocking([&] { return files::read(address->path, most); });
+        const auto path = percent_decoded(address->path);
+        co_return co_await blocking([&] { return files::read(path, most); });
     }
     // Requests wait for it, and give up after ten to fifteen seconds.
     const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
@@ -129,6 +130,8 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
 }
 
 Task<void> PacBridge::serve(http::Exchange& exchange) {
+    // Servers would take for the user whoever else works on this machine.
+    if (!co_await http::is_from_own_user(exchange)) co_return co_await exchange.answer(403);
     try {
         if (co_await serve_by_script(exchange)) co_return;
     } catch (const Failure& failure) {

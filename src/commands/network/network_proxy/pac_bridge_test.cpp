@@ -73,14 +73,14 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
         co_await exchange.answer(418, {{"x-a", "1"}}, "got " + *body.data);
     });
     TestHome home;
-    home.write("proxy.pac", fmt::format(R"(
+    home.write("my proxy.pac", fmt::format(R"(
         function FindProxyForURL(url, host) {{
             if (url.startsWith("https://127.0.0.1:")) return "PROXY a:x; PROXY 127.0.0.1:1; DIRECT";
             if (host === "nowhere.test") return "PROXY 127.0.0.1:1";
             return "PROXY 127.0.0.1:1; PROXY 127.0.0.1:{}";
         }})",
                                         proxy.port()));
-    std::string script = "file://" + (home / "proxy.pac").native();
+    std::string script = "file://" + (home / "my%20proxy.pac").native();
     PacBridge bridge([&] { return script; });
     const http::Client client(
         {.proxy_for = [&](const auto&) { return http::ProxyChoice{bridge.address()}; }});

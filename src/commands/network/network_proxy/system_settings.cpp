@@ -127,7 +127,7 @@ bool is_excepted(const std::string& url, const std::vector<std::string>& excepti
 }
 
 SystemProxyInfo system_proxy_info() {
-    const auto settings = system_settings();
+    const auto settings = read_settings();
     const bool fixed = !settings.http.empty() || !settings.https.empty() || !settings.socks.empty();
     SystemProxyInfo info{.probed = settings.known, .fixed = fixed};
     if (settings.pac_url.empty()) return info;

@@ -17,6 +17,7 @@ struct SystemSettings {
     std::vector<std::string> exceptions;
 };
 
+// At most a second old.
 SystemSettings system_settings();
 
 // Whether requests to the address go past the proxy. An exception names a host with all below it,
@@ -39,6 +40,7 @@ struct SystemProxyInfo {
     };
 };
 
+// As it is now.
 SystemProxyInfo system_proxy_info();
 
 }  // namespace desktop_lib::commands::network_proxy

@@ -94,8 +94,13 @@ void model_result(App& app, const std::optional<RouteToken>& route,
     } catch (const Failure&) {
         return;
     }
-    if (!look_for_another) return;
+    // While the user is offline every request fails: one search at a time says enough.
+    static std::atomic<bool> searching = false;
+    if (!look_for_another || searching.exchange(true)) return;
     const auto change = [](App& app, RouteToken failed) -> Task<void> {
+        struct Search {
+            ~Search() { searching = false; }
+        } const until_done;
         co_await fallback(app, std::move(failed));
     };
     app.background().start(change(app, *route));

@@ -19,7 +19,9 @@ TEST_CASE("three failures of the network in a row change the route") {
         MESSAGE("runs only apart from other files' tests");
         return;
     }
-    http::Server relay({}, [](http::Exchange& exchange) -> Task<void> {
+    std::atomic<int> measured = 0;
+    http::Server relay({}, [&](http::Exchange& exchange) -> Task<void> {
+        ++measured;
         co_await exchange.answer(200, {}, R"({"ok":true})");
     });
     const auto gone = "http://127.0.0.1:1";
@@ -55,4 +57,14 @@ TEST_CASE("three failures of the network in a row change the route") {
     CHECK(json::read<RouteState>(event.get()).origin == good);
     CHECK(relay_base("") == good + "/v1");
     CHECK(websocket_base() == "ws" + good.substr(4));
+
+    // Many that fail together, as without a network, search together.
+    measured = 0;
+    for (int i = 0; i < 1000 && measured == 0; ++i) {
+        for (int j = 0; j < 100; ++j) model_result(app, request_route(), "net_dns");
+        std::this_thread::sleep_for(10ms);
+    }
+    std::this_thread::sleep_for(200ms);
+    CHECK(measured > 0);
+    CHECK(measured < 50);
 }

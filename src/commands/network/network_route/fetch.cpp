@@ -170,6 +170,7 @@ Task<std::string> read_catalog(Source source) {
 }
 
 Task<RouteCatalog> fetch_catalog(std::string source_name) {
+    constexpr auto too_large_text = "线路清单过大";
     const auto source = source_of(source_name);
     if (deployment::development() && source == Source::site) {
         throw Failure("开发环境使用独立开发清单，不读取生产站点清单");
@@ -179,8 +180,11 @@ Task<RouteCatalog> fetch_catalog(std::string source_name) {
         check_catalog(catalog);
         co_return catalog;
     } catch (const http::RequestError& error) {
-        if (error.too_large) throw Failure("线路清单过大");
+        if (error.too_large) throw Failure(too_large_text);
         print_cause(error);
+    } catch (const SystemFailure& failure) {
+        if (failure.reason == std::errc::file_too_large) throw Failure(too_large_text);
+        print_cause(failure);
     } catch (const Failure& failure) {
         print_cause(failure);
     }

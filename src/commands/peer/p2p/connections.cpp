@@ -238,9 +238,32 @@ Task<void> serve_some(App& app, Connection connection, Counts& counts) {
     --count;
 }
 
+// Anybody in the network may try to connect, thousands of times a second: the window would have no
+// time left for anything else. It hears of twenty in a row, then of one a second.
+class StrangersHeard {
+ public:
+    bool one_more() {
+        const auto now = times::steady_now();
+        const std::chrono::duration<double> passed = now - std::exchange(last_, now);
+        left_ = std::min(most_in_a_row, left_ + passed.count());
+        if (left_ < 1) return false;
+        --left_;
+        return true;
+    }
+
+ private:
+    static constexpr double most_in_a_row = 20;
+    times::Steady last_ = times::steady_now();
+    double left_ = most_in_a_row;
+};
+
 Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phones,
                          Counts& counts) {
-    const auto tell = [&](const node::Attempt& attempt) { tell_attempt(app, attempt); };
+    StrangersHeard strangers;
+    const auto tell = [&](const node::Attempt& attempt) {
+        const bool known = std::holds_alternative<node::Accepted>(attempt);
+        if (known || strangers.one_more()) tell_attempt(app, attempt);
+    };
     while (auto connection = co_await node->accept_next(tell)) {
         phones.start(serve_some(app, std::move(*connection), counts));
     }

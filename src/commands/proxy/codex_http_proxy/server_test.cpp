@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "support/failure_of.h"
 #include "support/test_proxy.h"
 
 using namespace desktop_lib::commands::codex_http_proxy;
@@ -9,16 +10,6 @@ using namespace korvel;
 using namespace std::chrono_literals;
 
 namespace {
-
-// The text of the failure, or nothing.
-std::string failure_of(const std::function<void()>& call) {
-    try {
-        call();
-        return "";
-    } catch (const Failure& failure) {
-        return failure.message();
-    }
-}
 
 ProxyUpstreamConfig upstream_at(std::string base_url, std::string key = "key") {
     return {.base_url = std::move(base_url), .api_key = std::move(key)};

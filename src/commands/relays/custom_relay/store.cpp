@@ -12,7 +12,7 @@ constexpr std::size_t most_owners = 16;
 
 // The user reads a sentence; the cause goes to the log.
 template <class F>
-auto or_fail(F action, std::string_view log_start, const std::string& message) {
+auto or_log_and_fail(F action, std::string_view log_start, const std::string& message) {
     try {
         return action();
     } catch (const Failure& failure) {
@@ -74,13 +74,13 @@ std::mutex& mutation_lock() {
 
 std::filesystem::path store_path(App& app) {
     const auto& folder = app.folders().data;
-    or_fail([&] { files::make_folders(folder); }, "custom relay app data dir create failed",
-            "无法访问应用数据目录，请稍后重试");
+    or_log_and_fail([&] { files::make_folders(folder); }, "custom relay app data dir create failed",
+                    "无法访问应用数据目录，请稍后重试");
     return folder / "custom-relay.json";
 }
 
 CustomRelayStore read_store(const std::filesystem::path& path) {
-    const auto text = or_fail(
+    const auto text = or_log_and_fail(
         [&] {
             auto bytes = files::read_if_exists(path);
             if (bytes && !text::is_valid_utf8(*bytes)) throw Failure("not UTF-8");
@@ -88,15 +88,15 @@ CustomRelayStore read_store(const std::filesystem::path& path) {
         },
         "custom relay store read failed", "无法读取已保存的自定义中转配置");
     if (!text) return {};
-    auto store = or_fail([&] { return json::read<CustomRelayStore>(*text); },
-                         "custom relay store parse failed",
-                         "已保存的自定义中转配置无法读取，请清除后重新配置");
+    auto store = or_log_and_fail([&] { return json::read<CustomRelayStore>(*text); },
+                                 "custom relay store parse failed",
+                                 "已保存的自定义中转配置无法读取，请清除后重新配置");
     store.normalize();
     return store;
 }
 
 void write_store(const std::filesystem::path& path, const CustomRelayStore& store) {
-    or_fail(
+    or_log_and_fail(
         [&] {
             files::write_atomic(path,
                                 json::to_text(store, json::Keys::as_given, json::Layout::indented));

@@ -58,9 +58,10 @@ class Bridge {
         const auto value = headers.get("authorization");
         if (!value.starts_with(start)) return std::nullopt;
         return tokens_.with([&](const Tokens& tokens) -> std::optional<OwnedBinding> {
-            const auto found = tokens.find(std::string(value.substr(start.size())));
-            if (found == tokens.end()) return std::nullopt;
-            return found->second;
+            for (const auto& [token, binding] : tokens) {
+                if (crypto::same_secret(token, value.substr(start.size()))) return binding;
+            }
+            return std::nullopt;
         });
     }
 

@@ -6,6 +6,7 @@
 #include "base/crypto.h"
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/names.h"
+#include "support/failure_of.h"
 
 using namespace desktop_lib;
 using namespace commands::skill_hub;
@@ -17,15 +18,6 @@ const std::string digest(64, 'a');
 ApiFilesResponse manifest(std::vector<ApiRemoteFile> files) {
     const auto count = files.size();
     return {std::move(files), count};
-}
-
-std::string refusal(const std::function<void()>& work) {
-    try {
-        work();
-        return "";
-    } catch (const Failure& failure) {
-        return failure.message();
-    }
 }
 
 // The marketplace's key. Another library than the one that checks makes the signatures.
@@ -74,7 +66,7 @@ struct Release {
             {"key-1", "Ed25519", crypto::to_base64(signer.public_key()), "active", "skills.test"}};
     }
     std::string refusal() const {
-        return ::refusal(
+        return failure_of(
             [&] { verify_skill_hub_signature(signature, keys, slug, "1.0.0", files); });
     }
 };
@@ -170,7 +162,7 @@ TEST_CASE("a manifest that promises too much or leads elsewhere is refused befor
     };
     for (const auto& [manifest, message] : cases) {
         CAPTURE(manifest.files.size());
-        CHECK(refusal([&] { validate_remote_manifest(manifest); }) == message);
+        CHECK(failure_of([&] { validate_remote_manifest(manifest); }) == message);
     }
 }
 
@@ -223,12 +215,12 @@ TEST_CASE("a SKILL.md tells its name and what it does") {
     for (const auto& [text, name, failure] : cases) {
         CAPTURE(text);
         SkillFrontmatter about;
-        CHECK(refusal([&] { about = parse_frontmatter(text); }) == failure);
+        CHECK(failure_of([&] { about = parse_frontmatter(text); }) == failure);
         CHECK(about.name == name);
     }
     // Deep nesting neither overflows the stack nor takes minutes.
     const auto deep = "---\nname: a\ndescription: b\nx: " + std::string(1 << 20, '[') + "\n---\n";
-    CHECK(refusal([&] { parse_frontmatter(deep); }).starts_with("invalid YAML frontmatter"));
+    CHECK(failure_of([&] { parse_frontmatter(deep); }).starts_with("invalid YAML frontmatter"));
     // Nor do references to one long text need its size again and again: here 100 GB.
     auto many = "---\nname: a\ndescription: &x " + std::string(1 << 20, 'b') + "\n";
     for (int i = 0; i < 100'000; ++i) many += "c: *x\n";

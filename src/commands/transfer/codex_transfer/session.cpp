@@ -121,7 +121,11 @@ LanTransferOffer open_session(Direction direction, const std::string& account_id
     state.expires_at = now() + std::chrono::milliseconds(lifetime).count();
     friendly("lan_bind", "暂时无法启动局域网传输,请稍后重试。", [&] {
         const http::ServerOptions options{
-            .thread_name = "chat-transfer-lan", .address = "0.0.0.0", .workers = 1};
+            .thread_name = "chat-transfer-lan",
+            .address = "0.0.0.0",
+            .workers = 1,
+            .most_connections = 64,
+        };
         session->server.emplace(options, lan_routes(state));
     });
     session->expiry = Runtime::shared().start(end_at_expiry(*session));

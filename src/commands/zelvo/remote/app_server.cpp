@@ -12,6 +12,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
 #include "commands/zelvo/remote/origin_proxy.h"
@@ -116,10 +117,10 @@ std::string path_variable() {
     return joined;
 }
 
-process::Command command_of(const AppServerOptions& options, std::uint16_t port,
-                            const Path& records) {
+process::Command command_of(const Path& program, const AppServerOptions& options,
+                            std::uint16_t port, const Path& records) {
     process::Command command{
-        .program = executable_for(options.codex_path),
+        .program = program,
         .environment = {{"PATH", path_variable()}, {records_variable, records}}};
     if (options.run_scope_token) {
         constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
@@ -158,13 +159,38 @@ Path group_records_in(const Path& folder) {
 
 struct AppServer::Impl {
     Impl(const Path& records, const AppServerOptions& options)
-        : port(options.port),
-          codex(start(command_of(options, port.number(), records))),
+        : Impl(records, options, executable_for(options.codex_path)) {}
+    Impl(const Path& records, const AppServerOptions& options, const Path& program)
+        : asks_token(codex::app_server_takes_token(program)),
+          port(options.port),
+          codex(start(command(program, options, records))),
           record(records, codex.id()) {}
     ~Impl() { codex.stop(); }
 
+    // Without the token, whoever else works on this machine could run commands as our user.
+    process::Command command(const Path& program, const AppServerOptions& options,
+                             const Path& records) const {
+        auto command = command_of(program, options, port.number(), records);
+        if (asks_token) {
+            command.arguments.insert(command.arguments.end(),
+                                     {"--ws-auth", "capability-token", "--ws-token-sha256",
+                                      crypto::sha256_hex(token)});
+        }
+        return command;
+    }
+
+    std::optional<std::string> admit(const std::string& head) const {
+        auto admitted = admitted_head(head, token);
+        if (admitted && asks_token) {
+            constexpr std::string_view empty_line = "\r\n";
+            admitted->insert(admitted->size() - empty_line.size(),
+                             fmt::format("Authorization: Bearer {}\r\n", token));
+        }
+        return admitted;
+    }
+
     void open_door() {
-        const auto admit = [this](const std::string& head) { return admitted_head(head, token); };
+        const auto admit = [this](const std::string& head) { return this->admit(head); };
         const auto server_port = [this] {
             const bool listens = listens_at(codex.id(), port.number());
             return listens ? std::optional(port.number()) : std::nullopt;
@@ -177,6 +203,7 @@ struct AppServer::Impl {
     }
 
     const std::string token = crypto::new_token();
+    const bool asks_token;
     const ReservedPort port;
     process::Child codex;
     const GroupRecord record;

@@ -1,12 +1,12 @@
 #include "commands/zelvo/remote/processes.h"
 
-#include <arpa/inet.h>
 #include <signal.h>
 #include <unistd.h>
 
 #include <ranges>
 
 #include "base/files.h"
+#include "base/tcp_sockets.h"
 #include "base/text.h"
 
 namespace desktop_lib::commands::remote {
@@ -31,20 +31,6 @@ Words words_of(std::string_view line) {
     return words;
 }
 
-// How the system calls the socket that listens there: "socket:[123456]".
-std::optional<std::string> listening_socket_at(std::uint16_t port) {
-    const auto place = fmt::format("{:08X}:{:04X}", htonl(INADDR_LOOPBACK), port);
-    const auto table = read_or_nothing("/proc/net/tcp");
-    for (const auto line : text::lines(table)) {
-        constexpr auto listening = "0A";
-        const auto words = words_of(line);
-        if (words.size() > 9 && words[1] == place && words[3] == listening) {
-            return fmt::format("socket:[{}]", words[9]);
-        }
-    }
-    return {};
-}
-
 std::vector<pid_t> all_processes() {
     std::vector<pid_t> processes;
     for (const auto& entry : files::entries_or_none("/proc")) {
@@ -64,10 +50,11 @@ bool has_open(pid_t process, const std::string& socket) {
 }  // namespace
 
 bool listens_at(pid_t group, std::uint16_t port) {
-    const auto socket = listening_socket_at(port);
+    const auto socket = TcpSocket::listening_at(port);
     if (!socket) return false;
+    const auto name = fmt::format("socket:[{}]", socket->inode);
     return std::ranges::any_of(all_processes(), [&](pid_t process) {
-        return getpgid(process) == group && has_open(process, *socket);
+        return getpgid(process) == group && has_open(process, name);
     });
 }
 

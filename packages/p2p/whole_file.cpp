@@ -1,0 +1,33 @@
+#include "p2p/whole_file.h"
+
+#include "base/files.h"
+
+namespace korvel_p2p {
+
+using namespace korvel;
+
+void replace_file(const std::filesystem::path& path, std::string_view extension,
+                  std::string_view text, const WriteFailures& failures) {
+    const auto temporary = std::filesystem::path(path).replace_extension(extension);
+    auto failure = failures.folder;
+    auto place = path.parent_path();
+    try {
+        files::make_folders(place);
+        failure = failures.file;
+        place = temporary;
+        // Private from its first byte on; what an earlier try has left may not be.
+        files::remove_file(temporary);
+        files::Replacement replacement(path, temporary.filename().native());
+        replacement.write(text);
+        replacement.flush();
+        failure = failures.place;
+        place = path;
+        replacement.take_place();
+        files::flush_folder(path.parent_path());
+    } catch (const SystemFailure& error) {
+        throw Failure(fmt::format("{}: {}", fmt::format(fmt::runtime(failure), place.native()),
+                                  error.message()));
+    }
+}
+
+}  // namespace korvel_p2p
