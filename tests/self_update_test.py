@@ -1,5 +1,6 @@
 import shutil
 import unittest
+import urllib.request
 from unittest import mock
 
 import window
@@ -45,6 +46,12 @@ class SelfUpdate(ServiceWindowTest):
         self.window.attach()
         self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51", timeout=30)
         self.assertEqual(self.window.call("check_cached_update")["version"], None)
+
+    def test_a_page_in_a_browser_can_not_say_what_the_stand_in_offers(self):
+        for headers in ({"origin": "https://evil.example"}, {"host": "evil.example"}):
+            request = urllib.request.Request(self.service.address + "/control/update", b"{}", headers)
+            with self.subTest(headers), self.assertRaisesRegex(urllib.error.HTTPError, "403"):
+                urllib.request.urlopen(request)
 
 
 if __name__ == "__main__":
