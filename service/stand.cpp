@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "net/tunnel.h"
 
 namespace korvel::service {
 
@@ -151,7 +152,22 @@ void Stand::on(std::string method, std::string path, Answer answer) {
                 });
 }
 
+namespace {
+
+// These requests choose the programs that Korvel installs: pages in a browser reach them too, also
+// under a name of their own for this machine.
+Task<bool> may_control(http::Exchange& exchange) {
+    const auto& headers = exchange.headers();
+    co_return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:") &&
+        co_await http::is_from_own_user(exchange);
+}
+
+}  // namespace
+
 Task<void> Stand::serve(http::Exchange& exchange) {
+    if (exchange.path().starts_with("/control/") && !co_await may_control(exchange)) {
+        co_return co_await exchange.answer(403);
+    }
     co_await router_(exchange);
 }
 

@@ -1,5 +1,6 @@
 import shutil
 import unittest
+import urllib.request
 from unittest import mock
 
 import window
@@ -20,14 +21,14 @@ class SelfUpdate(ServiceWindowTest):
         replaced.start()
         self.addCleanup(replaced.stop)
 
-    def offer(self, version, **faults):
-        self.service.tell("update", program=str(built), version=version, notes="更快的启动", **faults)
+    def offer(self, version, program=built, **faults):
+        self.service.tell("update", program=str(program), version=version, notes="更快的启动", **faults)
 
     def test_the_window_offers_the_update_and_comes_back_as_the_new_version(self):
         before = self.installed.read_bytes()
         for faults, failure in [({"forged": True}, "途中被改动"), ({"cut": True}, "途中被改动"),
                                 ({"signed_as": version}, "属于另一个版本")]:
-            self.offer("0.41.51", **faults)
+            self.offer("0.41.51", program="/bin/true", **faults)
             with self.subTest(faults), self.assertRaisesRegex(Refused, f"更新包签名校验失败: .*{failure}"):
                 self.window.call("prepare_cached_update")
             with self.assertRaisesRegex(Refused, "更新缓存不完整，请重新下载"):
@@ -45,6 +46,12 @@ class SelfUpdate(ServiceWindowTest):
         self.window.attach()
         self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51", timeout=30)
         self.assertEqual(self.window.call("check_cached_update")["version"], None)
+
+    def test_a_page_in_a_browser_can_not_say_what_the_stand_in_offers(self):
+        for headers in ({"origin": "https://evil.example"}, {"host": "evil.example"}):
+            request = urllib.request.Request(self.service.address + "/control/update", b"{}", headers)
+            with self.subTest(headers), self.assertRaisesRegex(urllib.error.HTTPError, "403"):
+                urllib.request.urlopen(request)
 
 
 if __name__ == "__main__":

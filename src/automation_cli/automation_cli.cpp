@@ -78,16 +78,15 @@ Value result_of(const Value& answer) {
 }
 
 Value rpc(const Endpoint& endpoint, const std::string& method, const Value& params) {
-    const auto answer =
-        or_fail(not_there, [&] {
-            return http::Client().fetch_now(
-                {.method = "POST",
-                 .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),
-                 .headers = {{"authorization", "Bearer " + endpoint.token},
-                             {"content-type", "application/json"}},
-                 .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
-                 .limit = call_limit});
-        });
+    const auto answer = or_fail(not_there, [&] {
+        return http::Client().fetch_now(
+            {.method = "POST",
+             .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),
+             .headers = {{"authorization", "Bearer " + endpoint.token},
+                         {"content-type", "application/json"}},
+             .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
+             .limit = call_limit});
+    });
     return result_of(or_fail("无法读取 Desktop 回执，操作结果未确认，请勿自动重试。",
                              [&] { return json::parse(answer.body); }));
 }

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <glib-unix.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -16,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr auto socket_name = "instance.sock";
 // The other one may still wait for an answer that must not be lost.
 constexpr auto patience = 60s;
+constexpr int patience_for_answer = 10'000;  // In milliseconds.
 
 // A running program that hangs must not hold up who starts it again.
 Descriptor new_socket() {
@@ -46,13 +48,20 @@ Descriptor listen_in(const files::Path& path) {
     return socket;
 }
 
-// The connection alone is the message. False when nobody takes it.
+// The connection alone is the message, one byte the answer. A process that was killed or crashed
+// can still be connected to until the system has cleared it away, but never answers.
 bool tell_other(const files::Path& path) {
     const auto folder = open_folder(path);
     const auto address = address_in(folder);
     const auto socket = new_socket();
-    return ::connect(socket.number(), reinterpret_cast<const sockaddr*>(&address),
-                     sizeof address) == 0;
+    if (::connect(socket.number(), reinterpret_cast<const sockaddr*>(&address), sizeof address) !=
+        0) {
+        return false;
+    }
+    pollfd answer{.fd = socket.number(), .events = POLLIN, .revents = 0};
+    char heard;
+    return ::poll(&answer, 1, patience_for_answer) == 1 &&
+           ::recv(socket.number(), &heard, 1, 0) == 1;
 }
 
 }  // namespace
@@ -75,7 +84,8 @@ std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path
 SingleInstance::SingleInstance(files::Lock lock, Descriptor socket)
     : lock_(std::move(lock)), socket_(std::move(socket)) {
     const auto accept = [](int socket, GIOCondition, gpointer self) -> gboolean {
-        Descriptor(::accept4(socket, nullptr, nullptr, SOCK_CLOEXEC));
+        const Descriptor other(::accept4(socket, nullptr, nullptr, SOCK_CLOEXEC));
+        ::send(other.number(), "", 1, MSG_NOSIGNAL);
         const auto& instance = *static_cast<SingleInstance*>(self);
         if (instance.on_started_again) instance.on_started_again();
         return G_SOURCE_CONTINUE;

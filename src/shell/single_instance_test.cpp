@@ -3,24 +3,37 @@
 #include <doctest/doctest.h>
 #include <glib.h>
 
+#include <future>
+
 #include "support/test_home.h"
 
 using namespace korvel;
+using namespace std::chrono_literals;
 using shell::SingleInstance;
 
-TEST_CASE("who starts the program again reaches the running one, or follows one that ends") {
+TEST_CASE("who starts the program again reaches the running one") {
     const TestHome home;
     int started_again = 0;
-    auto first = SingleInstance::take(home.path());
+    const auto first = SingleInstance::take(home.path());
     first->on_started_again = [&] { ++started_again; };
-    CHECK(!SingleInstance::take(home.path()));
-    g_main_context_iteration(nullptr, false);
+    auto second = std::async(std::launch::async, SingleInstance::take, home.path());
+    while (second.wait_for(1ms) != std::future_status::ready) {
+        g_main_context_iteration(nullptr, false);
+    }
+    CHECK(!second.get());
     CHECK(started_again == 1);
+}
 
-    first->stop_listening();
-    std::jthread end([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+TEST_CASE("who starts the program again follows one that ends") {
+    // One that was killed does not stop listening before it is gone.
+    for (const bool killed : {false, true}) {
+        CAPTURE(killed);
+        const TestHome home;
+        auto first = SingleInstance::take(home.path());
+        if (!killed) first->stop_listening();
+        auto second = std::async(std::launch::async, SingleInstance::take, home.path());
+        CHECK(second.wait_for(200ms) == std::future_status::timeout);
         first.reset();
-    });
-    CHECK(SingleInstance::take(home.path()));
+        CHECK(second.get());
+    }
 }

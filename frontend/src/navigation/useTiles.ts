@@ -16,12 +16,14 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
   const distributor = account?.distributor ?? false;
 
   const key = layoutKey(current?.user.id ?? "", workspace, distributor);
+  const { host, codex } = useCodex();
   const stored = useMemo(() => new StoredText(key, "null"), [key]);
   const shown = shownTiles({
     mayManageBilling,
     distributor,
     apiKeysAllowed: account?.apiKeysAllowed ?? false,
-    usesCommandLine: useCodex().host === "cli",
+    // Until that is known, nothing appears that might go away again.
+    usesCommandLine: host === "cli" || codex === null,
   }).filter((tile) => tile in entries);
   return [arranged(parseJson(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
 }

@@ -3,6 +3,7 @@ import { t } from "../i18n";
 import { call } from "../native";
 import { textOf } from "../problem";
 import { ownWindow } from "../shell";
+import { classes } from "../ui/classes";
 import { Switch } from "../ui/fields";
 
 /** Lets Mibo onto the desktop, and home again. */
@@ -19,7 +20,6 @@ export function PetSwitch() {
     read();
     return ownWindow.onFocusChange((focused) => focused && read());
   }, []);
-  if (on === null) return null;
 
   const change = async (wanted: boolean) => {
     setOn(wanted);
@@ -32,12 +32,13 @@ export function PetSwitch() {
     }
   };
   return (
-    <div className="px-0.5 min-[900px]:px-1.5">
+    // Keeps its place until the state is known: what stands above must not move.
+    <div className={classes("px-0.5 min-[900px]:px-1.5", on === null && "invisible")}>
       <div className="flex items-center justify-between gap-2 py-2">
         <span aria-hidden className="hidden truncate min-[900px]:inline">
           {t("pet.switch")}
         </span>
-        <Switch bare label={t("pet.switch")} on={on} onChange={(wanted) => void change(wanted)} />
+        <Switch bare label={t("pet.switch")} on={on ?? false} onChange={(wanted) => void change(wanted)} />
       </div>
       {failure && (
         <p role="alert" className="pb-2 text-sm text-danger">

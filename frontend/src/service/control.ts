@@ -83,11 +83,20 @@ class ServiceControl {
     else if (rules.isLeftBehind(status, localStorage.getItem(rules.portKey))) await this.stop();
   }
 
-  start(): Promise<Outcome> {
+  /** `stillWanted` is asked before each step: a start that nobody waits for any more is taken back. */
+  start(stillWanted = () => true): Promise<Outcome> {
     return this.change("starting", "active", async (transition) => {
+      const operation: Operation = {
+        ...transition,
+        write: (run) =>
+          transition.write(async () => {
+            if (!stillWanted()) throw new Problem("本次请求已结束，请检查服务当前状态后再操作。");
+            return run();
+          }),
+      };
       try {
         await noticeOlderSetup();
-        await this.connect(transition);
+        await this.connect(operation);
       } catch (error) {
         transition.check();
         await this.takeBack(transition);

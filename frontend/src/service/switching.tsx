@@ -6,15 +6,15 @@ import { toast } from "../ui/toasts";
 import { korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
 import { olderSetupNotice } from "./migration";
 
-/** The user turns the service on. A failure puts the switch back. */
-export async function switchOn(): Promise<Outcome> {
+/** The user turns the service on, or a program that may give up waiting. A failure puts the switch back. */
+export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { enabled } = korvelService.state.get();
   const stored = storedEnabled();
   korvelService.update({ enabled: true, status: null });
   storeEnabled(true);
   codexRestart.needed.set("switch");
-  const outcome = await korvelService.start();
+  const outcome = await korvelService.start(stillWanted);
   if (outcome === "failed") {
     korvelService.update({ enabled });
     storeEnabled(stored);

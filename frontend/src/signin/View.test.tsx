@@ -37,7 +37,7 @@ test("a number and its code sign in", async () => {
   await ready("获取验证码");
   expect(service.requestsTo("POST /api/auth/registration-requirement")).toHaveLength(1);
 
-  await click("获取验证码");
+  await userEvent.type(phoneField(), "{Enter}");
   await waitFor(() => expect(codeField().value).toBe("246810"));
   expect(button("60s").disabled).toBe(true);
 

@@ -154,6 +154,8 @@ export function SignIn({ expired }: { expired: boolean }) {
           onChange={(typed) => setForm((now) => rules.withCode(now, typed))}
           trailing={
             <Button
+              // Until there is a code, the Enter key asks for it.
+              type={form.code ? "button" : "submit"}
               className="h-9 min-w-27 tabular-nums"
               busy={requirement === "asking" || form.running === "sending"}
               disabled={secondsLeft > 0 || !rules.canSendCode(form)}

@@ -69,6 +69,16 @@ test("the service goes off by the command line only when the user agrees in time
   await userEvent.click(await screen.findByRole("button", { name: "关闭服务" }));
   await waitFor(() => expect(outcomeOf(agreed)!.result).toEqual({ active: false }));
   expect(codex.way).toBe("own");
+
+  // The caller gives up while the service starts.
+  bridge.answer("read_codex_config_snapshot", () => {
+    end(abandoned);
+    throw "";
+  });
+  const abandoned = begin("desktop.service.start");
+  await screen.findByText(/本次请求已结束，请检查服务当前状态后再操作。/);
+  expect(codex.way).toBe("own");
+
   expect(await ask("desktop.service.start")).toEqual({ active: true });
   expect(codex.way).toBe("korvel");
 });

@@ -48,11 +48,12 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     return { page };
   },
 
-  "desktop.service.start": async ({ check }) => {
+  "desktop.service.start": async ({ check, ended }) => {
     checkCalm();
     if (korvelService.state.get().phase !== "active") {
       check();
-      if ((await switchOn()) !== "done") throw new Problem("服务未能开启，请查看 Desktop 中的提示。");
+      if ((await switchOn(() => !ended.aborted)) !== "done")
+        throw new Problem("服务未能开启，请查看 Desktop 中的提示。");
     }
     return { active: true };
   },

@@ -77,7 +77,12 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
   return (
     <Page
       title={t("cleanup.title")}
-      intro={t("cleanup.subtitle")}
+      intro={
+        <>
+          <p>{t("cleanup.intro")}</p>
+          <p className="text-sm">{t("cleanup.subtitle")}</p>
+        </>
+      }
       onBack={deleting ? undefined : onBack}
       actions={
         <Button

@@ -105,6 +105,7 @@ const texts = {
   "transfer.unsupported.text": "当前 Codex 版本无法完整还原这条记录，未在电脑创建会话。记录仍保留在手机。",
 
   // ---- Cleaning up
+  "cleanup.intro": "按项目查看、导出或删除本机已归档聊天。",
   "cleanup.subtitle": "仅展示已归档的聊天;删除时只清理聊天记录,不会删除电脑上的项目文件。",
   "cleanup.rescan": "重新扫描",
   "cleanup.ready": "运行环境正常,可以清理",

@@ -55,6 +55,7 @@ export function TestDialog({
           {problem && <Notice tone="warn">{problem}</Notice>}
           {models.length ? (
             <Select
+              autoFocus
               label={t("customRelay.testModel")}
               value={model}
               options={models.map((value) => ({ value, label: value }))}
@@ -63,6 +64,7 @@ export function TestDialog({
             />
           ) : (
             <TextField
+              autoFocus
               label={t("customRelay.testModel")}
               value={model}
               onChange={setTyped}
