@@ -47,7 +47,9 @@ export function useSelfCheck() {
       new Promise((resolve) => setTimeout(resolve, shortestRunMs)),
       routes.probe().then((relayReachable) => note({ relayReachable })),
       complete().then((completion) => note({ completion })),
-      orNull(korvelService.relayConfig()).then((relay) => note({ hasRelayKey: Boolean(relay?.apiKey) })),
+      orNull(korvelService.relayConfig()).then((relay) =>
+        note({ hasRelayKey: relay && Boolean(relay.apiKey) }),
+      ),
       orNull(queries.fetchQuery({ ...overviewQuery(workspaceId.get()), staleTime: 0 })).then((account) =>
         note({ account }),
       ),

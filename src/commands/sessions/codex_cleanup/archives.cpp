@@ -119,7 +119,7 @@ std::optional<std::string> session_cwd(const Path& path) {
 std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, bool& readable) {
     std::vector<Path> entries;
     try {
-        if (files::is_folder(folder)) entries = files::entries(folder);
+        if (files::info(folder)) entries = files::entries(folder);
     } catch (const SystemFailure&) {
         readable = false;
     }
