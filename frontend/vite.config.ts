@@ -40,6 +40,7 @@ export default defineConfig({
     restoreMocks: true,
     // Only a failure takes this long; a busy machine may need it.
     testTimeout: 60_000,
+    hookTimeout: 60_000,
     maxWorkers: "50%",
   },
 });

@@ -144,6 +144,14 @@ class Sessions(PhoneTest):
         self.korvel.call("p2p_send_zelvo", peer=newer.id, msg=message)
         self.assertEqual(newer.next("message")["message"], message)
 
+    def test_a_phone_that_comes_again_and_again_is_served_each_time(self):
+        phones = [Phone(self, "07" * 32) for _ in range(12)]
+        self.connected(*phones)
+        for phone in phones[0], phones[-1]:
+            phone.do("send", message={"t": "ping"})
+        self.assertEqual(phones[-1].next("message")["message"], {"t": "pong"})
+        self.assertIn("too many connections", phones[0].next("lost")["lost"])
+
 
 class Pictures(PhoneTest):
     def take(self, id, size, digest, mime="image/png"):
@@ -166,6 +174,13 @@ class Pictures(PhoneTest):
         with self.assertRaisesRegex(Refused, "图片校验失败"):
             self.take("other", 7, digest).result()
         self.assertEqual([path.name for path in (self.data / "zelvo-uploads").iterdir()], ["early.png"])
+
+    def test_pictures_follow_each_other_without_end(self):
+        phone = Phone(self)
+        self.connected(phone)
+        for number in range(10):
+            digest = self.upload(phone, f"n{number}", "picture")
+            self.assertEqual(self.take(f"n{number}", 7, digest).result()["size"], 7)
 
     def test_only_pictures_of_16_mib_under_a_plain_name_are_kept(self):
         phone = Phone(self)

@@ -21,14 +21,14 @@ class SelfUpdate(ServiceWindowTest):
         replaced.start()
         self.addCleanup(replaced.stop)
 
-    def offer(self, version, **faults):
-        self.service.tell("update", program=str(built), version=version, notes="更快的启动", **faults)
+    def offer(self, version, program=built, **faults):
+        self.service.tell("update", program=str(program), version=version, notes="更快的启动", **faults)
 
     def test_the_window_offers_the_update_and_comes_back_as_the_new_version(self):
         before = self.installed.read_bytes()
         for faults, failure in [({"forged": True}, "途中被改动"), ({"cut": True}, "途中被改动"),
                                 ({"signed_as": version}, "属于另一个版本")]:
-            self.offer("0.41.51", **faults)
+            self.offer("0.41.51", program="/bin/true", **faults)
             with self.subTest(faults), self.assertRaisesRegex(Refused, f"更新包签名校验失败: .*{failure}"):
                 self.window.call("prepare_cached_update")
             with self.assertRaisesRegex(Refused, "更新缓存不完整，请重新下载"):

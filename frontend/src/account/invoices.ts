@@ -47,7 +47,7 @@ export interface InvoiceOverview {
   maxOrders?: number | null;
   maxAmountFen?: number | null;
   titles?: StoredTitle[];
-  /** In the answers of an older service. */
+  /** The default one; an older service gives no others. */
   title?: StoredTitle | null;
 }
 

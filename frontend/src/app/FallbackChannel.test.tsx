@@ -53,3 +53,15 @@ test("a refusal that came too late is no answer to the present outage", async ()
     { accept: false, epoch: "e2" },
   ]);
 });
+
+test("a look that began before the choice doesn't take it back", async () => {
+  const before = { ...state };
+  let answer = (_: FallbackState) => {};
+  service.answer("GET /api/gateway/fallback", () => new Promise<FallbackState>((done) => (answer = done)));
+  window.dispatchEvent(new Event("focus"));
+  await waitFor(() => expect(service.requestsTo("GET /api/gateway/fallback")).toHaveLength(2));
+  await click("启用应急通道");
+  await screen.findByText(/当前由应急通道/);
+  answer(before);
+  await expect(screen.findByRole("dialog", {}, { timeout: 200 })).rejects.toThrow();
+});

@@ -40,7 +40,9 @@ export function FallbackChannel() {
   const choice = useMutation({
     mutationFn: (accept: boolean) =>
       request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
-    onSuccess: (next, accept) => {
+    onSuccess: async (next, accept) => {
+      // A look that began before the choice doesn't know of it.
+      await queries.cancelQueries({ queryKey });
       if (next.stale) setDismissed(null);
       else if (!accept) setDismissed(epoch);
       queries.setQueryData(queryKey, next);

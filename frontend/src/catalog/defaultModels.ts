@@ -10,7 +10,9 @@ const key = "korvel.catalogDefaultModels";
 export const defaultModelsQuery = queryOptions({
   queryKey: ["catalog", "models"],
   queryFn: async () => {
-    const { models } = await request<{ models: { id: string }[] }>("GET", "/api/relay/models");
+    const { models } = await request<{ models: { id: string }[] }>("GET", "/api/relay/models", {
+      as: "nobody",
+    });
     const ids = modelNames(models.map(({ id }) => id));
     localStorage.setItem(key, JSON.stringify(ids));
     return ids;

@@ -1,3 +1,4 @@
+import { codexRestart } from "../codex/restart";
 import { Watched } from "../watched";
 
 /** By model that is new in the menu: the processes of the ChatGPT application that don't know it yet. */
@@ -31,3 +32,9 @@ class MenuChanges {
 }
 
 export const menuChanges = new MenuChanges();
+
+/** Starts the ChatGPT application anew, which then knows every model. */
+export async function restartCodex() {
+  await codexRestart.restart();
+  menuChanges.clear();
+}

@@ -37,6 +37,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
   const wanted = useWatched(terminal);
   const folders = foldersOf(useWatched(stored));
   const [folder, setFolder] = useState(folders.lastDirectory ?? folders.directories[0] ?? null);
+  const [gone, setGone] = useState<string | null>(null);
   const chosen = apps.data?.find(({ id }) => id === wanted) ?? apps.data?.[0];
   const bridge = useVscodeBridge(chosen?.kind === "vscode" ? chosen.id : null);
   const shown =
@@ -50,6 +51,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
         terminal.set("");
         void apps.refetch();
       }
+      if (error === "directory_unavailable") setGone(folder);
       if (error === "vscode_bridge_required") void bridge.refetch();
       const known = failures[String(error)];
       if (!known) failureText(error, "codex.launch");
@@ -105,8 +107,12 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
                       )}
                     >
                       <span className="min-w-0 truncate text-ink">{each}</span>
-                      {each === folders.lastDirectory && (
-                        <span className="shrink-0 text-sm text-ink-faint">{t("terminal.launch.last")}</span>
+                      {each === gone ? (
+                        <span className="shrink-0 text-sm text-danger">{t("terminal.launch.gone")}</span>
+                      ) : (
+                        each === folders.lastDirectory && (
+                          <span className="shrink-0 text-sm text-ink-faint">{t("terminal.launch.last")}</span>
+                        )
                       )}
                     </button>
                   ))}

@@ -19,6 +19,7 @@ const texts = {
   "terminal.launch.choose": "选择文件夹",
   "terminal.launch.open": "打开",
   "terminal.launch.failed": "没有打开终端，请重试",
+  "terminal.launch.gone": "已不存在",
   "terminal.launch.directoryMissing": "这个文件夹已不存在，请选择其他文件夹",
   "terminal.pick.label": "终端",
   "terminal.pick.empty": "没有找到可用的终端。你可以在任意命令行中运行 codex。",

@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
-import { menuChanges } from "../catalog/menuChanges";
-import { codexRestart } from "../codex/restart";
+import { menuChanges, restartCodex } from "../catalog/menuChanges";
 import { useCodex } from "../codex/target";
 import { t } from "../i18n";
 import { call } from "../native";
@@ -50,10 +49,7 @@ export function MenuPrompt() {
       running={t("restart.running")}
       cancel={t("restart.later")}
       onCancel={() => menuChanges.clear(models)}
-      onAction={async () => {
-        await codexRestart.restart();
-        menuChanges.clear();
-      }}
+      onAction={restartCodex}
     >
       <p>{t("catalogUpdate.text")}</p>
       <ul className="mt-2 flex max-h-40 flex-col gap-1 overflow-y-auto">

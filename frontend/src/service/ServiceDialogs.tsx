@@ -1,4 +1,5 @@
 import { failureText } from "../account/reporter";
+import { restartCodex } from "../catalog/menuChanges";
 import { codexRestart, type RestartReason } from "../codex/restart";
 import { useLaunchAtLogin } from "../desktop/launchAtLogin";
 import { t } from "../i18n";
@@ -45,7 +46,7 @@ function RestartDialog({ reason }: { reason: RestartReason }) {
       running={t("restart.running")}
       cancel={t("restart.later")}
       onCancel={() => codexRestart.dialog.set(null)}
-      onAction={codexRestart.restart}
+      onAction={restartCodex}
     >
       <p>{t(restartTexts[reason])}</p>
       {reason === "open" && (

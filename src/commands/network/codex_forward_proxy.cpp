@@ -16,6 +16,14 @@ namespace {
 constexpr std::uint16_t usual_port = 43128;
 constexpr std::array tunnel_domains = {"chatgpt.com", "openai.com"};
 
+// Whether the relay service connects to that host.
+bool is_tunnel_host(std::string_view host) {
+    const auto name = text::lower_ascii(host);
+    return std::ranges::any_of(tunnel_domains, [&](const std::string domain) {
+        return name == domain || name.ends_with("." + domain);
+    });
+}
+
 std::string script(std::uint16_t port) {
     std::string hosts;
     for (const auto* domain : tunnel_domains) {
@@ -103,13 +111,6 @@ std::unique_ptr<ForwardProxy> start(const TunnelConfig& config, std::uint16_t po
 }
 
 }  // namespace
-
-bool is_tunnel_host(std::string_view host) {
-    const auto name = text::lower_ascii(host);
-    return std::ranges::any_of(tunnel_domains, [&](const std::string domain) {
-        return name == domain || name.ends_with("." + domain);
-    });
-}
 
 std::uint16_t start_forward_proxy(const TunnelConfig& config, std::optional<std::uint16_t> port) {
     return running().with([&](std::unique_ptr<ForwardProxy>& proxy) {

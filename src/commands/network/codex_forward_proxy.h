@@ -18,9 +18,6 @@ struct TunnelConfig {
     };
 };
 
-// Whether the relay service connects to that host.
-bool is_tunnel_host(std::string_view host);
-
 // These block. Gives the port; a running proxy gets the new configuration.
 std::uint16_t start_forward_proxy(const TunnelConfig& config,
                                   std::optional<std::uint16_t> port = {});

@@ -111,5 +111,13 @@ TEST_CASE(
         CHECK(setting() == expected);
         CHECK(!files::is_file(journal));
     }
-    set("none", "");
+    home.write(".korvel/system-proxy-v2.json", "damaged");
+    set("auto", ours);
+    system_proxy::undo_leftover();
+    CHECK(setting() == "none ");
+
+    set("auto", ours);  // And no journal at all.
+    CHECK(system_proxy::lease(ours) == std::nullopt);
+    CHECK(system_proxy::release() == std::nullopt);
+    CHECK(setting() == "none ");
 }

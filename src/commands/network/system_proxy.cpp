@@ -80,11 +80,18 @@ std::optional<files::Lock> take_lock() {
 Problem restore(const Path& journal) {
     const auto text = files::read_if_exists(journal, 64 << 10);
     if (!text) return std::nullopt;
-    const auto before = json::read<Journal>(*text);
-    if (!network_proxy::system_proxy_info().probed) return "unsupported";
+    const auto info = network_proxy::system_proxy_info();
+    if (!info.probed) return "unsupported";
+    Journal before;
+    try {
+        before = json::read<Journal>(*text);
+    } catch (const Failure&) {
+        // Of a damaged one this much is known: a script of ours is not the user's.
+        if (info.ours) before.pac_url = *info.pac_url;
+    }
     const DesktopSettings desktop;
     auto setting = desktop.read();
-    if (setting.url == before.pac_url) {
+    if (!before.pac_url.empty() && setting.url == before.pac_url) {
         const bool known = before.foreign_mode == "auto" || before.foreign_mode == "manual";
         if (setting.mode == "auto") setting.mode = known ? before.foreign_mode : "none";
         setting.url = before.foreign_url;
@@ -107,9 +114,10 @@ Problem change(const std::string& pac_url) {
     if (auto problem = restore(journal_path())) return problem;
     const auto info = network_proxy::system_proxy_info();
     if (!info.probed) return "unsupported";
-    if (info.pac || info.fixed) return "foreign_proxy";
+    if (info.fixed || (info.pac && !info.ours)) return "foreign_proxy";
     const DesktopSettings desktop;
-    const auto before = desktop.read();
+    // A script of ours without a journal is left from an earlier run, and not what the user wants.
+    const auto before = info.ours ? Setting{"none", ""} : desktop.read();
     try {
         files::write_atomic(journal_path(), json::to_text(Journal{pac_url, before.mode != "none",
                                                                   before.mode, before.url}));

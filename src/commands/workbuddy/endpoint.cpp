@@ -14,17 +14,14 @@ namespace {
 constexpr std::size_t most_bytes = 64 << 20;
 
 // What WorkBuddy gets in place of a model's answer.
-struct Rejection {
-    int status;
-    std::string code, message;
-};
+struct Rejection : Failure {
+    Rejection(int status, std::string code, const std::string& message, http::Headers headers = {})
+        : Failure(message), status(status), code(std::move(code)), headers(std::move(headers)) {}
 
-Task<void> reject(http::Exchange& exchange, Rejection rejection, http::Headers headers = {}) {
-    headers.set("content-type", "application/json");
-    const json::Object error{{"code", rejection.code}, {"message", rejection.message}};
-    co_await exchange.answer(rejection.status, std::move(headers),
-                             json::write(json::Object{{"error", error}}));
-}
+    int status;
+    std::string code;
+    http::Headers headers;
+};
 
 bool has_token(const http::Headers& headers, const std::string& token) {
     return crypto::same_secret(headers.get("authorization"), "Bearer " + token);
@@ -32,33 +29,36 @@ bool has_token(const http::Headers& headers, const std::string& token) {
 
 // ---- The gate: refuses by the head, then finds the model that is asked for
 
-std::variant<Ledger, Rejection> ledger_for(App& app, const std::string& owner,
-                                           const http::Headers& headers) {
-    std::optional<Settings> settings;
+Settings read_settings(const App& app) {
     try {
-        settings = settings_at(settings_path(app));
+        return settings_at(settings_path(app));
     } catch (const Failure&) {
-        return Rejection{503, "config_unavailable", "无法读取本机接入设置。"};
+        throw Rejection(503, "config_unavailable", "无法读取本机接入设置。");
     }
-    const auto* account = settings->account_of(owner);
-    if (!account) {
-        return Rejection{401, "not_configured", "请先在 Korvel 中配置 WorkBuddy 接入。"};
+}
+
+std::optional<Ledger> ledger_or_none(const Path& folder) {
+    try {
+        return ledger_at(folder);
+    } catch (const Failure&) {
+        return {};
     }
+}
+
+Ledger ledger_for(const App& app, const std::string& owner, const http::Headers& headers) {
+    const auto settings = read_settings(app);
+    const auto* account = settings.account_of(owner);
+    if (!account) throw Rejection(401, "not_configured", "请先在 Korvel 中配置 WorkBuddy 接入。");
     if (!has_token(headers, account->token)) {
-        return Rejection{401, "invalid_token",
-                         "本机接入凭据无效，请在 Korvel 中更新 WorkBuddy 配置。"};
+        throw Rejection(401, "invalid_token",
+                        "本机接入凭据无效，请在 Korvel 中更新 WorkBuddy 配置。");
     }
-    std::optional<Ledger> ledger;
-    try {
-        ledger = ledger_at(account->directory);
-    } catch (const Failure&) {
-        // Like a missing one.
-    }
+    auto ledger = ledger_or_none(account->directory);
     if (!ledger) {
-        return Rejection{503, "config_unavailable", "本机接入记录不可用，请重新应用配置。"};
+        throw Rejection(503, "config_unavailable", "本机接入记录不可用，请重新应用配置。");
     }
-    if (!same_owner(*ledger, settings->installation_id, owner)) {
-        return Rejection{403, "owner_changed", "此目录的接入管理方已发生变化。"};
+    if (!same_owner(*ledger, settings.installation_id, owner)) {
+        throw Rejection(403, "owner_changed", "此目录的接入管理方已发生变化。");
     }
     return std::move(*ledger);
 }
@@ -68,21 +68,20 @@ struct Wanted {
     http::Body body;  // With the name by which the provider knows the model.
 };
 
-std::variant<Wanted, Rejection> read_request(const Ledger& ledger, const std::string& body) {
+Wanted read_request(const Ledger& ledger, const std::string& body) {
     auto request = json::try_parse(body);
     auto* object = request ? request->object() : nullptr;
-    if (!object) return Rejection{400, "invalid_body", "请求内容格式不正确。"};
+    if (!object) throw Rejection(400, "invalid_body", "请求内容格式不正确。");
 
-    const auto* name = (*request)["model"].string();
-    const auto* binding = find_binding(ledger, name ? *name : "");
+    const auto* binding = find_binding(ledger, (*request)["model"].text());
     if (!binding) {
-        return Rejection{404, "unknown_model", "该模型已移除，请在 WorkBuddy 中重新选择模型。"};
+        throw Rejection(404, "unknown_model", "该模型已移除，请在 WorkBuddy 中重新选择模型。");
     }
     while (object->erase("model")) {
         // A name given twice must not leave one behind.
     }
     object->set("model", binding->model);
-    return Wanted{*binding, http::body_of(json::write(*request, json::Keys::sorted))};
+    return {*binding, http::body_of(json::write(*request, json::Keys::sorted))};
 }
 
 // ---- The way to the service and back
@@ -111,10 +110,9 @@ const char* refusal_text(int status) {
 }
 
 // The gateway's own words; nothing that others say reaches WorkBuddy.
-Task<void> pass_refusal(http::Exchange& exchange, http::Stream& answer, bool is_gateway) {
+Task<Rejection> refusal_of(http::Stream& answer, bool is_gateway) {
     if (!is_gateway) {
-        co_return co_await reject(
-            exchange, {answer.status, "upstream_rejected", refusal_text(answer.status)});
+        co_return Rejection(answer.status, "upstream_rejected", refusal_text(answer.status));
     }
     json::Value body;
     try {
@@ -124,10 +122,9 @@ Task<void> pass_refusal(http::Exchange& exchange, http::Stream& answer, bool is_
     }
     const auto* code = body["error"]["code"].string();
     const auto* message = body["error"]["message"].string();
-    co_await reject(exchange,
-                    {answer.status, code ? *code : "gateway_rejected",
-                     message ? *message : "Korvel 暂时无法完成此请求，请稍后重试。"},
-                    passed_back(answer.headers));
+    co_return Rejection(answer.status, code ? *code : "gateway_rejected",
+                        message ? *message : "Korvel 暂时无法完成此请求，请稍后重试。",
+                        passed_back(answer.headers));
 }
 
 Task<void> pass_answer(http::Exchange& exchange, http::Stream& answer) {
@@ -144,9 +141,7 @@ Task<void> pass_answer(http::Exchange& exchange, http::Stream& answer) {
     co_await exchange.finish();
 }
 
-Task<void> send(http::Exchange& exchange, const Active& session, const Wanted& wanted,
-                const Provider& provider) {
-    const bool is_gateway = wanted.binding.provider_id == own_provider;
+http::Request request_to(const Provider& provider, const Wanted& wanted) {
     http::Request request{
         .method = "POST",
         .headers = {{"authorization", "Bearer " + provider.api_key},
@@ -154,92 +149,82 @@ Task<void> send(http::Exchange& exchange, const Active& session, const Wanted& w
         .body = wanted.body,
         .limit = 600s,
     };
-    if (is_gateway) {
+    if (wanted.binding.provider_id == own_provider) {
         request.headers.add("x-korvel-client", "workbuddy");
         request.headers.add("x-korvel-client-version", deployment::version);
     }
-    bool is_usable = true;
     try {
         request.url = upstream_url(provider.base_url);
     } catch (const Failure&) {
-        is_usable = false;
+        throw Rejection(502, "invalid_endpoint", "供应商地址不可用，请在 Pivra 中检查配置。");
     }
-    if (!is_usable) {
-        co_return co_await reject(
-            exchange, {502, "invalid_endpoint", "供应商地址不可用，请在 Pivra 中检查配置。"});
-    }
-    // Nobody's request leaves with the credentials of who was signed in before.
-    if (!active().copy().is_same_session(session)) {
-        co_return co_await reject(exchange,
-                                  {401, "session_changed", "登录账号已变化，请重新选择接入模型。"});
-    }
+    return request;
+}
 
-    std::unique_ptr<http::Stream> answer;
-    std::optional<Rejection> failed;
+Task<std::unique_ptr<http::Stream>> send(http::Request request, std::string provider_id) {
     try {
-        answer = co_await upstream_client().open(std::move(request));
+        co_return co_await upstream_client().open(std::move(request));
     } catch (const http::RequestError& error) {
-        failed =
-            error.not_begun
-                ? Rejection{502, "network_unavailable",
-                            "无法创建网络连接，请检查 Korvel 的网络设置。"}
-                : Rejection{502, "upstream_unavailable",
-                            "供应商连接未能完成，请检查网络或供应商状态；本次请求未自动重试。"};
+        log_line("workbuddy forwarding failed provider={}", provider_id);
+        if (error.not_begun) {
+            throw Rejection(502, "network_unavailable",
+                            "无法创建网络连接，请检查 Korvel 的网络设置。");
+        }
+        throw Rejection(502, "upstream_unavailable",
+                        "供应商连接未能完成，请检查网络或供应商状态；本次请求未自动重试。");
     }
-    const auto& id = wanted.binding.provider_id;
-    if (failed) {
-        log_line("workbuddy forwarding failed provider={}", id);
-        co_return co_await reject(exchange, std::move(*failed));
+}
+
+Task<Provider> provider_for(App& app, const Active& session, const std::string& id) {
+    try {
+        co_return co_await resolve_provider(app, session, id);
+    } catch (const Failure& failure) {
+        throw Rejection(id == own_provider ? 503 : 404, "provider_unavailable", failure.message());
     }
-    if (answer->status >= 200 && answer->status <= 299) {
-        co_return co_await pass_answer(exchange, *answer);
-    }
-    log_line("workbuddy upstream rejected provider={} status={} {}", id, answer->status,
-             answer->reason);
-    co_await pass_refusal(exchange, *answer, is_gateway);
 }
 
 Task<void> complete_chat(App& app, http::Exchange& exchange) {
     // Pages in browsers reach this machine too.
     if (exchange.headers().find("origin")) {
-        co_return co_await reject(exchange,
-                                  {403, "browser_not_allowed", "请通过 WorkBuddy 使用此接入。"});
+        throw Rejection(403, "browser_not_allowed", "请通过 WorkBuddy 使用此接入。");
     }
     const auto session = active().copy();
     if (!session.owner) {
-        co_return co_await reject(
-            exchange, {401, "session_required", "请在 Korvel 中登录后使用 WorkBuddy 接入。"});
+        throw Rejection(401, "session_required", "请在 Korvel 中登录后使用 WorkBuddy 接入。");
     }
-    auto ledger =
+    const auto ledger =
         co_await blocking([&] { return ledger_for(app, *session.owner, exchange.headers()); });
-    if (auto* refused = std::get_if<Rejection>(&ledger)) {
-        co_return co_await reject(exchange, std::move(*refused));
-    }
-
     const auto body = co_await exchange.read_body(most_bytes);
-    if (!body.data) {
-        co_return co_await reject(exchange,
-                                  {413, "body_unavailable", "请求内容无法读取或超过大小限制。"});
-    }
-    auto read =
-        co_await blocking([&] { return read_request(std::get<Ledger>(ledger), *body.data); });
-    if (auto* refused = std::get_if<Rejection>(&read)) {
-        co_return co_await reject(exchange, std::move(*refused));
-    }
-    const auto& wanted = std::get<Wanted>(read);
+    if (!body.data) throw Rejection(413, "body_unavailable", "请求内容无法读取或超过大小限制。");
+    const auto wanted = co_await blocking([&] { return read_request(ledger, *body.data); });
 
-    std::optional<Provider> provider;
-    std::string problem;
+    const auto& id = wanted.binding.provider_id;
+    auto request = request_to(co_await provider_for(app, session, id), wanted);
+    // Nobody's request leaves with the credentials of who was signed in before.
+    if (!active().copy().is_same_session(session)) {
+        throw Rejection(401, "session_changed", "登录账号已变化，请重新选择接入模型。");
+    }
+    const auto answer = co_await send(std::move(request), id);
+    if (answer->status >= 200 && answer->status <= 299) {
+        co_return co_await pass_answer(exchange, *answer);
+    }
+    log_line("workbuddy upstream rejected provider={} status={} {}", id, answer->status,
+             answer->reason);
+    throw co_await refusal_of(*answer, id == own_provider);
+}
+
+Task<void> answer_chat(App& app, http::Exchange& exchange) {
+    std::optional<Rejection> rejection;
     try {
-        provider = co_await resolve_provider(app, session, wanted.binding.provider_id);
-    } catch (const Failure& failure) {
-        problem = failure.message();
+        co_return co_await complete_chat(app, exchange);
+    } catch (const Rejection& thrown) {
+        rejection = thrown;
     }
-    if (!provider) {
-        const int status = wanted.binding.provider_id == own_provider ? 503 : 404;
-        co_return co_await reject(exchange, {status, "provider_unavailable", problem});
-    }
-    co_await send(exchange, session, wanted, *provider);
+    auto headers = rejection->headers;
+    headers.set("content-type", "application/json");
+    const json::Object error{{"code", rejection->code}, {"message", rejection->message()}};
+    co_await exchange.answer(rejection->status, std::move(headers),
+                             json::write(json::Object{{"error", error}}));
 }
 
 }  // namespace
@@ -248,7 +233,7 @@ http::Handler endpoint(App& app) {
     http::Router router;
     router.add(
         "POST", "/workbuddy/v1/chat/completions",
-        [&app](http::Exchange& exchange, const auto&) { return complete_chat(app, exchange); });
+        [&app](http::Exchange& exchange, const auto&) { return answer_chat(app, exchange); });
     return router;
 }
 

@@ -31,18 +31,18 @@ void add_filter(GtkFileChooser* chooser, const PathQuestion::Filter& filter) {
     gtk_file_chooser_add_filter(chooser, choice);
 }
 
-// "report.pdf" names a new file in the usual folder, "/home/x/report.pdf" also says where.
+// "report.pdf" names a new file in the user's folder, "/home/x/report.pdf" also says where.
 void start_at(GtkFileChooser* chooser, const PathQuestion& question) {
     const std::filesystem::path path = question.default_path;
-    if (path.empty()) return;
-    if (question.kind != PathQuestion::Kind::new_file) {
+    // By itself GTK begins with what was used last, or with the folder that the program was started
+    // in.
+    gtk_file_chooser_set_current_folder(
+        chooser, path.is_absolute() ? path.parent_path().c_str() : g_get_home_dir());
+    if (question.kind == PathQuestion::Kind::new_file) {
+        gtk_file_chooser_set_current_name(chooser, path.filename().c_str());
+    } else if (!path.empty()) {
         gtk_file_chooser_set_filename(chooser, path.c_str());
-        return;
     }
-    if (path.is_absolute()) {
-        gtk_file_chooser_set_current_folder(chooser, path.parent_path().c_str());
-    }
-    gtk_file_chooser_set_current_name(chooser, path.filename().c_str());
 }
 
 }  // namespace

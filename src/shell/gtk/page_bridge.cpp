@@ -56,7 +56,7 @@ std::string with_constants(const std::string& key, const std::string& label) {
                        json::quoted(label), page_script);
 }
 
-// The page's waiting promise. Lives and dies on the main thread.
+// The page's waiting promise. Lives and dies on the window's thread.
 class Reply {
  public:
     explicit Reply(WebKitScriptMessageReply* reply)
@@ -115,7 +115,7 @@ void PageBridge::receive(std::string_view message, WebKitScriptMessageReply* rep
     const auto name = message.substr(0, line);
     auto arguments = json::try_parse(message.substr(line + 1));
 
-    // Commands answer from any thread, but the promise belongs to the main thread, its end too.
+    // Commands answer from any thread, but the promise belongs to the window's thread, its end too.
     const std::shared_ptr<Reply> waiting(
         new Reply(reply), [post = post_](Reply* done) { post([done] { delete done; }); });
     const auto answer = [post = post_, waiting](char kind, std::string text) {

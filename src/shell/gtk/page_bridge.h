@@ -18,7 +18,7 @@ class PageBridge {
  public:
     using Poster = std::function<void(std::move_only_function<void()>)>;
 
-    // `post` runs a job on the main thread, later.
+    // `post` runs a job on the window's thread, later.
     PageBridge(std::string window, Poster post, std::function<void(Call)> on_call);
 
     PageBridge(const PageBridge&) = delete;

@@ -101,7 +101,9 @@ export const boostQuery = (workspace: string) =>
 export const pricingQuery = queryOptions({
   queryKey: ["pricing"],
   queryFn: () =>
-    request<{ estimate?: { model: string; tokensPerCredit: number } | null }>("GET", "/api/billing/pricing"),
+    request<{ estimate?: { model: string; tokensPerCredit: number } | null }>("GET", "/api/billing/pricing", {
+      as: "nobody",
+    }),
   staleTime: 60 * 60_000,
 });
 

@@ -10,16 +10,11 @@ import { Button } from "../../ui/Button";
 import { Select } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
-import { readAgain } from "./snapshot";
-
-const optionsQuery = {
-  queryKey: ["codexConfig", "models"],
-  queryFn: () => call("zelvo_codex_models", { codexThreadId: null }),
-};
+import { modelsQuery, readAgain } from "./snapshot";
 
 /** The model that Codex begins with. An empty choice leaves it to Codex. */
 export function DefaultModel({ model, provider }: { model: ModelDigest; provider: string | null }) {
-  const options = useQuery(optionsQuery);
+  const options = useQuery(modelsQuery);
   const expected: CodexModelSelection = { model: model.model, effort: model.reasoningEffort };
   const [changed, setChanged] = useState<CodexModelSelection | null>(null);
   const [busy, setBusy] = useState(false);
@@ -47,7 +42,7 @@ export function DefaultModel({ model, provider }: { model: ModelDigest; provider
         ...{ selection: chosen, expected, expectedProvider: provider },
       });
       if (restart) codexRestart.needed.set("settings");
-      await Promise.all([readAgain(), options.refetch()]);
+      await readAgain();
       setChanged(null);
       toast(t("codexConfig.default.saved"), "accent");
     } catch (error) {

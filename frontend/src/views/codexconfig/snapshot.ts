@@ -9,4 +9,14 @@ export const snapshotQuery = queryOptions({
   refetchOnWindowFocus: "always",
 });
 
-export const readAgain = () => queries.refetchQueries(snapshotQuery);
+/** The models that Codex offers with this configuration. */
+export const modelsQuery = queryOptions({
+  queryKey: ["codexConfig", "models"],
+  queryFn: () => call("zelvo_codex_models", { codexThreadId: null }),
+});
+
+/** For changes of the configuration. Codex needs a while to tell its models: nobody waits for them. */
+export const readAgain = () => {
+  void queries.refetchQueries(modelsQuery);
+  return queries.refetchQueries(snapshotQuery);
+};

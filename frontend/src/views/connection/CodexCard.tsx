@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
+import { failureText } from "../../account/reporter";
 import { InstallDialog } from "../../codex/InstallDialog";
 import { codexAppQuery } from "../../codex/restart";
 import { codexCliQuery, codexPreference, useCodex } from "../../codex/target";
@@ -76,7 +77,7 @@ function EarlierConversations() {
   const adopt = async () => {
     const { migrated, skipped } = await call("adopt_codex_legacy_threads");
     void refetch();
-    if (skipped) throw new Problem(t("conn.codexEnvironment.legacy.failed", { reason: skipped }));
+    if (skipped) throw new Problem(skipped);
     setAsking(false);
     toast(t("conn.codexEnvironment.legacy.doneTitle", { count: migrated }), "accent");
   };
@@ -91,6 +92,9 @@ function EarlierConversations() {
         <ActionDialog
           title={t("conn.legacyAdopt.title", { count })}
           action={t("conn.codexEnvironment.legacy.action")}
+          failureText={(error) =>
+            t("conn.codexEnvironment.legacy.failed", { reason: failureText(error, "codex.adopt") })
+          }
           onCancel={() => setAsking(false)}
           onAction={adopt}
         >

@@ -11,6 +11,7 @@ import { korvelService } from "../../service/control";
 import { workspaceId } from "../../session/session";
 import { useWatched } from "../../watched";
 import { type Completion, completionDirect, completionViaProxy, type Facts } from "./rules";
+import { pause } from "../../waiting";
 
 export interface Run {
   atMs: number;
@@ -44,10 +45,12 @@ export function useSelfCheck() {
     if (!afterNewKey)
       void orNull(call("codex_doctor_summary")).then((doctor) => change((now) => ({ ...now, doctor })));
     await Promise.all([
-      new Promise((resolve) => setTimeout(resolve, shortestRunMs)),
+      pause(shortestRunMs),
       routes.probe().then((relayReachable) => note({ relayReachable })),
       complete().then((completion) => note({ completion })),
-      orNull(korvelService.relayConfig()).then((relay) => note({ hasRelayKey: Boolean(relay?.apiKey) })),
+      orNull(korvelService.relayConfig()).then((relay) =>
+        note({ hasRelayKey: relay && Boolean(relay.apiKey) }),
+      ),
       orNull(queries.fetchQuery({ ...overviewQuery(workspaceId.get()), staleTime: 0 })).then((account) =>
         note({ account }),
       ),

@@ -69,7 +69,7 @@ export const completionDirect = (status: number | null, gate?: string, rawError?
 
 /** All that a run of the self-check found out; what is still missing is undefined, what can't be read null. */
 export interface Facts {
-  hasRelayKey?: boolean;
+  hasRelayKey?: boolean | null;
   status?: RelayStatus | null;
   proxy?: CodexProxyStatus | null;
   relayReachable?: boolean;
@@ -110,7 +110,7 @@ type Outcome = Omit<Check, "name">;
 
 function configCheck({ hasRelayKey, status, proxy }: Facts): Outcome {
   if (hasRelayKey === undefined || status === undefined || proxy === undefined) return { verdict: "pending" };
-  if (!hasRelayKey) return { verdict: "fail", why: "check.configMissing" };
+  if (hasRelayKey === false) return { verdict: "fail", why: "check.configMissing" };
   if (status === null) return { verdict: "warn", why: "check.configUnknown" };
   if (!status.configReadable) return { verdict: "fail", why: "check.configUnreadable" };
   if (outsideOwner(status)) return { verdict: "warn", why: "check.configOwnedByCli" };
@@ -159,7 +159,11 @@ function completionCheck(completion: Completion | undefined, blocked: boolean): 
     case "proxy_link_down":
       return { verdict: "fail", why: "check.completionFailed" };
     default:
-      return { verdict: "warn", why: blocked ? "check.completionBlocked" : "check.completionUnreachable" };
+      if (blocked) return { verdict: "warn", why: "check.completionBlocked" };
+      return {
+        verdict: "warn",
+        why: completion?.kind === "unreachable" ? "check.completionUnreachable" : "check.completionFailed",
+      };
   }
 }
 

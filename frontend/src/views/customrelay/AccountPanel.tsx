@@ -6,7 +6,7 @@ import { day } from "../../format";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, QuotaSnapshot } from "../../native/contract";
-import { nameOf, owner } from "../../providers/services";
+import { nameOf } from "../../providers/services";
 import { queries } from "../../queries";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button, IconButton } from "../../ui/Button";
@@ -15,19 +15,20 @@ import { Remaining } from "../../ui/Progress";
 import { Row } from "../../ui/Row";
 import { Loading } from "../../ui/states";
 import { toast } from "../../ui/toasts";
+import { accountOwner } from "./accountOwner";
 import { duration, usableResets, windowState } from "./rules";
 
 /** What is left of an account's usage. Asked for anew every minute while it is shown. */
 export const quotaQuery = (serviceId: string) =>
   queryOptions({
     queryKey: ["oauth", "quota", serviceId],
-    queryFn: () => call("provider_oauth_quota", { ownerUserId: owner(), serviceId, force: true }),
+    queryFn: () => call("provider_oauth_quota", { ownerUserId: accountOwner(), serviceId, force: true }),
     staleTime: 30_000,
     refetchInterval: 60_000,
   });
 
 const readStatus = (serviceId: string, refreshToken: boolean) =>
-  call("provider_oauth_status", { ownerUserId: owner(), serviceId, refreshToken });
+  call("provider_oauth_status", { ownerUserId: accountOwner(), serviceId, refreshToken });
 
 interface Props {
   service: CustomRelayServiceSummary;
@@ -140,7 +141,7 @@ function ResetDialog({ service, quota, onClose }: ResetProps) {
   const requestId = useRef(quota.pendingResetId ?? crypto.randomUUID()).current;
   const { queryKey } = quotaQuery(service.id);
   const reset = async () => {
-    const ids = { ownerUserId: owner(), serviceId: service.id, requestId };
+    const ids = { ownerUserId: accountOwner(), serviceId: service.id, requestId };
     try {
       const { snapshot, message } = await call("reset_provider_oauth_quota", {
         ...ids,

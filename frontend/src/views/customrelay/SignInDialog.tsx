@@ -4,7 +4,7 @@ import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, LoginStart, SavedCustomRelay } from "../../native/contract";
-import { nameOf, owner } from "../../providers/services";
+import { nameOf } from "../../providers/services";
 import { queries } from "../../queries";
 import { openAddress } from "../../desktop/openAddress";
 import { ActionDialog } from "../../ui/ActionDialog";
@@ -15,6 +15,7 @@ import { TextField } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toasts";
+import { accountOwner } from "./accountOwner";
 import { showServices } from "./actions";
 import { longestName, nameLength, nameProblem } from "./rules";
 
@@ -35,7 +36,7 @@ export function SignInDialog({ service, onClose }: Props) {
   }, []);
 
   const start = async () => {
-    const ownerUserId = owner();
+    const ownerUserId = accountOwner();
     const serviceId = service?.id ?? null;
     const begun = await call("start_provider_oauth", { ownerUserId, provider: "chatgpt", name, serviceId });
     if (closed.current) await call("cancel_provider_oauth", { ownerUserId, loginId: begun.loginId });
@@ -163,7 +164,7 @@ function awaitSignIn(
   onDone: (saved: SavedCustomRelay) => void,
   onFailure: (text: string) => void,
 ): () => void {
-  const login = { ownerUserId: owner(), loginId };
+  const login = { ownerUserId: accountOwner(), loginId };
   let over = false;
   let failures = 0;
   let timer: ReturnType<typeof setTimeout>;

@@ -20,7 +20,9 @@ import { Page } from "../../ui/Page";
 import { Row } from "../../ui/Row";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { Empty } from "../../ui/states";
+import { forgetToasts } from "../../ui/toasts";
 import { storedTexts, useWatched } from "../../watched";
+import { openAccounts } from "./accountOwner";
 import * as actions from "./actions";
 import { EditDialog } from "./EditDialog";
 import { ImportDialog } from "./ImportDialog";
@@ -40,6 +42,7 @@ type Open =
 
 /** Korvel's relay, the user's own services and accounts: which of them answers Codex. */
 export default function CustomRelay() {
+  useState(openAccounts);
   useWatched(storedTexts);
   const mode = relayMode();
   const services = useQuery(servicesQuery);
@@ -59,7 +62,9 @@ export default function CustomRelay() {
     try {
       await action();
     } catch (error) {
-      if (!(error instanceof Cancelled)) setFailure(failureText(error, path));
+      if (error instanceof Cancelled) return;
+      forgetToasts("service");
+      setFailure(failureText(error, path));
     } finally {
       setBusy(false);
     }

@@ -46,6 +46,11 @@ const texts = {
   "netproxy.found.proxy_software": "代理软件",
   "netproxy.found.virtual_network": "虚拟网卡",
   "netproxy.found.network_response": "可以直接访问",
+  "netproxy.found.system_proxy_unknown": "读不到系统代理的设置",
+  "netproxy.found.software_inventory_unknown": "无法确认是否有代理软件",
+  "netproxy.found.network_interface_unknown": "无法确认是否有虚拟网卡",
+  "netproxy.found.active_network_unknown": "无法确认当前使用的网络",
+  "netproxy.found.target_network_unknown": "无法确认能否直接访问",
   "netproxy.found.unknown": "未能检查的项目",
 } as const;
 

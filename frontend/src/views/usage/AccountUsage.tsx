@@ -77,7 +77,14 @@ const Models = ({ rows }: { rows: ModelUsage[] }) => (
     rows={rows}
     rowKey={(row) => row.model}
     columns={[
-      { title: t("usage.model"), cell: (row) => <span className="whitespace-nowrap">{row.model}</span> },
+      {
+        title: t("usage.model"),
+        cell: (row) => (
+          <div title={row.model} className="max-w-44 truncate">
+            {row.model}
+          </div>
+        ),
+      },
       { title: t("usage.tokenInput"), cell: (row) => count(row.inputTokens), number: true },
       { title: t("usage.tokenOutput"), cell: (row) => count(row.outputTokens), number: true },
       { title: t("usage.tokenCacheWrite"), cell: (row) => count(row.cacheCreationTokens), number: true },

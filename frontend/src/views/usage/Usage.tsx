@@ -29,13 +29,16 @@ export default function Usage() {
   const span = custom ? spanPicked(picked) : spanOf(range);
   const rollups = useRollups();
   const { source, relays } = useSource(rollups.data, !rollups.isPending, span);
+  const choose = (next: Range | "custom") => {
+    setRange(next);
+    if (next === "custom" && !spanPicked(picked))
+      setPicked({ ...picked, picking: picked.from ? "to" : "from" });
+  };
 
   return (
     <Page
       title={t("nav.usage")}
-      actions={
-        <SegmentedControl label={t("usage.range")} value={range} options={ranges} onChange={setRange} />
-      }
+      actions={<SegmentedControl label={t("usage.range")} value={range} options={ranges} onChange={choose} />}
     >
       {(custom || relays.length > 0) && (
         <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
@@ -66,7 +69,7 @@ export default function Usage() {
 
 /** The user's choice between Korvel's own service and relay services, by their ids. */
 const stored = new StoredText("korvel.usageScope", korvel);
-const choose = (source: string) => stored.set(source === korvel ? null : source);
+const chooseSource = (source: string) => stored.set(source === korvel ? null : source);
 
 function useSource(days: UsageRollupDay[] = [], daysRead: boolean, span: Span | null) {
   const source = useWatched(stored);
@@ -75,7 +78,7 @@ function useSource(days: UsageRollupDay[] = [], daysRead: boolean, span: Span | 
   const gone =
     source !== korvel && daysRead && !services.isPending && !relays.some(({ id }) => id === source);
   useEffect(() => {
-    if (gone) choose(korvel);
+    if (gone) chooseSource(korvel);
   }, [gone]);
   return { source, relays };
 }
@@ -94,6 +97,11 @@ function Sources({ chosen, relays }: { chosen: string; relays: Source[] }) {
     icon: <span aria-hidden className="size-2 rounded-full bg-warn" />,
   }));
   return (
-    <SegmentedControl label={t("usage.scope")} value={chosen} options={[own, ...others]} onChange={choose} />
+    <SegmentedControl
+      label={t("usage.scope")}
+      value={chosen}
+      options={[own, ...others]}
+      onChange={chooseSource}
+    />
   );
 }

@@ -24,7 +24,8 @@ interface Props {
 /** One invoice for all the chosen payments. */
 export function InvoiceDialog({ orderIds, totalFen, onDone, onClose }: Props) {
   const overview = useQuery(invoicesQuery(useWatched(workspaceId)));
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [picked, setPicked] = useState<string | null>(null);
+  const chosen = picked ?? overview.data?.title?.id;
   const titles = overview.data ? titlesOf(overview.data) : [];
   const title =
     titles.find(({ id }) => id === chosen) ?? titles.find(({ isDefault }) => isDefault) ?? titles[0];
@@ -56,7 +57,7 @@ export function InvoiceDialog({ orderIds, totalFen, onDone, onClose }: Props) {
                 label={t("invoices.title")}
                 value={title.id}
                 options={titles.map((each) => ({ value: each.id, label: optionOf(each) }))}
-                onChange={setChosen}
+                onChange={setPicked}
               />
               <div className="mt-2 flex justify-between gap-4 text-sm">
                 <span className="select-text">

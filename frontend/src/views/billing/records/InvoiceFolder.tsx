@@ -17,7 +17,7 @@ import { Badge } from "../../../ui/Notice";
 import { Empty } from "../../../ui/states";
 import { useWatched } from "../../../watched";
 import { typeOf } from "./InvoiceDialog";
-import { OrderNumber } from "./rows";
+import { OrderLine } from "./rows";
 import { shortTime } from "./rules";
 import { statusTone } from "./status";
 
@@ -114,10 +114,12 @@ function Orders({ application }: { application: InvoiceApplication }) {
       <ul className="text-ink-faint tabular-nums">
         {orders.slice(0, all ? undefined : few).map(({ orderId, amountFen, createdAt }) => (
           <li key={orderId}>
-            {[amountFen !== undefined && yuan(amountFen), createdAt && shortTime(createdAt)]
-              .filter(Boolean)
-              .join(" · ")}
-            <OrderNumber id={orderId} />
+            <OrderLine
+              text={[amountFen !== undefined && yuan(amountFen), createdAt && shortTime(createdAt)]
+                .filter(Boolean)
+                .join(" · ")}
+              id={orderId}
+            />
           </li>
         ))}
       </ul>

@@ -45,8 +45,7 @@ export function PaymentRow({ payment, ticked, onTick, onInvoice }: PaymentProps)
       <div className="min-w-0 flex-1">
         <div className="font-medium tabular-nums">{amount}</div>
         <p className="text-sm text-ink-soft tabular-nums">
-          {aboutOf(payment).join(" · ")}
-          {!gift && <OrderNumber id={orderId} />}
+          <OrderLine text={aboutOf(payment).join(" · ")} id={gift ? "" : orderId} />
         </p>
         <Trouble payment={payment} />
       </div>
@@ -93,13 +92,13 @@ function stateOf({ status, exceptionState, refundedFen, amountFen }: PaymentReco
   return [tones[status], `history.${status}`] as const;
 }
 
-/** The beginning is enough to tell orders apart; a click copies all of it. */
-export function OrderNumber({ id }: { id: string }) {
+/** A text, and the order's number: its beginning is enough to tell orders apart, a click copies all of it. */
+export function OrderLine({ text, id }: { text: string; id: string }) {
   const short = shortOrder(id);
-  if (!short) return null;
+  if (!short) return text;
   return (
     <>
-      {" · "}
+      {text && `${text} · `}
       <CopyButton id={id} title={t("history.orderTip", { id })}>
         {t("history.order", { ref: short })}
       </CopyButton>
@@ -129,7 +128,8 @@ function Trouble({
 }: {
   payment: PaymentRecord;
 }) {
-  if (refundedFen) {
+  const open = exceptionState === "pending";
+  if (refundedFen && !open) {
     const amount = yuan(refundedFen);
     return (
       <p className="mt-1 text-sm text-ink-soft">
@@ -140,7 +140,6 @@ function Trouble({
     );
   }
   if (!exceptionState) return null;
-  const open = exceptionState === "pending";
   return (
     <Notice tone={open ? "warn" : "neutral"} className="mt-2">
       {open && <span className="block font-medium">{t("history.undelivered")}</span>}
