@@ -23,7 +23,7 @@ class LocaleFix(KorvelTest):
                           f"[system/proxy]\nmode='{mode}'\nautoconfig-url='{script}'\n")
 
     def install_application(self):
-        """Runs as a shell that waits. Opening it sends a request as the desktop's settings say."""
+        """Runs as a shell that waits, a minute at most. Opening it sends a request as the desktop's settings say."""
         bundle = self.home / "Applications/ChatGPT.app/Contents"
         self.write(bundle / "Info.plist", """<?xml version="1.0"?><plist version="1.0"><dict>
             <key>CFBundleIdentifier</key><string>com.openai.codex</string></dict></plist>""")
@@ -31,7 +31,7 @@ class LocaleFix(KorvelTest):
         program.write_bytes(pathlib.Path("/bin/bash").read_bytes())
         program.chmod(0o755)
         self.program("open", f"""
-            setsid '{program}' -c 'while sleep 0.1; do :; done' app-server >/dev/null 2>&1 &
+            setsid '{program}' -c 'for i in {{1..600}}; do sleep 0.1; done' app-server >/dev/null 2>&1 &
             script=$(sed -n "s/^autoconfig-url='\\(.*\\)'/\\1/p" "$XDG_CONFIG_HOME/glib-2.0/settings/keyfile")
             proxy=$(curl -s "$script" | sed -n 's/.*PROXY \\([0-9.:]*\\)".*/\\1/p')
             curl -s -m 2 -p -x "http://$proxy" http://chatgpt.com:443/ >/dev/null 2>&1 &""")

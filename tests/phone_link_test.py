@@ -167,6 +167,13 @@ class Pictures(PhoneTest):
             self.take("other", 7, digest).result()
         self.assertEqual([path.name for path in (self.data / "zelvo-uploads").iterdir()], ["early.png"])
 
+    def test_pictures_follow_each_other_without_end(self):
+        phone = Phone(self)
+        self.connected(phone)
+        for number in range(10):
+            digest = self.upload(phone, f"n{number}", "picture")
+            self.assertEqual(self.take(f"n{number}", 7, digest).result()["size"], 7)
+
     def test_only_pictures_of_16_mib_under_a_plain_name_are_kept(self):
         phone = Phone(self)
         self.connected(phone)

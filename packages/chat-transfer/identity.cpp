@@ -42,32 +42,10 @@ struct LogicalIdentity {
     };
 };
 
-// The same value with sorted members; of a key that is given twice, only the last one counts.
-json::Value canonicalize(const json::Value& value) {
-    if (const auto* array = value.array()) {
-        json::Array result;
-        result.reserve(array->size());
-        for (const auto& item : *array) result.push_back(canonicalize(item));
-        return result;
-    }
-    if (const auto* object = value.object()) {
-        json::Object result;
-        result.reserve(object->size());
-        const auto members = object->sorted();
-        for (std::size_t i = 0; i < members.size(); ++i) {
-            const auto& [key, member] = *members[i];
-            if (i + 1 < members.size() && members[i + 1]->key == key) continue;
-            result.add(key, canonicalize(member));
-        }
-        return result;
-    }
-    return value;
-}
-
 }  // namespace
 
 std::string canonical_json(const json::Value& value) {
-    return json::write(canonicalize(value));
+    return json::write(value, json::Keys::sorted);
 }
 
 std::string content_hash(const json::Value& value) {

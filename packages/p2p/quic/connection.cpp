@@ -102,12 +102,13 @@ struct ConnectionCore::Callbacks {
                            std::uint64_t, const std::uint8_t* data, std::size_t size, void* user,
                            void*) {
         const auto found = stream(user, id);
+        if (found && (flags & NGTCP2_STREAM_DATA_FLAG_FIN)) found->received_all = true;
         if (!found || !found->reads) {
             ngtcp2_conn_extend_max_offset(connection, size);
+            if (found) self(user).allow_another_after(*found);
             return 0;
         }
         found->received += text_of(data, size);
-        if (flags & NGTCP2_STREAM_DATA_FLAG_FIN) found->received_all = true;
         found->readable.notify();
         return 0;
     }
@@ -117,6 +118,7 @@ struct ConnectionCore::Callbacks {
         if (const auto found = stream(user, id); found && !found->received_all) {
             found->cut = true;
             found->readable.notify();
+            self(user).allow_another_after(*found);
         }
         return 0;
     }
@@ -502,12 +504,19 @@ void ConnectionCore::finish(Stream& stream) {
 
 // The peer may open another stream when this one is done with on all sides: what it has sent is
 // held here until it was read.
-void ConnectionCore::allow_another_after(const Stream& stream) {
-    if (!stream.gone || stream.reads || !stream.finished) return;
+void ConnectionCore::allow_another_after(Stream& stream) {
+    if (stream.reads || !stream.finished || stream.replaced) return;
     if (ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
-    const auto allow = ngtcp2_is_bidi_stream(stream.id) ? ngtcp2_conn_extend_max_streams_bidi
-                                                        : ngtcp2_conn_extend_max_streams_uni;
+    const bool both_ways = ngtcp2_is_bidi_stream(stream.id);
+    // The stack does not tell of the end of streams that only the peer writes.
+    const bool over = stream.gone || (!both_ways && (stream.received_all || stream.cut));
+    if (!over) return;
+    stream.replaced = true;
+    const auto allow =
+        both_ways ? ngtcp2_conn_extend_max_streams_bidi : ngtcp2_conn_extend_max_streams_uni;
     allow(connection_, 1);
+    const auto known = streams_.find(stream.id);
+    if (known != streams_.end()) streams_.erase(known);
 }
 
 // ---- For the users of connections

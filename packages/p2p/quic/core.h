@@ -35,7 +35,8 @@ struct Stream {
     explicit Stream(std::int64_t id) : id(id) {}
 
     const std::int64_t id;
-    bool gone = false;  // The stack has closed it: everything was exchanged or given up.
+    bool gone = false;      // The stack has closed it: everything was exchanged or given up.
+    bool replaced = false;  // The peer may open another one in its place.
 
     // Received, but not yet read.
     std::string received;
@@ -120,7 +121,7 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     void say_goodbye(const ngtcp2_connection_close_error& error);
     void lose(std::string reason);
     void leave();
-    void allow_another_after(const Stream& stream);
+    void allow_another_after(Stream& stream);
 
     const std::shared_ptr<EndpointCore> endpoint_;
     const TlsSession::Side side_;

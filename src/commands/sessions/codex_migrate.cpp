@@ -94,7 +94,6 @@ Path back_up(const Path& codex_home, const Path& database) {
 // provider too. The rest of the file stays as it is, its times as well.
 void rewrite_provider(const Path& rollout, std::string_view provider) {
     constexpr std::size_t longest_record = 4 << 20, block_size = 256 * 1024;
-    if (!files::is_file(rollout)) return;
     const files::Reader file(rollout);
     const auto start = file.read(0, longest_record);
     const auto end = std::min(start.find('\n'), start.size());
@@ -124,6 +123,7 @@ void rewrite_provider(const Path& rollout, std::string_view provider) {
 // False when Codex has the thread open: it would go on writing into the file that it knows.
 bool move_rollout(const Path& codex_home, const std::string& thread_id, const Path& rollout,
                   std::string_view provider) {
+    if (!files::is_file(rollout)) return true;
     const auto locks = codex_home / "thread-writer-locks";
     std::optional<files::Lock> lock;
     if (files::is_folder(locks)) {
@@ -162,11 +162,14 @@ struct Thread {
 };
 
 std::vector<Thread> find_threads(const Database& database, const Order& order) {
-    const auto rollout_path = has_column(database, "rollout_path") ? "rollout_path" : "''";
+    const auto text_in = [&](std::string_view column) {
+        return has_column(database, column) ? fmt::format("coalesce({}, '')", column) : "''";
+    };
     std::vector<Thread> threads;
-    for (const auto& row : database.query(fmt::format("select rowid, id, {} from threads where {}",
-                                                      rollout_path, order.condition),
-                                          {order.provider})) {
+    for (const auto& row :
+         database.query(fmt::format("select rowid, {}, {} from threads where {}", text_in("id"),
+                                    text_in("rollout_path"), order.condition),
+                        {order.provider})) {
         threads.push_back(
             {row.get<std::int64_t>(0), row.get<std::string>(1), row.get<std::string>(2)});
     }

@@ -25,6 +25,7 @@ import { Row } from "../../ui/Row";
 import { Empty, Loading } from "../../ui/states";
 import {
   activeTime,
+  fittingView,
   freedSize,
   groupName,
   memoryLine,
@@ -111,12 +112,12 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
                   <Empty icon={<Archive size={20} aria-hidden />} title={t("cleanup.empty")} />
                 ) : (
                   <>
-                    <Controls projects={projects} view={view} onChange={setView} />
+                    <Controls projects={projects} view={fittingView(view, projects)} onChange={setView} />
                     <p className="mt-4 text-ink-soft">
                       {t("cleanup.total", { count: count(totalCount), size: freedSize(totalBytes) })}
                     </p>
                     <Groups
-                      groups={shownGroups(projects, view)}
+                      groups={shownGroups(projects, fittingView(view, projects))}
                       locked={deleting || !env.ready}
                       onDelete={remove}
                     />

@@ -41,13 +41,14 @@ export function Home({ threads, reports, failure, starting, ...props }: Props) {
             icon={<Upload size={20} aria-hidden />}
             title={t("transfer.export")}
             about={about}
-            disabled={!threads.data?.length}
+            disabled={starting || !threads.data?.length}
             onClick={props.onSend}
           />
           <Choice
             icon={<Trash2 size={20} aria-hidden />}
             title={t("cleanup.title")}
             about={t("cleanup.about")}
+            disabled={starting}
             onClick={props.onCleanup}
           />
         </div>
@@ -57,7 +58,7 @@ export function Home({ threads, reports, failure, starting, ...props }: Props) {
         <Card>
           <Failed
             title={t("transfer.listFailed")}
-            reason={textOf(threads.error)}
+            reason={textOf(threads.error) + t("transfer.listFailed.hint")}
             onRetry={() => threads.refetch()}
           />
         </Card>

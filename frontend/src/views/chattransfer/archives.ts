@@ -62,6 +62,12 @@ export interface View {
   filter: string;
 }
 
+/** All projects again when the chosen one has gone with its last conversation. */
+export function fittingView(view: View, projects: readonly ProjectGroup[]): View {
+  const isThere = projects.some(({ cwd }) => view.filter === `p:${cwd}`);
+  return isThere || !view.filter.startsWith("p:") ? view : { ...view, filter: "" };
+}
+
 const newest = ({ sessions }: ProjectGroup) => Math.max(...sessions.map(({ lastActiveMs }) => lastActiveMs));
 const sortName = ({ projectName, displayCwd }: ProjectGroup) =>
   projectName ?? displayCwd?.split("/").at(-1) ?? "";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ArchiveItem, ProjectGroup, TransferThread } from "../../native/contract";
-import { freedSize, memoryLine, shownGroups } from "./archives";
+import { fittingView, freedSize, memoryLine, shownGroups } from "./archives";
 import { minutesLeft, threadGroups, transferSize } from "./rules";
 
 const MiB = 1024 ** 2;
@@ -63,6 +63,10 @@ test("a search keeps a project that it names whole, and of others what fits", ()
   ]);
   expect(shown("", "k:folder")).toEqual([["3,4", 9]]);
   expect(shown("", "p:/a")).toEqual([["1,2", 9]]);
+
+  const filterAfter = (filter: string) =>
+    fittingView({ search: "", sorting: "size", filter }, projects).filter;
+  expect(["p:/a", "p:/deleted", "k:temporary"].map(filterAfter)).toEqual(["p:/a", "", "k:temporary"]);
 });
 
 test.each<[ArchiveItem["memory"][], string]>([

@@ -16,6 +16,8 @@ const texts = {
   "transfer.privacy":
     "聊天记录经局域网加密直传，只在您自己的设备之间流动，Korvel 服务器不会保存聊天正文或附件；删除仅影响本机聊天记录，不会删除项目文件。",
   "transfer.listFailed": "暂时读不到本机聊天记录",
+  "transfer.listFailed.hint":
+    "可以导出的是 ChatGPT 桌面应用侧栏中的聊天：如果还没有用过它，这里没有内容是正常的。",
 
   // ---- Choosing what to send
   "transfer.select.title": "选择需要导出的聊天记录",

@@ -91,7 +91,7 @@ const readers: Record<string, Reader> = {
     if (done.type === "agentMessage")
       return { type: "assistant-message", text: textOf(done.text), itemId: textOf(done.id) };
     const tool = toolItem(done);
-    const ok = !/fail|error|abort|denied/i.test(textOf(done.status));
+    const ok = !/fail|error|abort|denied|declined/i.test(textOf(done.status));
     return tool && { type: "tool-completed", ...tool, ok };
   },
   "thread/tokenUsage/updated": ({ tokenUsage }) => tokenUse(membersOf(tokenUsage)),

@@ -116,6 +116,25 @@ test("a phone sees only what happens in the projects that it may work in", async
   expect(page).toMatchObject({ body: { code: "thread_not_available" } });
 });
 
+test("when a project is closed to phones, they neither hear of its threads nor decide there", async () => {
+  await greet();
+  const approval = {
+    ...{ approvalId: "a", operationId: "o", threadId: "t1", state: "pending", summary: "rm" },
+    ...{ expiresAt: 1, updatedAt: 1 },
+  };
+  bridge.answer("zelvo_directory_threads", () => [{ ...thread("t1", "p1"), pendingApprovals: [approval] }]);
+  await ask("ownership.get", { threadId: "t1" });
+  allowedProjects.set([]);
+  sent = [];
+  publish({
+    kind: "ownership",
+    ownership: { threadId: "t1", owner: "idle", generation: 1, reasonCode: null },
+  });
+  expect(sent).toEqual([]);
+  const decision = { approvalId: "a", clientOperationId: "c", decision: "approved" };
+  expect(await ask("approval.resolve", decision)).toMatchObject({ body: { code: "thread_not_available" } });
+});
+
 test("a phone that comes early is answered later, or asked for its hello again", async () => {
   stop();
   stop = protocol.listen();

@@ -265,13 +265,18 @@ export class PhoneProtocol {
       return ["thread.queue.state", { threadId, state: "ready" }];
     },
 
-    "approval.resolve": async ({
-      approvalId,
-      decision,
-    }: {
-      approvalId: string;
-      decision: "approved" | "denied";
-    }) => ["approval.state", shownApproval(await this.coordinator.resolveApproval(approvalId, decision))],
+    "approval.resolve": async (
+      { approvalId, decision }: { approvalId: string; decision: "approved" | "denied" },
+      { deviceId: device },
+    ) => {
+      // It was asked while phones could still work in that project.
+      const threads = await call("zelvo_directory_threads", { phoneDeviceId: device });
+      const asking = threads.find(({ pendingApprovals }) =>
+        pendingApprovals.some((approval) => approval.approvalId === approvalId),
+      );
+      if (asking && !projectOf(asking.projectId)) throw threadGone();
+      return ["approval.state", shownApproval(await this.coordinator.resolveApproval(approvalId, decision))];
+    },
 
     "attachment.upload": async (input: Upload, { uploads }) => {
       const { uploadId, name, mime, size, digest } = input;
@@ -430,6 +435,9 @@ export class PhoneProtocol {
 
   /** To all phones that have said hello. */
   private tell(change: Change) {
+    // Codex may still work in a project that the user has closed to phones.
+    const projectId = this.projectIds.get(threadOf(change));
+    if (projectId && !projectOf(projectId)) return;
     for (const [peer, phone] of this.phones)
       if (phone.deviceId) {
         if (change.kind === "event") this.tellEvent(peer, phone, change.event);
@@ -558,6 +566,21 @@ const shownApproval = ({ approvalId, operationId, threadId, state, expiresAt, re
 const shownOwnership = ({ threadId, owner, generation, reasonCode }: OwnershipRecord) => ({
   ...{ threadId, owner, generation, reasonCode: reasonCode ?? undefined },
 });
+
+function threadOf(change: Change): string {
+  switch (change.kind) {
+    case "event":
+      return change.event.threadId;
+    case "operation":
+      return change.operation.threadId;
+    case "approval":
+      return change.approval.threadId;
+    case "ownership":
+      return change.ownership.threadId;
+    case "artifact":
+      return change.artifact.threadId;
+  }
+}
 
 function announcement(change: Exclude<Change, { kind: "event" }>): Answer {
   switch (change.kind) {

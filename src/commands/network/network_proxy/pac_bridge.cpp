@@ -1,5 +1,6 @@
 #include "commands/network/network_proxy/pac_bridge.h"
 
+#include "base/crypto.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/url.h"
@@ -130,6 +131,10 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
 }
 
 Task<void> PacBridge::serve(http::Exchange& exchange) {
+    if (!crypto::same_secret(exchange.headers().get("proxy-authorization"),
+                             "Basic " + crypto::to_base64(user_))) {
+        co_return co_await exchange.answer(407, {{"proxy-authenticate", "Basic"}});
+    }
     // Servers would take for the user whoever else works on this machine.
     if (!co_await http::is_from_own_user(exchange)) co_return co_await exchange.answer(403);
     try {
@@ -142,11 +147,12 @@ Task<void> PacBridge::serve(http::Exchange& exchange) {
 
 PacBridge::PacBridge(std::function<std::string()> script_url)
     : script_url_(std::move(script_url)),
+      user_("korvel:" + crypto::new_token()),
       server_({.thread_name = "system-pac-proxy"},
               [this](http::Exchange& exchange) { return serve(exchange); }) {}
 
 std::string PacBridge::address() const {
-    return fmt::format("http://127.0.0.1:{}", server_.port());
+    return fmt::format("http://{}@127.0.0.1:{}", user_, server_.port());
 }
 
 }  // namespace desktop_lib::commands::network_proxy

@@ -17,7 +17,7 @@ class PacBridge {
     // `script_url` is asked for each request.
     explicit PacBridge(std::function<std::string()> script_url);
 
-    // "http://127.0.0.1:PORT"
+    // "http://korvel:PASSWORD@127.0.0.1:PORT": other users of this machine reach the port too.
     std::string address() const;
 
  private:
@@ -33,6 +33,7 @@ class PacBridge {
     Task<std::shared_ptr<PacScript>> current_script();
 
     const std::function<std::string()> script_url_;
+    const std::string user_;  // With the password.
     TaskMutex mutex_;
     Loaded loaded_;  // Guarded by the mutex.
     http::Server server_;

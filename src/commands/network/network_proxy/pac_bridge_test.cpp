@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "base/crypto.h"
 #include "base/url.h"
 #include "support/raw_client.h"
 #include "support/test_home.h"
@@ -79,7 +80,7 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
             if (host === "nowhere.test") return "PROXY 127.0.0.1:1";
             return "PROXY 127.0.0.1:1; PROXY 127.0.0.1:{}";
         }})",
-                                        proxy.port()));
+                                           proxy.port()));
     std::string script = "file://" + (home / "my%20proxy.pac").native();
     PacBridge bridge([&] { return script; });
     const http::Client client(
@@ -93,8 +94,14 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     CHECK(answer.body == "got this");
     CHECK(client.fetch_now({.url = "http://nowhere.test/"}).status == 502);
 
-    RawClient tunnel(*Url::parse(bridge.address())->port);
-    tunnel.send(fmt::format("CONNECT 127.0.0.1:{} HTTP/1.1\r\n\r\n", proxy.port()));
+    const auto place = *Url::parse(bridge.address());
+    const auto connect = fmt::format("CONNECT 127.0.0.1:{} HTTP/1.1\r\n", proxy.port());
+    RawClient stranger(*place.port);
+    stranger.send(connect + "\r\n");
+    CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 407"));
+    RawClient tunnel(*place.port);
+    tunnel.send(connect + fmt::format("proxy-authorization: Basic {}\r\n\r\n",
+                                      crypto::to_base64(place.username + ":" + place.password)));
     CHECK(tunnel.read_until("\r\n\r\n").starts_with("HTTP/1.1 200"));
     tunnel.send("GET /inside HTTP/1.1\r\nconnection: close\r\n\r\n");
     CHECK(tunnel.read_all().ends_with("got "));
