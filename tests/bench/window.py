@@ -60,7 +60,7 @@ def main():
     own, empty = [], []
     with tempfile.TemporaryDirectory() as home:
         environment = os.environ | {"HOME": home, "CODEX_HOME": home + "/.codex", "KORVEL_ROUTE_STATE_DEV": "1",
-                                    "DBUS_SESSION_BUS_ADDRESS": "disabled:", "WEBKIT_DISABLE_DMABUF_RENDERER": "1"}
+                                    "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
         for _ in range(5):
             own.append(measure_start([program], environment))
             empty.append(measure_start(["./empty-window"], environment))

@@ -2,6 +2,9 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { report, watchForFailures } from "../account/reporter";
 import { routes } from "../account/routes/client";
+import { codexAppQuery } from "../codex/restart";
+import { codexCliQuery } from "../codex/target";
+import { queries } from "../queries";
 import { App } from "./App";
 import { restoreSleepPreference } from "../desktop/sleep";
 import { startTheme } from "../desktop/theme";
@@ -18,6 +21,9 @@ export function startMain() {
   startTheme();
   keepWindowFitted();
   void restoreSession();
+  // The first view of a new user waits for these.
+  void queries.prefetchQuery(codexAppQuery);
+  void queries.prefetchQuery(codexCliQuery);
   watchForFailures();
   call("set_codex_host", { host: localStorage.getItem("korvel.codexHost") === "cli" ? "cli" : "app" }).catch(
     () => {

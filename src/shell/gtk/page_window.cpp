@@ -27,6 +27,9 @@ void keep_hidden_pages_awake(WebKitSettings* settings) {
 Reference<WebKitSettings> make_settings() {
     Reference<WebKitSettings> settings(webkit_settings_new());
     keep_hidden_pages_awake(settings.get());
+    // Pages of text need no graphics driver: loading it would take a fifth of the program's start.
+    webkit_settings_set_hardware_acceleration_policy(settings.get(),
+                                                     WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     return settings;
 }
 
