@@ -144,6 +144,14 @@ class Sessions(PhoneTest):
         self.korvel.call("p2p_send_zelvo", peer=newer.id, msg=message)
         self.assertEqual(newer.next("message")["message"], message)
 
+    def test_a_phone_that_comes_again_and_again_is_served_each_time(self):
+        phones = [Phone(self, "07" * 32) for _ in range(12)]
+        self.connected(*phones)
+        for phone in phones[0], phones[-1]:
+            phone.do("send", message={"t": "ping"})
+        self.assertEqual(phones[-1].next("message")["message"], {"t": "pong"})
+        self.assertIn("too many connections", phones[0].next("lost")["lost"])
+
 
 class Pictures(PhoneTest):
     def take(self, id, size, digest, mime="image/png"):

@@ -11,6 +11,7 @@
 #include "base/paths.h"
 #include "base/tcp_sockets.h"
 #include "base/text.h"
+#include "commands/codex/home.h"
 #include "net/http_client.h"
 
 namespace desktop_lib::automation_cli {
@@ -99,16 +100,9 @@ std::string text_in(const Value& result, std::string_view key, const char* missi
 
 // ---- Becoming Codex
 
-files::Path own_codex_home() {
-    if (const auto* chosen = std::getenv("CODEX_HOME")) return chosen;
-    const auto home = paths::home_folder();
-    if (!home) throw Failure("无法定位本机 Codex 配置目录");
-    return *home / ".codex";
-}
-
 // Codex must find the configuration that the application has made for it.
 void check_same_home(const Value& codex) {
-    const auto own = own_codex_home();
+    const auto own = or_fail("无法定位本机 Codex 配置目录", commands::codex::codex_dir);
     const auto desktop = text_in(codex, "codexHome", "无法确认本机配置目录");
     const auto own_place =
         or_fail("无法读取调用方的 Codex 配置目录", [&] { return paths::canonical(own); });

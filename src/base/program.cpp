@@ -2,6 +2,8 @@
 
 #include <fstream>
 
+#include "base/text.h"
+
 namespace korvel {
 
 namespace {
@@ -31,6 +33,11 @@ const std::filesystem::path& program_path() {
 
 void act_as_program(std::filesystem::path path) {
     path_at_start = std::move(path);
+}
+
+std::optional<std::string> environment_variable(const std::string& name) {
+    const auto* value = std::getenv(name.c_str());
+    return value && text::is_valid_utf8(value) ? std::optional<std::string>(value) : std::nullopt;
 }
 
 const std::vector<std::string>& program_arguments() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,9 @@ const std::filesystem::path& program_path();
 // For a program that runs the application in another's place: what others are to start is that one.
 // Before any thread is started.
 void act_as_program(std::filesystem::path path);
+
+// Nothing when there is no such variable, or when it is no UTF-8.
+std::optional<std::string> environment_variable(const std::string& name);
 
 // What stood behind the program's name when it was started.
 const std::vector<std::string>& program_arguments();

@@ -5,6 +5,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "commands/codex/home.h"
 #include "commands/pet/desktop_pet.h"
 
 namespace desktop_lib::codex_rollout {
@@ -24,25 +25,6 @@ struct RolloutFile {
     std::string thread_id;
     std::int64_t modified_ms;
 };
-
-bool is_thread_id(std::string_view text) {
-    constexpr std::string_view form = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
-    return std::ranges::equal(text, form, [](unsigned char character, char expected) {
-        return expected == '-' ? character == '-' : std::isxdigit(character) != 0;
-    });
-}
-
-// The id in "rollout-2026-03-07T14-05-09-0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c.jsonl".
-std::optional<std::string> thread_id_in(std::string_view name) {
-    constexpr std::string_view start = "rollout-", end = ".jsonl";
-    constexpr std::size_t id_length = 36;
-    if (!name.starts_with(start) || !name.ends_with(end) || !text::is_valid_utf8(name)) return {};
-    if (name.size() < start.size() + 1 + id_length + end.size()) return {};
-    name.remove_suffix(end.size());
-    const auto id = name.substr(name.size() - id_length);
-    if (name[name.size() - id_length - 1] != '-' || !is_thread_id(id)) return {};
-    return std::string(id);
-}
 
 // The folders of years, months or days, newest first.
 std::vector<path> numeric_children(const path& folder) {
@@ -73,7 +55,9 @@ std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t
     std::vector<RolloutFile> active;
     for (const auto& day : newest_day_folders(sessions)) {
         for (const auto& file : files::entries_or_none(day)) {
-            const auto thread_id = thread_id_in(file.filename().native());
+            const auto name = file.filename().native();
+            if (!text::is_valid_utf8(name)) continue;
+            const auto thread_id = commands::codex::thread_of_rollout(name);
             const auto modified = thread_id ? modified_ms(file) : std::nullopt;
             if (!modified || now_ms - *modified > active_for_ms) continue;
             active.push_back({file, *thread_id, *modified});

@@ -1,6 +1,7 @@
 #include "hub_mcp/client.h"
 
 #include "base/guarded.h"
+#include "base/program.h"
 #include "base/text.h"
 #include "commands/network/network_proxy/network_proxy.h"
 #include "commands/network/network_route/network_route.h"
@@ -31,14 +32,9 @@ std::string_view origin_of(Relays::Relay relay) {
 
 // ---- What the process knows of the hub
 
-std::optional<std::string> variable(const char* name) {
-    const auto* value = std::getenv(name);
-    return value && text::is_valid_utf8(value) ? std::optional<std::string>(value) : std::nullopt;
-}
-
 void check_configured_relay() {
     if (own_key().copy()) return;
-    const auto relay = variable("KORVEL_HUB_RELAY_URL");
+    const auto relay = environment_variable("KORVEL_HUB_RELAY_URL");
     if (!relay) throw Failure("团队查询服务尚未配置，请在 Korvel 中重新选择团队。");
     if (*relay != primary_relay()) {
         throw Failure("团队查询服务地址无效，请在 Korvel 中重新启用团队空间。");
@@ -47,7 +43,7 @@ void check_configured_relay() {
 
 std::string api_key() {
     auto key = own_key().copy();
-    if (!key) key = variable("KORVEL_HUB_API_KEY");
+    if (!key) key = environment_variable("KORVEL_HUB_API_KEY");
     if (!key || !is_hub_key(*key)) {
         throw Failure("团队查询身份已失效，请在 Korvel 中刷新连接后重试。");
     }

@@ -74,9 +74,11 @@ test("a failure of the service itself shows no text of its own", async () => {
 test("reports hold no secrets, and equal ones go out once", async () => {
   expect(
     withoutSecrets(
-      `qoz-a1_b sk-live-9 {"token":"t\\"x","name":"n","api_key": "k"} Authorization: Bearer ey.J9`,
+      `qoz-a1_b qozlocal-9f kvr_a-b sk-live-9 {"token":"t\\"x","name":"n","api_key": "k"} Authorization: Bearer ey.J9`,
     ),
-  ).toBe(`qoz-*** sk-*** {"token":"***","name":"n","api_key": "***"} Authorization: Bearer ***`);
+  ).toBe(
+    `qoz-*** qoz-*** kvr_*** sk-*** {"token":"***","name":"n","api_key": "***"} Authorization: Bearer ***`,
+  );
   report({ kind: "runtime", message: "读取失败" });
   report({ kind: "runtime", message: "读取失败" });
   report({ kind: "runtime", message: "写入失败" });

@@ -57,7 +57,8 @@ export function failureText(error: unknown, path?: string): string {
 
 export function withoutSecrets(text: string) {
   return text
-    .replace(/\b(qoz|sk)-[\w-]+/g, "$1-***")
+    .replace(/\bqoz[a-z]*-[\w-]+/g, "qoz-***")
+    .replace(/\b(sk-|kvr_)[\w-]+/g, "$1***")
     .replace(/("(?:api_?key|openai_api_key|authorization|token)"\s*:\s*")(?:\\.|[^"\\])*/gi, "$1***")
     .replace(/\b(bearer)\s+[^\s"',;]+/gi, "$1 ***");
 }

@@ -10,6 +10,7 @@ import { Button } from "../ui/Button";
 import { toast } from "../ui/toasts";
 import { useWatched } from "../watched";
 import { lookForService } from "./outages";
+import { pause } from "../waiting";
 
 const shortestRetryMs = 600;
 
@@ -44,9 +45,12 @@ export function OutageBanner() {
 
   const retry = async () => {
     setBusy(true);
-    const pause = new Promise((resolve) => setTimeout(resolve, shortestRetryMs));
     // The banner goes by what comes of this.
-    await Promise.allSettled([lookForService(), queries.refetchQueries({ type: "active" }), pause]);
+    await Promise.allSettled([
+      lookForService(),
+      queries.refetchQueries({ type: "active" }),
+      pause(shortestRetryMs),
+    ]);
     setBusy(false);
   };
   const viaProxy = mode === "system";

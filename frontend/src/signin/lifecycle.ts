@@ -16,6 +16,7 @@ import {
   workspaceId,
 } from "../session/session";
 import { Watched } from "../watched";
+import { within } from "../waiting";
 
 const revokeLimitMs = 8_000;
 
@@ -63,15 +64,12 @@ export async function signOut() {
   await attempt("signOut.zelvo", stopStandby);
   await attempt("signOut.revoke", async () => {
     const revoked = request("POST", "/api/relay/revoke", { body: { deviceId: await deviceId() } });
-    await Promise.race([revoked, rejectAfter(revokeLimitMs)]);
+    await within(revokeLimitMs, revoked, `no answer in ${revokeLimitMs} ms`);
   });
   await stopService("signOut");
   await leave("signedOut");
   leaving = false;
 }
-
-const rejectAfter = (ms: number) =>
-  new Promise<never>((_, reject) => setTimeout(() => reject(new Error(`no answer in ${ms} ms`)), ms));
 
 refusedToken.watch(() => void expireSession());
 

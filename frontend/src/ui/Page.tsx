@@ -17,7 +17,7 @@ interface Props {
 export function Page({ title, intro, actions, onBack, children }: Props) {
   return (
     <>
-      <header className="mb-6 flex min-h-9 items-start justify-between gap-4">
+      <header className="mb-6 flex min-h-9 flex-wrap items-start gap-x-4 gap-y-3">
         {onBack && (
           <IconButton
             className="-mr-2 -ml-2"
@@ -26,7 +26,7 @@ export function Page({ title, intro, actions, onBack, children }: Props) {
             onClick={onBack}
           />
         )}
-        <div className="min-w-0 flex-1">
+        <div className="min-w-0 flex-1 basis-20">
           <h1 className="text-xl">{title}</h1>
           {intro && <div className="mt-0.5 text-ink-soft">{intro}</div>}
         </div>

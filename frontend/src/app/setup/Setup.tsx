@@ -10,6 +10,7 @@ import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { ask } from "../../ui/questions";
 import { Loading } from "../../ui/states";
+import { pause } from "../../waiting";
 import { StoredText, useWatched, Watched } from "../../watched";
 import { FullWindow } from "../ErrorBoundary";
 
@@ -38,7 +39,7 @@ export function Setup() {
     await Promise.all([
       queries.refetchQueries(codexAppQuery),
       queries.refetchQueries(codexCliQuery),
-      new Promise((done) => setTimeout(done, shortestCheckMs)),
+      pause(shortestCheckMs),
     ]);
     setChecking(false);
     setChecked(true);

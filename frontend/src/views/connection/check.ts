@@ -11,6 +11,7 @@ import { korvelService } from "../../service/control";
 import { workspaceId } from "../../session/session";
 import { useWatched } from "../../watched";
 import { type Completion, completionDirect, completionViaProxy, type Facts } from "./rules";
+import { pause } from "../../waiting";
 
 export interface Run {
   atMs: number;
@@ -44,7 +45,7 @@ export function useSelfCheck() {
     if (!afterNewKey)
       void orNull(call("codex_doctor_summary")).then((doctor) => change((now) => ({ ...now, doctor })));
     await Promise.all([
-      new Promise((resolve) => setTimeout(resolve, shortestRunMs)),
+      pause(shortestRunMs),
       routes.probe().then((relayReachable) => note({ relayReachable })),
       complete().then((completion) => note({ completion })),
       orNull(korvelService.relayConfig()).then((relay) =>

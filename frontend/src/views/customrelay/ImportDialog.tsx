@@ -15,7 +15,7 @@ export function ImportDialog({ scan, onClose }: { scan: CcSwitchScan; onClose: (
   const { candidates, message } = scan;
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());
   const [skipped, setSkipped] = useState<CcSwitchImport["skipped"]>([]);
-  const chosen = candidates.filter(({ id, blocked }) => !blocked && !left.has(id));
+  const chosen = candidates.filter(({ id, blocked, hasApiKey }) => !blocked && hasApiKey && !left.has(id));
 
   const run = async () => {
     const items = chosen.map(({ id, name, baseUrl }) => ({ id, name, baseUrl }));
@@ -65,7 +65,11 @@ export function ImportDialog({ scan, onClose }: { scan: CcSwitchScan; onClose: (
         {candidates.map(({ id, name, baseUrl, hasApiKey, blocked, note }) => (
           <li key={id}>
             <label className="flex items-center gap-3 py-2">
-              <Checkbox checked={!blocked && !left.has(id)} disabled={blocked} onChange={() => toggle(id)} />
+              <Checkbox
+                checked={chosen.some((each) => each.id === id)}
+                disabled={blocked || !hasApiKey}
+                onChange={() => toggle(id)}
+              />
               <span className="min-w-0">
                 <span className="block truncate text-ink">{name || baseUrl}</span>
                 <span className="block truncate text-sm text-ink-faint">

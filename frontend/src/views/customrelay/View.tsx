@@ -42,6 +42,7 @@ type Open =
 
 /** Korvel's relay, the user's own services and accounts: which of them answers Codex. */
 export default function CustomRelay() {
+  // Once, and before any row asks for its account.
   useState(openAccounts);
   useWatched(storedTexts);
   const mode = relayMode();

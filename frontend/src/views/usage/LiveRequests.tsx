@@ -5,7 +5,7 @@ import { call, on } from "../../native";
 import type { ProxyEvent } from "../../native/contract";
 import { Card } from "../../ui/Card";
 import { Badge } from "../../ui/Notice";
-import { Empty } from "../../ui/states";
+import { Empty, Loading } from "../../ui/states";
 import { RequestRow } from "./RequestRow";
 import { mostShown, type Request, sentPlain, withEvent } from "./requests";
 
@@ -17,12 +17,14 @@ export function LiveRequests() {
       title={t("proxy.events.title")}
       action={
         <div className="flex flex-wrap items-center justify-end gap-3 text-sm text-ink-faint">
-          {sentPlain(requests) && <Badge tone="warn">{t("proxy.events.plain")}</Badge>}
+          {requests && sentPlain(requests) && <Badge tone="warn">{t("proxy.events.plain")}</Badge>}
           {t("proxy.events.recent", { n: mostShown })}
         </div>
       }
     >
-      {requests.length === 0 ? (
+      {!requests ? (
+        <Loading />
+      ) : requests.length === 0 ? (
         <Empty icon={<Activity size={20} aria-hidden />} title={t("proxy.events.none")}>
           {t("proxy.events.empty")}
         </Empty>
@@ -40,10 +42,11 @@ export function LiveRequests() {
   );
 }
 
-function useRequests(): Request[] {
-  const [requests, setRequests] = useState<Request[]>([]);
+/** Null until the older ones are read. */
+function useRequests(): Request[] | null {
+  const [requests, setRequests] = useState<Request[] | null>(null);
   useEffect(() => {
-    const add = (events: ProxyEvent[]) => setRequests((known) => events.reduce(withEvent, known));
+    const add = (events: ProxyEvent[]) => setRequests((known) => events.reduce(withEvent, known ?? []));
     // What happens while the older events are read has to wait for them.
     let early: ProxyEvent[] | null = [];
     const stop = on("codex-proxy-event", (event) => (early ? early.push(event) : add([event])));

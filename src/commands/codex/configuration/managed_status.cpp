@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "base/program.h"
 #include "base/text.h"
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/auth.h"
@@ -13,12 +14,6 @@
 namespace desktop_lib::commands::codex {
 
 namespace {
-
-// Nothing for a variable whose value is no text.
-std::optional<std::string> environment_variable(const std::string& name) {
-    const auto* value = std::getenv(name.c_str());
-    return value && text::is_valid_utf8(value) ? std::optional<std::string>(value) : std::nullopt;
-}
 
 // These replace what "config.toml" and "auth.json" say.
 bool overrides_codex(const std::string& name, const std::optional<std::string>& value) {

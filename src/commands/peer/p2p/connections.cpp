@@ -221,21 +221,20 @@ Task<void> serve_connection(App& app, Connection connection) {
     leave(session);
 }
 
-// How many connections each phone has.
-using Counts = std::map<std::string, int>;
+// The connections of each phone, the newest last.
+using Served = std::map<std::string, std::list<Connection>>;
 
 // A phone that changes its network comes again before its old connection is given up. One that
-// comes more often than that is out of order, and may not fill our memory.
-Task<void> serve_some(App& app, Connection connection, Counts& counts) {
-    constexpr int most_of_one_phone = 8;
-    auto& count = counts[connection.peer().text()];
-    if (count >= most_of_one_phone) {
-        connection.close(0, "too many connections");
-        co_return;
+// comes more often than that may not fill our memory: its oldest connection has to go.
+Task<void> serve_some(App& app, Connection connection, Served& served) {
+    constexpr std::ptrdiff_t most_of_one_phone = 8;
+    auto& own = served[connection.peer().text()];
+    if (std::ranges::count(own, false, &Connection::closed) >= most_of_one_phone) {
+        std::ranges::find(own, false, &Connection::closed)->close(0, "too many connections");
     }
-    ++count;
+    const auto place = own.insert(own.end(), connection);
     co_await serve_connection(app, std::move(connection));
-    --count;
+    own.erase(place);
 }
 
 // Anybody in the network may try to connect, thousands of times a second: the window would have no
@@ -258,14 +257,14 @@ class StrangersHeard {
 };
 
 Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phones,
-                         Counts& counts) {
+                         Served& served) {
     StrangersHeard strangers;
     const auto tell = [&](const node::Attempt& attempt) {
         const bool known = std::holds_alternative<node::Accepted>(attempt);
         if (known || strangers.one_more()) tell_attempt(app, attempt);
     };
     while (auto connection = co_await node->accept_next(tell)) {
-        phones.start(serve_some(app, std::move(*connection), counts));
+        phones.start(serve_some(app, std::move(*connection), served));
     }
 }
 
@@ -273,9 +272,9 @@ Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phon
 
 Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node) {
     const auto serve = [](App& app, std::shared_ptr<P2pNode> node) -> Task<void> {
-        Counts counts;
+        Served served;
         Together phones(co_await this_task());
-        phones.start(accept_phones(app, std::move(node), phones, counts));
+        phones.start(accept_phones(app, std::move(node), phones, served));
         co_await phones.finished();
     };
     co_await quic::on_thread(serve(app, std::move(node)));

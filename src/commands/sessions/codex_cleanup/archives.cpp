@@ -2,7 +2,6 @@
 
 #include <ranges>
 
-#include "base/crypto.h"
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/process.h"
@@ -87,18 +86,6 @@ std::optional<Memories> read_memories(const Path& codex_home) {
 
 // ---- The files
 
-// "rollout-2025-05-01T10-20-30-<id>.jsonl"
-std::optional<std::string> thread_id_of(const std::string& file_name) {
-    constexpr std::string_view start = "rollout-", end = ".jsonl";
-    constexpr std::size_t id_size = 36;
-    if (!file_name.starts_with(start) || !file_name.ends_with(end)) return {};
-    const auto middle = std::string_view(file_name).substr(
-        start.size(), file_name.size() - start.size() - end.size());
-    if (middle.size() <= id_size || middle[middle.size() - id_size - 1] != '-') return {};
-    const auto id = middle.substr(middle.size() - id_size);
-    return crypto::parse_uuid(id) ? std::optional(std::string(id)) : std::nullopt;
-}
-
 // The folder in which the conversation worked, as its first record tells.
 std::optional<std::string> session_cwd(const Path& path) {
     constexpr std::size_t longest_record = 256 * 1024;
@@ -128,7 +115,7 @@ std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, 
     const auto memories = read_memories(codex_home);
     std::vector<ArchiveItem> items;
     for (const auto& path : entries) {
-        const auto id = thread_id_of(path.filename().native());
+        const auto id = codex::thread_of_rollout(path.filename().native());
         const auto info = id ? files::info(path, files::Links::refuse) : std::nullopt;
         if (!info || !info->is_file()) continue;
         ArchiveItem item{
