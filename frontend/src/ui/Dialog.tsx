@@ -20,24 +20,34 @@ interface Props {
 /** How many dialogs lie over the page. */
 export const openDialogs = new Watched(0);
 
+const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:enabled";
+
 /**
  * Lies over the whole page for as long as it is rendered. The first field is ready for typing, or the
- * element marked `data-first`.
+ * element marked `data-first`, also when it comes later.
  */
 export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
+  const begun = useRef(false);
   // Closed before it leaves the page, the dialog gives the focus back to where it was.
   useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();
-    element.querySelector<HTMLElement>("[data-first], input, select, textarea")?.focus();
+    element.focus();
+    begun.current = false;
     openDialogs.set(openDialogs.get() + 1);
     return () => {
       element.close();
       openDialogs.set(openDialogs.get() - 1);
     };
   }, []);
+  useLayoutEffect(() => {
+    if (begun.current || document.activeElement !== dialog.current) return;
+    const field = dialog.current!.querySelector<HTMLElement>(first);
+    field?.focus();
+    begun.current = field !== null;
+  });
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -54,6 +64,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
   return (
     <dialog
       ref={dialog}
+      tabIndex={-1}
       aria-labelledby={titleId}
       onKeyDown={holdEscape}
       onCancel={(event) => {
@@ -61,7 +72,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
         onClose?.();
       }}
       className={classes(
-        "m-auto w-full animate-appear text-left max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
+        "m-auto w-full animate-appear text-left outline-none max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
         "backdrop:bg-black/35 backdrop:backdrop-blur-[2px]",
         wide ? "sm:w-160" : "sm:w-110",
       )}

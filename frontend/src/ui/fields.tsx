@@ -113,7 +113,6 @@ interface SelectProps<Value extends string> extends FieldProps {
   options: { value: Value; label: string }[];
   onChange: (value: Value) => void;
   disabled?: boolean;
-  autoFocus?: boolean;
   /** The label is there for screen readers only. */
   bare?: boolean;
   className?: string;
@@ -137,7 +136,6 @@ export function Select<Value extends string>({
           id={id}
           value={props.value}
           disabled={props.disabled}
-          autoFocus={props.autoFocus}
           onChange={(event) => props.onChange(event.target.value as Value)}
           className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-control")}
         >

@@ -55,7 +55,6 @@ export function TestDialog({
           {problem && <Notice tone="warn">{problem}</Notice>}
           {models.length ? (
             <Select
-              autoFocus
               label={t("customRelay.testModel")}
               value={model}
               options={models.map((value) => ({ value, label: value }))}
@@ -64,7 +63,6 @@ export function TestDialog({
             />
           ) : (
             <TextField
-              autoFocus
               label={t("customRelay.testModel")}
               value={model}
               onChange={setTyped}
