@@ -80,6 +80,22 @@ def continued(files, *texts):
         events.append(events[-1] | {
             "eventId": f"evt_{text}", "parentEventIds": [events[-1]["eventId"]], "sequence": len(events) + 1,
             "kind": "user.message", "payload": payload, "contentHash": name_of(payload)})
+    return packed(files, conversation)
+
+
+def begun_by_the_assistant(files, text):
+    """Another conversation, in which the assistant has said this and nobody has answered."""
+    conversation = json.loads(files["portable/conversation.json"])
+    payload = {"text": text}
+    conversation["conversationId"] = "conv_begun"
+    conversation["events"] = [conversation["events"][0] | {
+        "conversationId": "conv_begun", "kind": "codex.assistant-message", "payload": payload,
+        "contentHash": name_of(payload)}]
+    return packed(files, conversation)
+
+
+def packed(files, conversation):
+    events = conversation["events"]
     conversation["heads"] = [events[-1]["eventId"]]
     conversation["snapshotId"] = name_of({
         "formatVersion": 1, "conversationId": conversation["conversationId"],
@@ -88,7 +104,8 @@ def continued(files, *texts):
 
     files = files | {"portable/conversation.json": text_of(conversation).encode(),
                      "portable/events.jsonl": "".join(text_of(event) + "\n" for event in events).encode()}
-    manifest = json.loads(files.pop("manifest.json")) | {"snapshotId": conversation["snapshotId"], "packageId": ""}
+    manifest = json.loads(files.pop("manifest.json")) | {
+        "conversationId": conversation["conversationId"], "snapshotId": conversation["snapshotId"], "packageId": ""}
     manifest["files"] = [{"path": path, "sha256": hashlib.sha256(content).hexdigest(), "bytes": len(content)}
                          for path, content in sorted(files.items())]
     manifest["packageId"] = name_of(manifest)
@@ -170,6 +187,14 @@ class ChatTransfer(ServiceTest):
         self.assertEqual(add("branch"), ("unchanged", branch))
         receive("newer", continued(files, " said on the phone ", "and more"))
         self.assertEqual(add("newer")[0], "updated")
+
+        # Codex drops what the assistant says first, and the user's same words must not hide that.
+        receive("echo", continued(begun_by_the_assistant(files, "hello"), "hello"))
+        outcome, echo = add("echo")
+        self.assertEqual((outcome, add("echo")), ("added", ("unchanged", echo)))
+        with AppServer(environment) as codex:
+            turns = codex.ask("thread/read", threadId=echo, includeTurns=True)["thread"]["turns"]
+        self.assertEqual(json.dumps(turns).count('"text": "hello"'), 2)
 
     def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
         self.talk("hello")

@@ -6,6 +6,7 @@ import { routes } from "../../account/routes/client";
 import { clientHeaders, RouteFailure, send } from "../../account/transport";
 import { call } from "../../native";
 import type { CodexDoctorSummary } from "../../native/contract";
+import { chosenService, relayMode } from "../../providers/choice";
 import { queries } from "../../queries";
 import { korvelService } from "../../service/control";
 import { workspaceId } from "../../session/session";
@@ -39,7 +40,11 @@ export function useSelfCheck() {
     const change = (next: (run: Run) => Run) => {
       if (number === latest.current) setRun(next);
     };
-    change(({ doctor }) => ({ atMs: Date.now(), busy: true, facts: {}, doctor, failure: null }));
+    const ownService = chosenService() !== null && relayMode() === "exclusive";
+    change(({ doctor }) => ({
+      ...{ atMs: Date.now(), busy: true, doctor, failure: null },
+      facts: { ownService },
+    }));
     const note = (facts: Facts) => change((now) => ({ ...now, facts: { ...now.facts, ...facts } }));
 
     if (!afterNewKey)

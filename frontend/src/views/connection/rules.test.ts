@@ -94,6 +94,13 @@ test.each<[string, Facts, string]>([
   ).toBe(true);
 });
 
+test("the key and the balance of the user's own service are not Korvel's", () => {
+  const reasons = (kind: Completion["kind"]) =>
+    checksOf({ ...fine, ...ended(kind), ownService: true }).flatMap(({ why }) => why ?? []);
+  expect(reasons("key_invalid")).toEqual(["check.serviceKeyInvalid", "check.completionBlocked"]);
+  expect(reasons("insufficient_balance")).toEqual(["check.serviceBalanceEmpty", "check.completionBlocked"]);
+});
+
 test("the question's way is compared with Codex's", () => {
   expect(coverageOf(fine)).toBe("check.coverageViaProxy");
   expect(coverageOf({ ...fine, completion: completionDirect(200) })).toBe("check.coverageDirectOnly");

@@ -69,6 +69,8 @@ export const completionDirect = (status: number | null, gate?: string, rawError?
 
 /** All that a run of the self-check found out; what is still missing is undefined, what can't be read null. */
 export interface Facts {
+  /** Codex's questions go to a service of the user's own: its key and its balance are not Korvel's. */
+  ownService?: boolean;
   hasRelayKey?: boolean | null;
   status?: RelayStatus | null;
   proxy?: CodexProxyStatus | null;
@@ -99,7 +101,7 @@ export function checksOf(facts: Facts): Check[] {
           ? { verdict: "ok" }
           : { verdict: "fail", why: "check.relayUnreachable" }),
     },
-    { name: "check.keyValid", ...keyCheck(completion) },
+    { name: "check.keyValid", ...keyCheck(facts) },
     { name: subscribed ? "check.quotaAvailable" : "check.balanceEnough", ...balanceCheck(facts) },
   ];
   const blocked = before.some((check) => check.verdict === "fail");
@@ -123,18 +125,27 @@ function configCheck({ hasRelayKey, status, proxy }: Facts): Outcome {
   return { verdict: "ok" };
 }
 
-function keyCheck(completion?: Completion): Outcome {
+const askedOwnService = ({ ownService, completion }: Facts) => ownService && completion?.viaProxy;
+
+function keyCheck(facts: Facts): Outcome {
+  const { completion } = facts;
   if (!completion) return { verdict: "pending" };
-  if (completion.kind === "key_invalid") return { verdict: "fail", why: "check.keyInvalid" };
+  if (completion.kind === "key_invalid")
+    return { verdict: "fail", why: askedOwnService(facts) ? "check.serviceKeyInvalid" : "check.keyInvalid" };
   return ["unreachable", "proxy_link_down", "proxy_local_broken"].includes(completion.kind)
     ? { verdict: "warn", why: "check.keyUnknown" }
     : { verdict: "ok" };
 }
 
-function balanceCheck({ completion, account }: Facts): Outcome {
+function balanceCheck(facts: Facts): Outcome {
+  const { completion, account } = facts;
   if (!completion || account === undefined) return { verdict: "pending" };
   const subscribed = account?.subscription?.active ?? false;
-  if (completion.kind === "insufficient_balance") return { verdict: "fail", why: "check.balanceEmpty" };
+  if (completion.kind === "insufficient_balance")
+    return {
+      verdict: "fail",
+      why: askedOwnService(facts) ? "check.serviceBalanceEmpty" : "check.balanceEmpty",
+    };
   if (subscribed)
     return completion.kind === "quota_exhausted"
       ? { verdict: "fail", why: "check.quotaEmpty" }

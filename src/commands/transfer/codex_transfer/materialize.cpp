@@ -117,14 +117,30 @@ void collect_json_strings(const json::Value& value, std::string& texts) {
     }
 }
 
-bool holds_all_messages(const json::Value& answer, const PortableConversation& conversation) {
+// What follows the message in the text; nothing when it isn't there.
+std::optional<std::string_view> behind(std::string_view message, std::string_view text) {
+    const auto* found = memmem(text.data(), text.size(), message.data(), message.size());
+    if (!found) return {};
+    text.remove_prefix(static_cast<const char*>(found) - text.data() + message.size());
+    return text;
+}
+
+// `in_order`: one message can't stand for another one of the same text.
+bool holds_all_messages(const json::Value& answer, const PortableConversation& conversation,
+                        bool in_order) {
     if (answer.object()->find("error")) return false;
     std::string texts;
     collect_json_strings(answer["result"]["thread"]["turns"], texts);
-    return std::ranges::all_of(conversation.events, [&](const PortableEvent& event) {
+    std::string_view rest = texts;
+    for (const auto& event : conversation.events) {
         const auto message = message_of(event);
-        return !message || text::holds(texts, message->text);
-    });
+        if (!message) continue;
+        auto next = behind(message->text, rest);
+        if (!next && !in_order) next = behind(message->text, texts);
+        if (!next) return false;
+        rest = *next;
+    }
+    return true;
 }
 
 // The first thread that the import has made.
@@ -212,7 +228,8 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
 
     const auto read =
         co_await codex.ask(4, "thread/read", {{"includeTurns", true}, {"threadId", thread_id}});
-    if (!holds_all_messages(read, conversation)) {
+    const bool may_lack_first = opening.empty() && !user_begins(conversation.events);
+    if (!holds_all_messages(read, conversation, may_lack_first)) {
         try {
             co_await codex.ask(5, "thread/delete", {{"threadId", thread_id}});
         } catch (const Failure&) {

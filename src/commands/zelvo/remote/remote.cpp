@@ -36,7 +36,10 @@ AppServerEndpoint start_codex_app_server(App& app, std::optional<std::uint16_t> 
 
 // ---- Runners
 
-using Runners = std::map<std::string, Slot>;
+struct Runners {
+    std::map<std::string, Slot> by_id;
+    bool ended = false;  // The page goes on for a moment when we quit: what it starts would stay.
+};
 
 Guarded<Runners>& runners() {
     static Guarded<Runners> runners({}, "Runner Registry 锁已损坏");
@@ -67,7 +70,8 @@ AppServerEndpoint zelvo_start_runner(App& app, const std::string& id,
     check_runner_id(id);
     check_run_scope_token(run_scope_token);
     return runners().with([&](Runners& runners) {
-        Slot& server = runners[id];
+        if (runners.ended) throw Failure("Korvel 正在退出");
+        Slot& server = runners.by_id[id];
         return endpoint_of(app, server,
                            {.codex_path = codex_path, .run_scope_token = run_scope_token});
     });
@@ -75,11 +79,11 @@ AppServerEndpoint zelvo_start_runner(App& app, const std::string& id,
 
 void zelvo_stop_runner(const std::string& id) {
     check_runner_id(id);
-    runners().with([&](Runners& runners) { runners.erase(id); });
+    runners().with([&](Runners& runners) { runners.by_id.erase(id); });
 }
 
 void zelvo_stop_all_runners() {
-    runners().with([](Runners& runners) { runners.clear(); });
+    runners().with([](Runners& runners) { runners.by_id.clear(); });
 }
 
 }  // namespace
@@ -95,7 +99,10 @@ void add_commands(Commands& commands) {
 void on_exit(App&) {
     // Also what a failed task has left in disorder may not outlive us.
     window_server().with_even_broken([](Slot& server) { server.reset(); });
-    runners().with_even_broken([](Runners& runners) { runners.clear(); });
+    runners().with_even_broken([](Runners& runners) {
+        runners.ended = true;
+        runners.by_id.clear();
+    });
 }
 
 }  // namespace desktop_lib::commands::remote
