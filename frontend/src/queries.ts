@@ -4,7 +4,8 @@ import { failureText } from "./account/reporter";
 /** What the views have read, shared among them. Failures are reported here and shown by the views. */
 export const queries = new QueryClient({
   queryCache: new QueryCache({
-    onError: (error, query) => void failureText(error, query.queryKey.join(".")),
+    // Not the whole key: it may hold a phone number, a folder or what somebody looked for.
+    onError: (error, query) => void failureText(error, String(query.queryKey[0])),
   }),
   mutationCache: new MutationCache({
     onError: (error, _input, _result, mutation) =>
