@@ -119,17 +119,18 @@ class Access(DesktopCliTest):
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_another_user_who_took_the_port_after_a_crash_hears_nothing(self):
         self.enable()
-        os.seteuid(65534)
-        try:
-            stranger = socket.create_server(("127.0.0.1", 0))
-        finally:
-            os.seteuid(0)
-        with stranger:
-            self.endpoint_file.write_text(json.dumps({"port": stranger.getsockname()[1], "token": "secret"}))
-            self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))
-            stranger.settimeout(0)
-            with self.assertRaises(BlockingIOError):
-                stranger.accept()
+        for address in ("127.0.0.1", "0.0.0.0"):
+            os.seteuid(65534)
+            try:
+                stranger = socket.create_server((address, 0))
+            finally:
+                os.seteuid(0)
+            with self.subTest(address), stranger:
+                self.endpoint_file.write_text(json.dumps({"port": stranger.getsockname()[1], "token": "secret"}))
+                self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))
+                stranger.settimeout(0)
+                with self.assertRaises(BlockingIOError):
+                    stranger.accept()
 
     def test_files_of_the_user_stay(self):
         skill, old = (self.home / f".agents/skills/{name}/SKILL.md" for name in ("korvel", "korvel-desktop"))

@@ -152,6 +152,11 @@ class Sessions(PhoneTest):
         self.assertEqual(phones[-1].next("message")["message"], {"t": "pong"})
         self.assertIn("too many connections", phones[0].next("lost")["lost"])
 
+        crowd = [Phone(self, "07" * 32) for _ in range(24)]
+        for phone in crowd:
+            phone.do("connect", address=self.desktop["addr"]["direct"][0], desktop=self.desktop["endpointId"], hello=hello)
+        self.eventually(lambda: sum("too many connections" in str(phone.lines) for phone in crowd) == 16)
+
 
 class Pictures(PhoneTest):
     def take(self, id, size, digest, mime="image/png"):

@@ -63,10 +63,14 @@ export class FakeZelvo {
       .answer("zelvo_timeline_event_for_operation", ({ operationId }) =>
         this.events.find((event) => event.operationId === operationId)!,
       )
-      .answer("zelvo_timeline_page", ({ input: { threadId } }) => ({
-        ...{ threadId, epoch: "e1", verdict: "ok", startSeq: 0, endSeq: 0, hasNewer: false },
-        events: this.events.filter((event) => event.threadId === threadId),
-      }))
+      // Pages may hold less than was asked for.
+      .answer("zelvo_timeline_page", ({ input: { threadId, afterSeq } }) => {
+        const later = this.events.filter((event) => event.threadId === threadId && event.seq > afterSeq!);
+        const events = later.slice(0, 2);
+        const endSeq = events.at(-1)?.seq ?? afterSeq!;
+        const hasNewer = later.length > events.length;
+        return { threadId, epoch: "e1", verdict: "ok", startSeq: afterSeq!, endSeq, events, hasNewer };
+      })
       .answer("zelvo_append_timeline_event", ({ input: { threadId, operationId, kind, payload } }) =>
         this.append(threadId, operationId, kind, payload),
       )

@@ -14,6 +14,8 @@ enum class State { connected = 0x01, listening = 0x0A };
 // A program that also speaks IPv6 has the same address at the end of a longer one.
 std::optional<TcpSocket> find(State wanted, std::uint16_t port, const std::string& other_end) {
     const auto place = fmt::format("{:08X}:{:04X}", htonl(INADDR_LOOPBACK), port);
+    // Who listens at all addresses is reached here too.
+    const auto everywhere = fmt::format("{:08X}:{:04X}", INADDR_ANY, port);
     for (const auto* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         std::string content;
         try {
@@ -29,7 +31,8 @@ std::optional<TcpSocket> find(State wanted, std::uint16_t port, const std::strin
             if (std::sscanf(std::string(line).c_str(), form, local, remote, &state, &socket.user,
                             &socket.inode) == 5 &&
                 state == static_cast<unsigned>(wanted) &&
-                std::string_view(local).ends_with(place) &&
+                (std::string_view(local).ends_with(place) ||
+                 (wanted == State::listening && std::string_view(local).ends_with(everywhere))) &&
                 std::string_view(remote).ends_with(other_end)) {
                 return socket;
             }

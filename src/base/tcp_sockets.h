@@ -7,7 +7,7 @@
 
 namespace korvel {
 
-// A socket of this machine at 127.0.0.1, as the system lists it.
+// A socket of this machine that is reached at 127.0.0.1, as the system lists it.
 struct TcpSocket {
     uid_t user;           // whose program has it
     std::uint64_t inode;  // "socket:[123456]" in a process's list of open files

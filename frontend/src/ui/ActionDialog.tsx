@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { t } from "../i18n";
 import { textOf } from "../problem";
 import { Button } from "./Button";
@@ -28,12 +28,6 @@ interface Props {
 export function ActionDialog({ title, danger, failureText = textOf, children, ...props }: Props) {
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string>();
-  const submit = useRef<HTMLButtonElement>(null);
-  // What the action needs may come after the dialog: until then only its cross could have the focus.
-  useEffect(() => {
-    if (!danger && !props.disabled && document.activeElement?.closest("dialog header"))
-      submit.current?.focus();
-  }, [danger, props.disabled]);
   const run = async () => {
     if (props.disabled) return;
     setBusy(true);
@@ -59,7 +53,6 @@ export function ActionDialog({ title, danger, failureText = textOf, children, ..
             </Button>
           )}
           <Button
-            ref={submit}
             data-first={!danger || undefined}
             type="submit"
             look={danger ? "danger" : "primary"}

@@ -1,4 +1,4 @@
-import type { ButtonHTMLAttributes, ComponentProps, ReactNode } from "react";
+import type { ButtonHTMLAttributes, ReactNode } from "react";
 import { classes } from "./classes";
 import { Spinner } from "./Spinner";
 
@@ -9,7 +9,7 @@ const looks = {
   danger: "bg-danger text-surface hover:bg-danger-strong",
 };
 
-interface Props extends ComponentProps<"button"> {
+interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   look?: keyof typeof looks;
   icon?: ReactNode;
   /** Shows that the button's work is running, and takes no further click. */

@@ -178,9 +178,13 @@ export class Run {
    */
   private async wasAnswered(): Promise<boolean> {
     const { threadId } = this.operation;
-    const input = { threadId, epoch: null, afterSeq: 0, limit: 500, maxBytes: null };
-    const { events } = await call("zelvo_timeline_page", { input, projects: [] });
-    return events.some(({ kind }) => kind === "operation.succeeded");
+    for (let afterSeq = 0; ;) {
+      const input = { threadId, epoch: null, afterSeq, limit: 500, maxBytes: null };
+      const { events, endSeq, hasNewer } = await call("zelvo_timeline_page", { input, projects: [] });
+      if (events.some(({ kind }) => kind === "operation.succeeded")) return true;
+      if (!hasNewer || !events.length) return false;
+      afterSeq = endSeq;
+    }
   }
 
   private async noteOtherWriter() {

@@ -229,8 +229,13 @@ using Served = std::map<std::string, std::list<Connection>>;
 Task<void> serve_some(App& app, Connection connection, Served& served) {
     constexpr std::ptrdiff_t most_of_one_phone = 8;
     auto& own = served[connection.peer().text()];
-    if (std::ranges::count(own, false, &Connection::closed) >= most_of_one_phone) {
-        std::ranges::find(own, false, &Connection::closed)->close(0, "too many connections");
+    // Closing takes effect a moment later, when more may have come.
+    auto excess = std::ranges::count(own, false, &Connection::closed) + 1 - most_of_one_phone;
+    for (const auto& oldest : own) {
+        if (excess <= 0) break;
+        if (oldest.closed()) continue;
+        oldest.close(0, "too many connections");
+        --excess;
     }
     const auto place = own.insert(own.end(), connection);
     co_await serve_connection(app, std::move(connection));
