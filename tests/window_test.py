@@ -150,6 +150,20 @@ class RealWindow(WindowTest):
         self.assertFalse(window.call("plugin:window|is_visible"))
         self.eventually(lambda: window.run("return document.querySelector('h1') !== null"))
 
+    def test_the_pet_stands_on_the_desktop_without_a_background(self):
+        self.environment["WEBKIT_DISABLE_DMABUF_RENDERER"] = "0"  # The plain renderer always draws one.
+
+        def colour(x, y):
+            picture = self.home / "screen.png"
+            self.window.picture(picture)
+            return subprocess.run(["convert", picture, "-format", f"%[pixel:p{{{x},{y}}}]", "info:"],
+                                  capture_output=True, text=True, check=True).stdout
+
+        desktop = colour(0, 0)
+        self.window.call("set_desktop_pet_enabled", enabled=True)
+        self.eventually(lambda: colour(1196, 800) != desktop)
+        self.assertEqual(colour(1142, 734), desktop)
+
 
 class Tray(DesktopTest, WindowTest):
     def test_its_menu_brings_the_window_back(self):

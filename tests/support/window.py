@@ -40,8 +40,8 @@ class Window:
         self.display = ":" + self.screen.stdout.readline().strip()
         inspector = f"127.0.0.1:{free_port()}"
         # Without a graphics card the plain renderer starts faster.
-        self.environment = environment | {"DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector,
-                                          "WEBKIT_DISABLE_DMABUF_RENDERER": "1"}
+        self.environment = {"WEBKIT_DISABLE_DMABUF_RENDERER": "1"} | environment | {
+            "DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector}
         self.arguments = [program, "--automation", *arguments]
         self.started = time.time()
         self.process = subprocess.Popen(self.arguments, env=self.environment)

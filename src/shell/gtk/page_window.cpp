@@ -24,12 +24,15 @@ void keep_hidden_pages_awake(WebKitSettings* settings) {
     webkit_feature_list_unref(features);
 }
 
-Reference<WebKitSettings> make_settings() {
+Reference<WebKitSettings> make_settings(const WindowOptions& options) {
     Reference<WebKitSettings> settings(webkit_settings_new());
     keep_hidden_pages_awake(settings.get());
     // Pages of text need no graphics driver: loading it would take a fifth of the program's start.
-    webkit_settings_set_hardware_acceleration_policy(settings.get(),
-                                                     WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    // Without it a transparent window would get a background, and keep what has moved on.
+    if (!options.transparent) {
+        webkit_settings_set_hardware_acceleration_policy(settings.get(),
+                                                         WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    }
     return settings;
 }
 
@@ -109,7 +112,7 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
       window_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))),
       view_(WEBKIT_WEB_VIEW(
           g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "user-content-manager",
-                       bridge_.content_manager(), "settings", make_settings().get(),
+                       bridge_.content_manager(), "settings", make_settings(options).get(),
                        "is-controlled-by-automation", automation == Automation::on, nullptr))) {
     gtk_window_set_title(window_, options.title.c_str());
     gtk_window_set_default_size(window_, options.size.width, options.size.height);
