@@ -31,9 +31,10 @@ struct Watched {
     bool reports_writable = false;
 };
 
-// After the machine has slept or changed its network, old connections lead nowhere, and nobody says
-// so: the other end has to confirm from time to time what it gets, and that it is there. A program
-// on this machine may take its time.
+// After the machine has changed its network, old connections lead nowhere, and nobody says so: the
+// other end has to confirm from time to time what it gets, and that it is there. A server that is
+// busy and reads nothing meanwhile counts as silent too, so it gets its time. A program on this
+// machine may take any.
 void notice_silence(int socket, const curl_sockaddr& address) {
     asio::ip::tcp::endpoint place;
     place.resize(address.addrlen);
@@ -46,7 +47,7 @@ void notice_silence(int socket, const curl_sockaddr& address) {
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
     set(IPPROTO_TCP, TCP_KEEPIDLE, 15);  // Seconds.
     set(IPPROTO_TCP, TCP_KEEPINTVL, 5);
-    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // Milliseconds.
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000);  // Milliseconds.
 }
 
 // How long the machine has slept since it was started.

@@ -73,7 +73,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
       }}
       className={classes(
         "m-auto w-full animate-appear text-left outline-none max-w-[calc(100vw-2rem)] rounded-2xl border border-line bg-surface p-0 text-ink shadow-float",
-        "backdrop:bg-black/35 backdrop:backdrop-blur-[2px]",
+        "backdrop:bg-black/35",
         wide ? "sm:w-160" : "sm:w-110",
       )}
     >
