@@ -124,8 +124,9 @@ Task<void> Connection::serve_requests() {
     }
 }
 
-void Connection::end_if_idle() {
+bool Connection::end_if_idle() {
     if (!busy_) context_->stop();
+    return !busy_;
 }
 
 Task<bool> Connection::read_head() {

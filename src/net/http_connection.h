@@ -47,7 +47,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
  public:
     Connection(Worker& worker, int accepted_socket, ConnectionGroup& group);
 
-    void end_if_idle();
+    bool end_if_idle();
 
     // The client's port, and ours.
     std::pair<std::uint16_t, std::uint16_t> ports() const;

@@ -26,9 +26,11 @@ std::string_view Exchange::query() const {
 
 namespace {
 
-void end_idle_ones(const ConnectionGroup& group) {
+// Gives how many stay, since they work on a request.
+std::size_t end_idle_ones(const ConnectionGroup& group) {
     const auto open = group.open;
-    for (auto* connection : open) connection->end_if_idle();
+    return std::ranges::count_if(open,
+                                 [](Connection* connection) { return !connection->end_if_idle(); });
 }
 
 }  // namespace
@@ -93,10 +95,8 @@ Task<void> Server::Impl::attend(Desk& desk, std::latch& ready) {
 void Server::Impl::take(int socket) {
     auto& desk = *desks[next_desk++ % desks.size()];
     desk.worker->post([this, &desk, socket] {
-        const auto count = desk.group.open.size();
-        if (count >= most_connections) end_idle_ones(desk.group);
-        // They leave only after this.
-        if (count / 2 >= most_connections) {
+        const bool full = desk.group.open.size() >= most_connections;
+        if (full && end_idle_ones(desk.group) >= most_connections) {
             ::close(socket);
             return;
         }
