@@ -2,8 +2,8 @@
 // changed.
 #include <cstdio>
 
+#include "application/features.h"
 #include "base/files.h"
-#include "lib/features.h"
 
 int main(int count, char** arguments) {
     const auto contract = desktop_lib::all_commands().contract();

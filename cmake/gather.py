@@ -1,6 +1,6 @@
 """Gathers what the features declare, so that nobody keeps a list of them.
 
-gather.py features OUTPUT.cpp src/lib/order.txt HEADERS…
+gather.py features OUTPUT.cpp src/application/order.txt HEADERS…
 
     A header of a feature declares what it has, each in a line of its own:
 
@@ -51,7 +51,7 @@ def features(order_file, headers):
 
     included = {header for header, *_ in commands} | {header for _, header, _ in start + exit_}
     yield from (f'#include "{header.removeprefix("src/")}"' for header in sorted(included))
-    yield '#include "lib/features.h"\n\nnamespace desktop_lib {\n'
+    yield '#include "application/features.h"\n\nnamespace desktop_lib {\n'
     yield "const Commands& all_commands() {\n    static const Commands commands = [] {\n        Commands all;"
     yield from (f"        {namespace}::{function}(all);" for _, namespace, function in commands)
     yield "        return all;\n    }();\n    return commands;\n}"

@@ -62,10 +62,10 @@ endforeach()
 # The list of all features. It is written anew with each changed header, and compiled only when it
 # says something else.
 file(GLOB_RECURSE headers CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/src/*.h)
-list(FILTER headers EXCLUDE REGEX "^src/(base|net|shell|bridge|lib)/")
+list(FILTER headers EXCLUDE REGEX "^src/(base|net|shell|bridge|application)/")
 add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/features.cpp
-    COMMAND python3 cmake/gather.py features ${CMAKE_BINARY_DIR}/features.cpp src/lib/order.txt ${headers}
-    DEPENDS cmake/gather.py src/lib/order.txt ${headers}
+    COMMAND python3 cmake/gather.py features ${CMAKE_BINARY_DIR}/features.cpp src/application/order.txt ${headers}
+    DEPENDS cmake/gather.py src/application/order.txt ${headers}
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
 target_sources(app PRIVATE ${CMAKE_BINARY_DIR}/features.cpp)
 

@@ -2,10 +2,10 @@
 
 #include <string_view>
 
-#include "automation_cli/automation_cli.h"
+#include "application/application.h"
 #include "base/log.h"
-#include "hub_mcp/server.h"
-#include "lib/application.h"
+#include "commands/cli/client/automation_cli.h"
+#include "commands/hub/mcp/server.h"
 
 namespace {
 

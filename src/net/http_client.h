@@ -80,7 +80,8 @@ struct ProxyChoice {
 
 struct ClientOptions {
     // Asked for each request with its URL, where it may wait; loopback addresses go direct without
-    // asking. A Failure keeps the request from leaving. Absent: no proxy, whatever the environment says.
+    // asking. A Failure keeps the request from leaving. Absent: no proxy, whatever the environment
+    // says.
     std::function<ProxyChoice(const std::string& url)> proxy_for;
     std::string user_agent;  // Empty: none is sent.
     std::chrono::milliseconds connect_limit{15'000};

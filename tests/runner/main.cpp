@@ -14,8 +14,8 @@
 #include <condition_variable>
 #include <iostream>
 
+#include "application/application.h"
 #include "base/program.h"
-#include "lib/application.h"
 #include "shell/headless/headless_shell.h"
 
 using namespace desktop_lib;

@@ -14,6 +14,12 @@ Path codex_dir() {
     return *home / ".codex";
 }
 
+Path user_skills_root() {
+    const auto home = paths::home_folder();
+    if (!home) throw Failure("无法定位当前用户目录，请检查系统账户设置");
+    return *home / ".agents/skills";
+}
+
 namespace {
 
 // The number in "state_5.sqlite".

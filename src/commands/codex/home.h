@@ -14,6 +14,10 @@ using Path = std::filesystem::path;
 // exist yet. Fails with "无法定位用户主目录" when there is neither.
 Path codex_dir();
 
+// Where Codex, like other agents, finds the skills of the user's own: "~/.agents/skills". It may
+// not exist. Fails when there is no home folder.
+Path user_skills_root();
+
 // Codex's current state database. Codex leaves older ones beside it.
 Path state_db_path(const Path& codex_home);
 

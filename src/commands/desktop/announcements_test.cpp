@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "lib/application.h"
+#include "application/application.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"
 

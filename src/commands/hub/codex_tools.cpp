@@ -3,11 +3,11 @@
 #include "base/paths.h"
 #include "base/program.h"
 #include "commands/codex/configuration/codex_config.h"
+#include "commands/hub/mcp/client.h"
+#include "commands/hub/mcp/server.h"
 #include "commands/hub/prompts.h"
 #include "commands/network/network_route/network_route.h"
 #include "deployment.h"
-#include "hub_mcp/client.h"
-#include "hub_mcp/server.h"
 
 namespace desktop_lib::hub_mcp {
 

@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "hub_mcp/directory.h"
+#include "commands/hub/mcp/directory.h"
 
 // Codex's slash commands that ask the user's teammates: a file for each in Codex's folder
 // "prompts". Files that begin without our mark are the user's and stay as they are.

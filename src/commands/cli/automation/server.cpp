@@ -2,12 +2,12 @@
 
 #include <thread>
 
-#include "automation_cli/endpoint.h"
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "commands/cli/automation/methods.h"
 #include "commands/cli/automation/tasks.h"
+#include "commands/cli/client/endpoint.h"
 
 namespace desktop_lib::commands::automation {
 

@@ -30,8 +30,8 @@ std::optional<std::string> config_written_by(const toml::Document& config,
 // Whether "model_catalog_json" names our own list of models, in whatever folder.
 bool is_our_model_catalog(std::string_view path);
 
-// What the text says of the user's own that our service displaces: his provider, profile and list of
-// models in use, and all of a provider that has our provider's name. Empty when there is none.
+// What the text says of the user's own that our service displaces: his provider, profile and list
+// of models in use, and all of a provider that has our provider's name. Empty when there is none.
 std::string own_settings(const std::string& text);
 
 // ---- Preservation

@@ -5,7 +5,6 @@
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/secrets.h"
-#include "commands/skills/skill_hub/store.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -13,7 +12,7 @@ namespace {
 
 std::optional<Path> skills_folder() {
     try {
-        return skill_hub::user_skills_root();
+        return user_skills_root();
     } catch (const Failure&) {
         return {};
     }

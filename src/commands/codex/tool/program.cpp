@@ -90,8 +90,9 @@ std::optional<std::string> version_in(std::string_view output) {
 }
 
 bool is_machine_code(const path& file) {
-    return files::Reader(file).read(0, 4) == "\x7f"
-                                             "ELF";
+    return files::Reader(file).read(0, 4) ==
+           "\x7f"
+           "ELF";
 }
 
 }  // namespace

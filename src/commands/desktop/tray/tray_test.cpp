@@ -2,8 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include "application/application.h"
 #include "base/files.h"
-#include "lib/application.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"
 

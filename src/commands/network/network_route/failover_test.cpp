@@ -1,8 +1,8 @@
 #include <doctest/doctest.h>
 
+#include "application/application.h"
 #include "commands/network/network_route/state.h"
 #include "deployment.h"
-#include "lib/application.h"
 #include "net/http_server.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"

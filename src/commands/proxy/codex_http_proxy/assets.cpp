@@ -3,7 +3,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
-#include "image_optimizer/image_optimizer.h"
+#include "commands/proxy/image_optimizer.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/times.h"
+#include "commands/codex/home.h"
 #include "commands/skills/skill_hub/names.h"
 
 namespace desktop_lib::commands::skill_hub {
@@ -207,7 +208,7 @@ void remove(const Path& state_root, const std::string& backup_id) {
 
 void restore_skill_hub_backup(const std::string& backup_id) {
     mutation_lock().with([&](auto) {
-        const auto skills_root = user_skills_root();
+        const auto skills_root = codex::user_skills_root();
         restore(skills_root, user_state_root(), backup_id);
     });
 }

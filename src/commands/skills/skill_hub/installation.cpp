@@ -13,6 +13,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "base/version.h"
+#include "commands/codex/home.h"
 #include "commands/skills/skill_hub/backups.h"
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/names.h"
@@ -230,7 +231,7 @@ Task<SkillInstallStatus> install_skill_hub_skill(SkillHubInstallRequest request)
     const auto package = co_await fetch_skill_hub_package(std::move(request));
     co_return co_await blocking([&] {
         return mutation_lock().with([&](auto) {
-            const auto skills_root = user_skills_root();
+            const auto skills_root = codex::user_skills_root();
             return install_with_roots(skills_root, user_state_root(), package);
         });
     });
@@ -270,7 +271,7 @@ void remove(const Path& skills_root, const Path& state_root, const std::string& 
 
 void remove_skill_hub_skill(const std::string& id) {
     mutation_lock().with([&](auto) {
-        const auto skills_root = user_skills_root();
+        const auto skills_root = codex::user_skills_root();
         remove(skills_root, user_state_root(), id);
     });
 }
@@ -333,7 +334,7 @@ void finish_all(const Path& skills_root, const Path& state_root) {
 void finish_interrupted_changes() {
     try_to_finish([] {
         mutation_lock().with([](auto) {
-            const auto skills_root = user_skills_root();
+            const auto skills_root = codex::user_skills_root();
             finish_all(skills_root, user_state_root());
         });
     });

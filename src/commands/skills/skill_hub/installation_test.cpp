@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "commands/codex/home.h"
 #include "commands/skills/skill_hub/backups.h"
 #include "support/disk_watch.h"
 #include "support/test_home.h"
@@ -41,7 +42,8 @@ struct SkillsHome : TestHome {
         return files::info(folder) ? "broken" : "none";
     }
 
-    const Path skills = user_skills_root(), state = user_state_root(), folder = skills / "review";
+    const Path skills = codex::user_skills_root(), state = user_state_root(),
+               folder = skills / "review";
 };
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/version.h"
+#include "commands/codex/home.h"
 #include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/marketplace.h"
 #include "commands/skills/skill_hub/names.h"
@@ -83,7 +84,7 @@ std::optional<SkillHubManagedInstall> install_at(const Path& folder, const Path&
 }
 
 std::vector<SkillHubManagedInstall> local_installs() {
-    const auto skills_root = user_skills_root(), state_root = user_state_root();
+    const auto skills_root = codex::user_skills_root(), state_root = user_state_root();
     const SkillSwitches switches(read_codex_config());
     const auto folders =
         io_step("scan managed skills", skills_root, "无法读取本机已安装 Skill，请稍后重试", [&] {
@@ -201,7 +202,7 @@ void compare_with_latest(SkillHubManagedInstall& install, const ApiSkillDetailRe
     auto& skill = install.skill;
     skill.version = details.latest_version->version;
     try {
-        install.status = status_for(user_skills_root(), user_state_root(),
+        install.status = status_for(codex::user_skills_root(), user_state_root(),
                                     {std::nullopt, skill.id, skill.version, skill.skill_name});
     } catch (const Failure&) {
         // What the disk said before still holds.
@@ -212,7 +213,7 @@ void compare_with_latest(SkillHubManagedInstall& install, const ApiSkillDetailRe
 void remember(const std::string& id, const ApiInstalledPresentation& skill) {
     try {
         mutation_lock().with([&](auto) {
-            const auto folder = user_skills_root() / id, state_root = user_state_root();
+            const auto folder = codex::user_skills_root() / id, state_root = user_state_root();
             // It may have been removed or updated while the marketplace answered.
             if (!files::is_folder(folder)) return;
             auto marker = read_marker(state_root, folder, id);

@@ -6,28 +6,15 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/version.h"
+#include "commands/codex/home.h"
 #include "commands/skills/skill_hub/names.h"
 
 namespace desktop_lib::commands::skill_hub {
 
 // ---- Places
 
-namespace {
-
-Path agents_folder() {
-    const auto home = paths::home_folder();
-    if (!home) throw Failure("无法定位当前用户目录，请检查系统账户设置");
-    return *home / ".agents";
-}
-
-}  // namespace
-
-Path user_skills_root() {
-    return agents_folder() / "skills";
-}
-
 Path user_state_root() {
-    return agents_folder() / ".korvel-skill-hub";
+    return codex::user_skills_root().parent_path() / ".korvel-skill-hub";
 }
 
 Path staging_root(const Path& state_root) {
@@ -250,7 +237,7 @@ SkillInstallStatus status_for(const Path& skills_root, const Path& state_root,
 }
 
 std::vector<SkillInstallStatus> skill_hub_status(const std::vector<SkillCatalogIdentity>& catalog) {
-    const auto skills_root = user_skills_root(), state_root = user_state_root();
+    const auto skills_root = codex::user_skills_root(), state_root = user_state_root();
     std::vector<SkillInstallStatus> statuses;
     for (const auto& identity : catalog) {
         statuses.push_back(status_for(skills_root, state_root, identity));

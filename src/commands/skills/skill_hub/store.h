@@ -20,8 +20,7 @@ using Path = std::filesystem::path;
 
 // ---- Places
 
-// These build paths and create nothing. They fail when there is no home folder.
-Path user_skills_root();
+// Builds a path and creates nothing. Fails when there is no home folder.
 Path user_state_root();
 
 // Folders that are being written or deleted. What lies here when the program starts is waste.

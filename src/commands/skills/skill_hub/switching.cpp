@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/home.h"
 #include "commands/skills/skill_hub/names.h"
 
 namespace desktop_lib::commands::skill_hub {
@@ -57,7 +58,7 @@ const toml::Item& skill_entries(const toml::Document& config) {
 // What is left of the file without the entries that switching this skill may touch. Where its
 // folder is a link to elsewhere, Codex names it by that place.
 std::string stripped_skill_config(const std::string& text, const Path& folder) {
-    const auto root = user_skills_root();
+    const auto root = codex::user_skills_root();
     const Skill skill(folder);
     const auto is_managed = [&](const toml::Item& entry) {
         const auto path = entry["path"].string();
@@ -183,7 +184,7 @@ void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool e
 
 void set_skill_hub_skill_enabled(const std::string& id, bool enabled) {
     if (!safe_local_component(id)) throw Failure("Skill 标识无效，请刷新后重试");
-    const auto folder = user_skills_root() / id;
+    const auto folder = codex::user_skills_root() / id;
     if (!files::is_file(folder / "SKILL.md")) throw Failure("该 Skill 已不在本机，请刷新后重试");
     try {
         codex_config::edit(switch_as("desktop-skill-hub", folder),

@@ -172,9 +172,9 @@ struct AppServer::Impl {
                              const Path& records) const {
         auto command = command_of(program, options, port.number(), records);
         if (asks_token) {
-            command.arguments.insert(command.arguments.end(),
-                                     {"--ws-auth", "capability-token", "--ws-token-sha256",
-                                      crypto::sha256_hex(token)});
+            command.arguments.insert(
+                command.arguments.end(),
+                {"--ws-auth", "capability-token", "--ws-token-sha256", crypto::sha256_hex(token)});
         }
         return command;
     }

@@ -9,7 +9,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/times.h"
-#include "codex_rollout/lifecycle.h"
+#include "commands/codex/rollout/lifecycle.h"
 
 namespace desktop_lib::commands::zelvo_codex {
 

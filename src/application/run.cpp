@@ -3,7 +3,7 @@
 
 #include <cstdio>
 
-#include "lib/application.h"
+#include "application/application.h"
 
 #include "base/log.h"
 

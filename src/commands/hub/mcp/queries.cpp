@@ -1,4 +1,4 @@
-#include "hub_mcp/queries.h"
+#include "commands/hub/mcp/queries.h"
 
 #include <cmath>
 #include <thread>
@@ -6,7 +6,7 @@
 #include "base/json/records.h"
 #include "base/text.h"
 #include "base/times.h"
-#include "hub_mcp/client.h"
+#include "commands/hub/mcp/client.h"
 
 namespace desktop_lib::hub_mcp {
 

@@ -1,4 +1,4 @@
-#include "image_optimizer/image_optimizer.h"
+#include "commands/proxy/image_optimizer.h"
 
 #include <doctest/doctest.h>
 #include <gdk-pixbuf/gdk-pixbuf.h>
@@ -79,10 +79,8 @@ TEST_CASE("large pictures become smaller ones that look the same") {
 
 TEST_CASE("what would gain nothing or lose something stays as it is") {
     const Image cases[] = {
-        {noise("png", 100, 100), "png"},
-        {noise("jpeg", 700, 700), "jpeg"},
-        {moving_gif(), "gif"},
-        {std::string(200'000, 'x'), "png"},
+        {noise("png", 100, 100), "png"}, {noise("jpeg", 700, 700), "jpeg"},
+        {moving_gif(), "gif"},           {std::string(200'000, 'x'), "png"},
         {noise("bmp", 400, 400), "png"},
     };
     for (const auto& image : cases) {

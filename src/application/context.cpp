@@ -1,5 +1,5 @@
+#include "application/application.h"
 #include "deployment.h"
-#include "lib/application.h"
 
 namespace desktop_lib {
 

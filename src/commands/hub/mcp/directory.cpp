@@ -1,7 +1,7 @@
-#include "hub_mcp/directory.h"
+#include "commands/hub/mcp/directory.h"
 
 #include "base/text.h"
-#include "hub_mcp/client.h"
+#include "commands/hub/mcp/client.h"
 
 namespace desktop_lib::hub_mcp {
 

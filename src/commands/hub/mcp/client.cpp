@@ -1,4 +1,4 @@
-#include "hub_mcp/client.h"
+#include "commands/hub/mcp/client.h"
 
 #include "base/guarded.h"
 #include "base/program.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "hub_mcp/relays.h"
+#include "commands/hub/mcp/relays.h"
 
 // Requests to the vendor's hub, which answers questions about what the user's team knows.
 namespace desktop_lib::hub_mcp {

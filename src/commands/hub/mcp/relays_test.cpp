@@ -1,4 +1,4 @@
-#include "hub_mcp/relays.h"
+#include "commands/hub/mcp/relays.h"
 
 #include <doctest/doctest.h>
 

@@ -1,4 +1,4 @@
-#include "codex_rollout/codex_rollout.h"
+#include "commands/pet/codex_rollout.h"
 
 #include <doctest/doctest.h>
 

@@ -1,11 +1,11 @@
 #include <csignal>
 
+#include "application/application.h"
+#include "application/features.h"
 #include "base/log.h"
 #include "base/open_files.h"
 #include "commands/desktop/tray/tray.h"
 #include "commands/pet/desktop_pet.h"
-#include "lib/application.h"
-#include "lib/features.h"
 
 namespace desktop_lib {
 

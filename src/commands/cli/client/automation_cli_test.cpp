@@ -1,4 +1,4 @@
-#include "automation_cli/automation_cli.h"
+#include "commands/cli/client/automation_cli.h"
 
 #include <doctest/doctest.h>
 

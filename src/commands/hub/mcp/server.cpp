@@ -1,12 +1,12 @@
-#include "hub_mcp/server.h"
+#include "commands/hub/mcp/server.h"
 
 #include <csignal>
 #include <iostream>
 
 #include "base/text.h"
+#include "commands/hub/mcp/directory.h"
+#include "commands/hub/mcp/queries.h"
 #include "deployment.h"
-#include "hub_mcp/directory.h"
-#include "hub_mcp/queries.h"
 
 namespace desktop_lib::hub_mcp {
 

@@ -1,4 +1,4 @@
-#include "codex_rollout/lifecycle.h"
+#include "commands/codex/rollout/lifecycle.h"
 
 #include "base/crypto.h"
 #include "base/files.h"

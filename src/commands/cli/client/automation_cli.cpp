@@ -1,4 +1,4 @@
-#include "automation_cli/automation_cli.h"
+#include "commands/cli/client/automation_cli.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -6,11 +6,11 @@
 
 #include <set>
 
-#include "automation_cli/endpoint.h"
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/tcp_sockets.h"
 #include "base/text.h"
+#include "commands/cli/client/endpoint.h"
 #include "commands/codex/home.h"
 #include "net/http_client.h"
 

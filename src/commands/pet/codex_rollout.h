@@ -1,7 +1,7 @@
 #pragma once
 
 #include "bridge/commands.h"
-#include "codex_rollout/lifecycle.h"
+#include "commands/codex/rollout/lifecycle.h"
 
 // Tells which Codex tasks run at the moment, for the desktop pet: while it is on, every new start
 // and end of a turn goes out as an event.

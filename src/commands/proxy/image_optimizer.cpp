@@ -1,4 +1,4 @@
-#include "image_optimizer/image_optimizer.h"
+#include "commands/proxy/image_optimizer.h"
 
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <webp/decode.h>
