@@ -28,7 +28,7 @@ struct Request {
 //     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
 //     {"path": "/oauth/token", "times": 1, "stall": true}      no answer until the client goes
 //     {"path": "/v1/responses", "times": 1, "cut": true}       the connection breaks after the head
-//     {"path": "/oauth/token", "times": 1, "delay_ms": 500}    answers as usual, but late
+//     {"path": "/oauth/token", "times": 1, "held": true}       answers as usual, after {"clear": true}
 // The path is the end of the request's path. Without "times" it stays until {"clear": true}.
 struct Fault {
     std::string path;
@@ -36,7 +36,7 @@ struct Fault {
     int status = 0;
     bool stall = false;
     bool cut = false;
-    std::chrono::milliseconds delay{0};
+    std::optional<Signal> held;
     std::string body;
     http::Headers headers;
 };
@@ -89,6 +89,7 @@ class Stand {
     http::Router router_;
     Guarded<json::Array> requests_;
     Guarded<std::vector<Fault>> faults_;
+    Signal cleared_;  // Guarded by `faults_`.
     Guarded<std::vector<Use>> uses_;
 };
 
