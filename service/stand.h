@@ -28,8 +28,9 @@ struct Request {
 //     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
 //     {"path": "/oauth/token", "times": 1, "stall": true}      no answer until the client goes
 //     {"path": "/v1/responses", "times": 1, "cut": true}       the connection breaks after the head
-//     {"path": "/oauth/token", "times": 1, "held": true}       answers as usual, after {"clear": true}
-// The path is the end of the request's path. Without "times" it stays until {"clear": true}.
+//     {"path": "/oauth/token", "times": 1, "held": true}       answers as usual, but later
+// The path is the end of the request's path. Without "times" it stays until {"clear": true}, which
+// also lets go of what is held.
 struct Fault {
     std::string path;
     std::optional<std::uint64_t> times;

@@ -121,8 +121,8 @@ TEST_CASE("a refusal that arrives slowly reaches the client whole") {
         co_return text;
     };
     times::StoppedClock clock;
-    auto text = std::async(std::launch::async,
-                           [&] { return Runtime::shared().run(ask(proxy, begun)); });
+    auto text =
+        std::async(std::launch::async, [&] { return Runtime::shared().run(ask(proxy, begun)); });
     while (text.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
     CHECK(text.get() == "first last");
     CHECK(main.take().empty());
