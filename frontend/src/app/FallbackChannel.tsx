@@ -40,18 +40,14 @@ export function FallbackChannel() {
   const choice = useMutation({
     mutationFn: (accept: boolean) =>
       request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
-    // The dialog lies over what could help: a refusal doesn't wait for the service.
-    onMutate: (accept) => accept || setDismissed(epoch),
-    onSuccess: async (next) => {
+    onSuccess: async (next, accept) => {
       // A look that began before the choice doesn't know of it.
       await queries.cancelQueries({ queryKey });
       if (next.stale) setDismissed(null);
+      else if (!accept) setDismissed(epoch);
       queries.setQueryData(queryKey, next);
     },
-    onError: (error, accept) => {
-      // Who has refused what never ran has nothing to do about it.
-      if (accept || state?.consented) toast(textOf(error), "danger");
-    },
+    onError: (error) => toast(textOf(error), "danger"),
   });
 
   if (!userId || !state?.available || !epoch) return null;
@@ -75,10 +71,11 @@ export function FallbackChannel() {
   return (
     <Dialog
       title={t("fallback.title")}
-      onClose={() => choice.mutate(false)}
       actions={
         <>
-          <Button onClick={() => choice.mutate(false)}>{t("fallback.refuse")}</Button>
+          <Button disabled={choice.isPending} onClick={() => choice.mutate(false)}>
+            {t("fallback.refuse")}
+          </Button>
           <Button look="primary" data-first busy={choice.isPending} onClick={() => choice.mutate(true)}>
             {t("fallback.accept")}
           </Button>

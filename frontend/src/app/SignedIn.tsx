@@ -9,8 +9,7 @@ import { MenuPrompt } from "../service/MenuPrompt";
 import { ServiceDialogs } from "../service/ServiceDialogs";
 import { useTrayAccount } from "../service/tray";
 import { runService } from "../service/watch";
-import { leaveTeam } from "../service/workspace";
-import type { Session } from "../session/session";
+import { type Session, workspaceId } from "../session/session";
 import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
 import { followService } from "../zelvo/standby";
@@ -42,7 +41,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useCodexHost();
   const { mayManageBilling, gone } = useWorkspace();
   useEffect(() => {
-    if (gone) void leaveTeam();
+    if (gone) workspaceId.set("personal");
   }, [gone]);
   const mayManage = useRef(mayManageBilling);
   mayManage.current = mayManageBilling;

@@ -1,6 +1,5 @@
 import { queryOptions } from "@tanstack/react-query";
 import { call } from "../native";
-import { OfUser } from "../session/session";
 import { Watched } from "../watched";
 
 /** Why the ChatGPT application should start anew. */
@@ -19,7 +18,7 @@ export const codexRestart = {
   needed: new Watched<"switch" | "settings" | null>(null),
 
   /** The open dialog. */
-  dialog: new OfUser<RestartReason | null>(null),
+  dialog: new Watched<RestartReason | null>(null),
 
   /** Opens the dialog if the ChatGPT application runs, and tells whether it does. */
   async offer(reason: RestartReason): Promise<boolean> {

@@ -1,5 +1,4 @@
 import { type ChosenService, chooseService, chosenService } from "../providers/choice";
-import { Cancelled } from "../session/gate";
 import { korvelService } from "./control";
 
 /** What became of changed settings: a service that is off takes them up with its next start. */
@@ -7,13 +6,8 @@ export type Taken = "applied" | "stopped" | "cancelled";
 
 /** Lets the running service take up changed settings. Throws what failed. */
 export async function applySettings(): Promise<Taken> {
-  try {
-    if (!(await korvelService.settled())) return "stopped";
-    return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
-  } catch (error) {
-    if (error instanceof Cancelled) return "cancelled";
-    throw error;
-  }
+  if (!korvelService.isActive()) return "stopped";
+  return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
 }
 
 /**

@@ -10,11 +10,7 @@ import { session, workspaceId } from "../session/session";
 import { useWatched } from "../watched";
 import { switchWorkspace } from "./workspace";
 
-/** The tray is read while the window is closed. */
-const always = {
-  refetchInterval: () => 60_000 + Math.random() * 30_000,
-  refetchIntervalInBackground: true,
-};
+const betweenLooks = () => 60_000 + Math.random() * 30_000;
 
 const show = (account: TrayAccount | null) =>
   call("set_tray_account", { account }).catch((error) =>
@@ -26,10 +22,10 @@ export function useTrayAccount() {
   const { current } = useWatched(session);
   const selected = useWatched(workspaceId);
   const { team } = useWorkspace();
-  const teams = useQuery({ ...workspacesQuery, ...always }).data?.workspaces ?? [];
+  const teams = useQuery(workspacesQuery).data?.workspaces ?? [];
   const { data } = useQuery({
     ...overviewQuery(selected),
-    ...always,
+    refetchInterval: betweenLooks,
     // Whoever comes back from the terminal looks for what he has just used.
     refetchOnWindowFocus: "always",
   });

@@ -31,17 +31,15 @@ export const showServices = (summary: CustomRelaySummary) =>
 /** What is being done gives way to how it ended. */
 const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
 
-/** Changes take effect with the next start: there is nothing to wait for. */
-const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
-
 /** Sends Codex's requests to the service; null stands for Korvel. */
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
-  if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
+  if (korvelService.isActive())
+    tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
   const taken = await switchTo(service && { id: service.id, label: name });
   if (taken === "applied")
     tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
-  if (taken === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
+  if (taken === "stopped") toast(t("customRelay.selectedWhileStopped", { name }));
 }
 
 /** For a service whose address, key or name has changed. */
@@ -50,7 +48,7 @@ export async function followEdit(service: CustomRelayServiceSummary) {
   const chosen = chosenService()?.id === service.id;
   if (chosen) chooseService({ id: service.id, label });
   const concerned = relayMode() === "inject" ? injections()[service.slugKey] : chosen;
-  if (!concerned || isOff()) return;
+  if (!concerned || !korvelService.isActive()) return;
   tell(t("customRelay.editApplying"));
   try {
     if ((await applySettings()) === "applied") tell(t("customRelay.editApplied"), "accent");
@@ -63,9 +61,9 @@ export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   showServices(await call("delete_custom_relay_config", { ownerUserId: owner(), id }));
   setModels(slugKey, null);
   codexRestart.needed.set("settings");
-  if (relayMode() !== "inject") return;
+  if (relayMode() !== "inject" || !korvelService.isActive()) return;
   try {
-    if (await korvelService.settled()) await syncCatalog(serviceGate.capture());
+    await syncCatalog(serviceGate.capture());
   } catch (error) {
     // The service is gone all the same: there is nothing left to delete.
     if (error instanceof Cancelled) return;
@@ -101,15 +99,20 @@ export async function changeMode(mode: RelayMode) {
     return;
   }
   setRelayMode("exclusive");
-  if (!(await korvelService.settled())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
+  if (!korvelService.isActive()) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   try {
-    await syncCatalog(serviceGate.capture());
+    await renewService();
   } catch (error) {
     setRelayMode("inject");
     throw error;
   }
   codexRestart.needed.set("settings");
   toast(t("catalogInject.switchedExclusive"), "accent");
+}
+
+/** Codex's configuration depends on the mode, too. */
+async function renewService() {
+  if ((await applySettings()) === "cancelled") throw new Cancelled();
 }
 
 async function switchBack() {
@@ -128,7 +131,8 @@ export async function applyModels() {
   const chosen = injections();
   if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
     throw new Problem(t("catalogInject.emptyError"));
-  if (!(await korvelService.settled())) return toast(t("catalogInject.savedWhileStopped"));
+  if (!korvelService.isActive()) return toast(t("catalogInject.savedWhileStopped"));
+  await renewService();
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");

@@ -3,13 +3,12 @@ import { request } from "../../../account/client";
 import { credits, yuan } from "../../../format";
 import { t } from "../../../i18n";
 import { appDialog } from "../../../navigation";
-import { refreshBilling } from "../../../queries";
 import { Button, TextButton } from "../../../ui/Button";
 import { Checkbox } from "../../../ui/fields";
 import { Badge, Notice, type Tone } from "../../../ui/Notice";
 import { toast } from "../../../ui/toasts";
 import { planName } from "../rules";
-import { openPayment, orderPath } from "../service";
+import { openPayment, orderPath, readAgain } from "../service";
 import { shortOrder, shortTime } from "./rules";
 import type { PaymentRecord, RedeemRecord } from "./service";
 import { statusTone } from "./status";
@@ -164,7 +163,7 @@ function Unpaid({ orderId }: { orderId: string }) {
     } catch {
       // The order may have ended meanwhile: the records, read anew, tell how it stands.
     }
-    await refreshBilling();
+    await readAgain();
     setBusy(false);
   };
   const pay = async () =>
