@@ -47,9 +47,9 @@ class VscodeBridge(KorvelTest):
         return self.write(f".korvel/vscode-launch/{name}.json", json.dumps(request))
 
     def install(self):
-        self.write("next", "other.extension@2.0.0\nkorvel.codex-launcher@1.0.0\n")
+        self.write("next", "other.extension@2.0.0\nkorvel.codex-launcher@1.0.1\n")
         self.assertEqual(self.korvel.call("install_vscode_bridge", editor="vscode"),
-                         {"ready": True, "installedVersion": "1.0.0"})
+                         {"ready": True, "installedVersion": "1.0.1"})
         with zipfile.ZipFile(self.home / "korvel.vsix") as package:
             self.assertIsNone(package.testzip())
             package.extractall(self.home)
