@@ -20,7 +20,7 @@ class VscodeBridge(KorvelTest):
         self.project = self.home / "it's a $(touch x) project"
         self.project.mkdir()
         self.requests = self.home / ".korvel/vscode-launch"
-        self.program("codex", f'echo "$PWD" "$CODEX_HOME" "$#" >> {self.home}/seen')
+        self.program("codex", f'echo "$PWD" "$CODEX_HOME" "$NO_PROXY" "$#" >> {self.home}/seen')
         self.program("code", f"""cd {self.home} || exit
             case $1 in
             --list-extensions) cat installed 2>/dev/null; exit 0 ;;
@@ -88,7 +88,7 @@ class VscodeBridge(KorvelTest):
         self.open_codex()
         self.open_codex()
         seen = self.home / "seen"
-        line = f"{self.project} {self.codex_home} 0\n"
+        line = f"{self.project} {self.codex_home} 127.0.0.1,localhost 0\n"
         self.eventually(lambda: seen.exists() and len(seen.read_text()) >= 2 * len(line))
         self.assertEqual(seen.read_text(), 2 * line)
         self.assertEqual(list(self.requests.iterdir()), [old])
