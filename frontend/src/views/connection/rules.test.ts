@@ -100,6 +100,7 @@ test("the key and the balance of the user's own service are not Korvel's", () =>
     checksOf({ ...fine, ...ended(kind), ownService: true }).flatMap(({ why }) => why ?? []);
   expect(reasons("key_invalid")).toEqual(["check.serviceKeyInvalid", "check.completionBlocked"]);
   expect(reasons("insufficient_balance")).toEqual(["check.serviceBalanceEmpty", "check.completionBlocked"]);
+  expect(reasons("quota_exhausted")).toEqual(["check.completionFailed"]);
 });
 
 test("the question's way is compared with Codex's", () => {

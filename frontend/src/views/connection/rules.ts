@@ -146,12 +146,11 @@ function keyCheck(facts: Facts): Outcome {
 function balanceCheck(facts: Facts): Outcome {
   const { completion, account } = facts;
   if (!completion || account === undefined) return { verdict: "pending" };
+  const spent = completion.kind === "insufficient_balance";
+  if (askedOwnService(facts))
+    return spent ? { verdict: "fail", why: "check.serviceBalanceEmpty" } : { verdict: "ok" };
+  if (spent) return { verdict: "fail", why: "check.balanceEmpty" };
   const subscribed = account?.subscription?.active ?? false;
-  if (completion.kind === "insufficient_balance")
-    return {
-      verdict: "fail",
-      why: askedOwnService(facts) ? "check.serviceBalanceEmpty" : "check.balanceEmpty",
-    };
   if (subscribed)
     return completion.kind === "quota_exhausted"
       ? { verdict: "fail", why: "check.quotaEmpty" }

@@ -124,6 +124,8 @@ const texts = {
   "proxy.fail.auth.hint": "请重新登录 Korvel。如果用的是自己的供应商，请检查它的密钥。",
   "proxy.fail.balance.reason": "算力不足",
   "proxy.fail.balance.hint": "账户算力已用尽,请充值后继续使用。",
+  "proxy.fail.service_balance.reason": "供应商余额不足",
+  "proxy.fail.service_balance.hint": "这次请求由你自己的供应商回答，请到它那里充值。",
   "proxy.fail.rate_limited.reason": "请求过于频繁",
   "proxy.fail.rate_limited.hint": "短时间内的请求太多了，请稍等片刻再试。",
   "proxy.fail.server.reason": "服务暂时不可用",
