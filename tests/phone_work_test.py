@@ -165,16 +165,19 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         folder.mkdir(parents=True)
         with AppServer(self.environment) as codex:
             at_home = codex.talk(folder, "begun at home")
-            for _ in range(2):
+            codex.start_turn(at_home, "slow: 400")
+            for reason in "local_writer_still_active", "local_writer_needs_choice":
                 turn = talk.submit("go on", codexThreadId=at_home)
                 talk.wait_for_state(turn["operationId"], "failed")
                 end = talk.timeline(turn["threadId"])[-1]
-                self.assertEqual(end["payload"]["reasonCode"], "local_writer_needs_choice")
+                self.assertEqual(end["payload"]["reasonCode"], reason)
+                if reason == "local_writer_still_active":
+                    codex.wait_for(lambda message: message.get("method") == "turn/completed")
             turn = talk.submit("go on", codexThreadId=at_home, forkOnWriterConflict=True)
             talk.wait_for_state(turn["operationId"], "succeeded")
         events = talk.timeline(turn["threadId"])
         self.assertIn("thread.forked", [event["kind"] for event in events])
-        self.assertNotIn("notice", [event["kind"] for event in events if "warning" in json.dumps(event)])
+        self.assertNotIn(str(self.home), json.dumps([event for event in events if event["kind"] == "codex.notice"]))
         self.assertIn("begun at home", self.service.requests("/v1/responses")[-1].body)
 
     def test_after_a_killed_desktop_the_phone_finds_its_thread_and_goes_on(self):

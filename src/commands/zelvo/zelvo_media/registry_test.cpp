@@ -77,9 +77,6 @@ TEST_CASE(
     const zelvo_codex::Projects projects = {{"p", root}};
     const auto delivery = resolve_for_delivery(media->handle, projects, state_db, {});
     CHECK((delivery.path == home / "work/a.png" && delivery.media.size == 1));
-    std::filesystem::create_symlink("a.png", home / "work/same.png");
-    const auto same = register_media(home / "work/same.png", root, {}, "t1");
-    CHECK(resolve_for_delivery(same->handle, projects, state_db, {}).path == delivery.path);
 
     const auto& handle = media->handle;
     CHECK(failure_of(handle.substr(1), projects, state_db) == "媒体标识非法");
@@ -98,4 +95,8 @@ TEST_CASE(
         register_media(name + "a.png", root, {}, "t1");
     }
     CHECK(failure_of(handle, projects, state_db) == "这个文件已经不可用");
+
+    std::filesystem::create_symlink("a.png", home / "work/same.png");
+    const auto same = register_media(home / "work/same.png", root, {}, "t1");
+    CHECK(resolve_for_delivery(same->handle, projects, state_db, {}).path == delivery.path);
 }
