@@ -5,6 +5,7 @@ import { type Plan, type Subscription, useOverview, useWorkspace } from "../../a
 import { credits, day } from "../../format";
 import { t } from "../../i18n";
 import type { ViewProps } from "../../navigation";
+import { refreshBilling } from "../../queries";
 import { Answer } from "../../ui/Answer";
 import { TextButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -19,7 +20,7 @@ import { GroupPanel } from "./Plans";
 import { Recharge } from "./Recharge";
 import { Records } from "./records/Records";
 import { groupsOf, holds, modeOf, planName } from "./rules";
-import { buy, plansQuery, readAgain } from "./service";
+import { buy, plansQuery } from "./service";
 import { TeamShelves } from "./Team";
 import { UpgradeDialog } from "./UpgradeDialog";
 
@@ -28,7 +29,7 @@ export default function Billing({ target }: ViewProps) {
   const { team } = useWorkspace();
   const [order, setOrder] = useState<OpenOrder | null>(null);
   // An order may have been paid while the view was closed.
-  useEffect(() => void readAgain(), []);
+  useEffect(() => void refreshBilling(), []);
   const openOrder = order && <OrderCard order={order} onClose={() => setOrder(null)} />;
   return (
     <Page title={t("nav.billing")} intro={t(team ? "teamBilling.desc" : "billing.intro")}>
