@@ -131,10 +131,11 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
     watch_clicks(app);
     const auto send = [=](GVariant* capabilities) {
         const auto text = reads_markup(capabilities) ? without_markup(body) : body;
-        const char* actions[] = {"default", "", nullptr};
+        // Some desktops take a click anywhere for this action, others show it as a button.
+        const char* actions[] = {"default", "打开", nullptr};
         auto* arguments = g_variant_new(
-            "(susss^as@a{sv}i)", deployment::product_name, 0, "", title.c_str(), text.c_str(),
-            actions, g_variant_new_array(G_VARIANT_TYPE("{sv}"), nullptr, 0), -1);
+            "(susss^as@a{sv}i)", deployment::product_name, 0, deployment::identifier, title.c_str(),
+            text.c_str(), actions, g_variant_new_array(G_VARIANT_TYPE("{sv}"), nullptr, 0), -1);
         shell::call_session_bus(method("Notify"), arguments, [=](GVariant* answer) {
             if (answer && g_variant_is_of_type(answer, G_VARIANT_TYPE("(u)"))) {
                 std::uint32_t notification = 0;
