@@ -3,7 +3,7 @@ import unittest
 import urllib.error
 import urllib.request
 
-from korvel import KorvelTest
+from korvel import KorvelTest, patience
 from network_test import Relay, preferences
 from tls import TlsRelay
 
@@ -47,7 +47,7 @@ class ModelProxy(KorvelTest):
         self.start(relay.origin)
         for _ in range(5):
             self.assertEqual(self.ask(), 200)
-            self.assertTrue(relay.farewells.acquire(timeout=10))
+            self.assertTrue(relay.farewells.acquire(timeout=patience))
 
     def test_three_failures_in_a_row_lead_to_another_route(self):
         self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"

@@ -53,7 +53,7 @@ class Runner(ServiceTest):
 
     def open(self, endpoint):
         # On a busy machine Codex may take longer than the door waits for it.
-        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server, 30)
+        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server)
         server.begin()
         return server
 

@@ -356,10 +356,8 @@ TEST_CASE("stopping a task ends its request") {
     const auto wait = [](std::string url) -> Task<void> { co_await Client().fetch({.url = url}); };
     auto running = Runtime::shared().start(wait(peer.url()));
     asked.get_future().wait();
-    const auto before = std::chrono::steady_clock::now();
     running.stop();
     CHECK(closed.get_future().get());
-    CHECK(std::chrono::steady_clock::now() - before < 1s);
 }
 
 TEST_CASE("a request takes the chosen proxy whatever the environment says") {

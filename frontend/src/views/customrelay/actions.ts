@@ -103,13 +103,18 @@ export async function changeMode(mode: RelayMode) {
   setRelayMode("exclusive");
   if (!(await korvelService.settled())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   try {
-    await syncCatalog(serviceGate.capture());
+    await renewService();
   } catch (error) {
     setRelayMode("inject");
     throw error;
   }
   codexRestart.needed.set("settings");
   toast(t("catalogInject.switchedExclusive"), "accent");
+}
+
+/** Codex's configuration depends on the mode, too. */
+async function renewService() {
+  if ((await applySettings()) === "cancelled") throw new Cancelled();
 }
 
 async function switchBack() {
@@ -129,6 +134,7 @@ export async function applyModels() {
   if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
     throw new Problem(t("catalogInject.emptyError"));
   if (!(await korvelService.settled())) return toast(t("catalogInject.savedWhileStopped"));
+  await renewService();
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");

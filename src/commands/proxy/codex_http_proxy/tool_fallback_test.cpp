@@ -2,6 +2,9 @@
 
 #include <doctest/doctest.h>
 
+#include <future>
+
+#include "base/times.h"
 #include "support/test_proxy.h"
 
 using namespace desktop_lib::commands::codex_http_proxy;
@@ -98,16 +101,29 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
 }
 
 TEST_CASE("a refusal that arrives slowly reaches the client whole") {
-    TestUpstream other([](http::Exchange& exchange) -> Task<void> {
+    Signal begun;
+    TestUpstream other([&](http::Exchange& exchange) -> Task<void> {
         co_await exchange.begin_answer(500, {});
         co_await exchange.write("first ");
-        co_await sleep_for(2100ms);
+        co_await begun.wait();
         co_await exchange.write("last");
         co_await exchange.finish();
     });
     TestUpstream main;
     const TestProxy proxy(main.url());
     send_to(other.url());
-    CHECK(proxy.ask("POST", "/v1/alpha/search", "{}").body == "first last");
+    const auto ask = [](const TestProxy& proxy, Signal begun) -> Task<std::string> {
+        const auto answer =
+            co_await http::Client().open(proxy.request("POST", "/v1/alpha/search", "{}"));
+        begun.give();
+        std::string text;
+        while (const auto piece = co_await answer->read()) text += *piece;
+        co_return text;
+    };
+    times::StoppedClock clock;
+    auto text =
+        std::async(std::launch::async, [&] { return Runtime::shared().run(ask(proxy, begun)); });
+    while (text.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
+    CHECK(text.get() == "first last");
     CHECK(main.take().empty());
 }
