@@ -101,9 +101,8 @@ export async function changeMode(mode: RelayMode) {
     return;
   }
   setRelayMode("exclusive");
-  if (!(await korvelService.settled())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   try {
-    await renewService();
+    if (!(await renewService())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   } catch (error) {
     setRelayMode("inject");
     throw error;
@@ -112,9 +111,11 @@ export async function changeMode(mode: RelayMode) {
   toast(t("catalogInject.switchedExclusive"), "accent");
 }
 
-/** Codex's configuration depends on the mode, too. */
+/** False when the service is off. */
 async function renewService() {
-  if ((await applySettings()) === "cancelled") throw new Cancelled();
+  const taken = await applySettings();
+  if (taken === "cancelled") throw new Cancelled();
+  return taken === "applied";
 }
 
 async function switchBack() {
@@ -133,8 +134,8 @@ export async function applyModels() {
   const chosen = injections();
   if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
     throw new Problem(t("catalogInject.emptyError"));
-  if (!(await korvelService.settled())) return toast(t("catalogInject.savedWhileStopped"));
-  await renewService();
+  // The name of Codex's provider depends on the mode, too.
+  if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");

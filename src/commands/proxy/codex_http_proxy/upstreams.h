@@ -17,6 +17,7 @@ struct ProxyUpstreamConfig {
     std::optional<std::string> relay_id;
     std::optional<std::string> label;
 
+    bool operator==(const ProxyUpstreamConfig&) const = default;
     static constexpr auto fields = std::tuple{
         json::required("baseUrl", &ProxyUpstreamConfig::base_url),
         json::required("apiKey", &ProxyUpstreamConfig::api_key),
