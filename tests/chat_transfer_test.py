@@ -143,7 +143,7 @@ class ChatTransfer(ServiceTest):
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         self.talk("look at this", {"type": "localImage", "path": str(picture)})
         thread, = self.korvel.call("list_codex_transfer_threads")
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1", timeout=60)
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
         files = self.phone.scan(offer).fetch()
         self.assertIn(picture.read_bytes(), files.values())
         status = self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])
@@ -164,11 +164,11 @@ class ChatTransfer(ServiceTest):
             self.assertEqual(other.wait_for("codex-chat-transfer-received")["id"], name)
 
         def add(name):
-            report = other.call("import_received_chatpack", uploadId=name, workDir=str(other_home / "work"), timeout=60)
+            report = other.call("import_received_chatpack", uploadId=name, workDir=str(other_home / "work"))
             return report["outcome"], report["importedThreadId"]
 
         receive("first", files)
-        self.assertEqual(other.call("preview_received_chatpack", uploadId="first", timeout=60)["title"], "look at this")
+        self.assertEqual(other.call("preview_received_chatpack", uploadId="first")["title"], "look at this")
         outcome, imported = add("first")
         self.assertEqual(outcome, "added")
         self.assertEqual(add("first"), ("unchanged", imported))
@@ -199,7 +199,7 @@ class ChatTransfer(ServiceTest):
     def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
         self.talk("hello")
         thread, = self.korvel.call("list_codex_transfer_threads")
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1", timeout=60)
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
         self.phone.scan(offer)
         self.assertEqual(self.phone.ask("manifest", token="0" * 64)[0], 401)
         self.assertEqual(self.phone.ask("package/p01")[0], 404)
@@ -235,5 +235,6 @@ class ChatTransfer(ServiceTest):
 
 
 if __name__ == "__main__":
+    program()  # It may have to be fetched, and no way leads out of the other network.
     local_network.enter()
     unittest.main()

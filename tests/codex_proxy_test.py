@@ -4,7 +4,7 @@ import re
 import unittest
 import urllib.request
 
-from codex import run_codex
+from codex import AppServer, run_codex
 from service import ServiceTest
 
 PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
@@ -18,8 +18,8 @@ class CodexProxy(ServiceTest):
         self.upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
         self.start_proxy()
 
-    def start_proxy(self):
-        self.connect_codex_to_proxy(upstream=self.upstream)
+    def start_proxy(self, **options):
+        return self.connect_codex_to_proxy(upstream=self.upstream, **options)
 
     def ask(self, *arguments):
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments)
@@ -65,6 +65,16 @@ class CodexProxy(ServiceTest):
         self.assertEqual(ids["start"], ids["end"])
         self.assertEqual({event["failure"] for event in events}, {None})
 
+    def test_an_open_codex_goes_on_when_the_service_is_back(self):
+        port = self.korvel.call("codex_proxy_status")["port"]
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(self.home, "hello")
+            self.korvel.call("stop_codex_proxy_cmd")
+            self.korvel.call("clear_relay_config", providerId="custom")
+            self.restart()
+            self.start_proxy(preferredPort=port)
+            codex.say(thread, "hello again")
+
     def test_other_services_by_catalog_route_and_override(self):
         self.korvel.call("set_codex_catalog_routes", routes=[
             {"relayKey": "k", "upstream": {**self.upstream, "apiKey": "k-key"}}])
@@ -95,8 +105,6 @@ class CodexProxy(ServiceTest):
                                 ("cut", "stream disconnected before completion")):
             with self.subTest(words):
                 self.assertIn(expected, self.failure(words))
-        self.service.stop()
-        self.assertIn("本地代理无法连接服务器", self.failure("hello"))
 
     def check_sums(self):
         """The sums are those of the lines in the log, whatever was summed up before."""

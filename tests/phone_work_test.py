@@ -35,13 +35,13 @@ class Talk:
         assert message["type"] == answer, message
         return message["body"]
 
-    def wait(self, wanted, timeout=90):
+    def wait(self, wanted):
         """The next message of that kind. Others that come before it stay."""
         for message in self.told:
             if wanted(message):
                 self.told.remove(message)
                 return message
-        while not wanted(message := self.phone.next("message", timeout=timeout)["message"]):
+        while not wanted(message := self.phone.next("message")["message"]):
             self.told.append(message)
         return message
 
@@ -93,7 +93,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         """Where the account service says that the computer is."""
         def told():
             return self.service.requests("/api/remote/p2p/desktop-addr")
-        addr = json.loads(self.eventually(told, 30)[-1].body)["addr"]
+        addr = json.loads(self.eventually(told)[-1].body)["addr"]
         return {"addr": addr, "endpointId": addr["id"]}
 
     def connect(self, device="phone-1"):

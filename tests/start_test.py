@@ -3,7 +3,7 @@ import socket
 import sqlite3
 import unittest
 
-from korvel import KorvelTest, Refused
+from korvel import KorvelTest, Refused, patience
 
 
 class Start(KorvelTest):
@@ -21,7 +21,7 @@ class Start(KorvelTest):
         self.assertTrue(self.korvel.call("codex_proxy_status")["running"])
         self.korvel.user("answer", button=0)
         self.korvel.user("choose_tray_item", item="tray_quit")
-        self.assertEqual(self.korvel.process.wait(10), 0)
+        self.assertEqual(self.korvel.process.wait(patience), 0)
 
     def test_the_window_moves_while_a_port_is_taken_and_a_database_locked(self):
         with contextlib.closing(sqlite3.connect(self.write(".cc-switch/cc-switch.db", ""))) as other, \

@@ -14,7 +14,7 @@ import { pause } from "../waiting";
 import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
-import { chosenUpstream } from "./source";
+import { chosenUpstream, providerName } from "./source";
 import { syncTeamTools } from "./teamTools";
 
 export interface ServiceState {
@@ -54,6 +54,8 @@ class ServiceControl {
   /** What made the running service give way last. */
   readonly displacedBy = new Watched<rules.Displacement | null>(null);
   private relay: RelayConfig | null = null;
+  /** As Codex's configuration has it since the last start. */
+  private providerName: string | null = null;
   /** Of the proxy that was started last. */
   private generation: string | null = null;
   /** Grows with every start and stop: what was seen before then counts no more. */
@@ -242,10 +244,14 @@ class ServiceControl {
     if (!running || !port || !localToken) throw new Problem("本地高速通道启动失败,请重试");
     localStorage.setItem(rules.portKey, String(port));
 
-    const local = { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: localToken, via: "proxy" };
-    const status = await operation.write(() =>
-      call("apply_relay_config", { config: { ...relay, ...local } }),
-    );
+    const config = {
+      ...relay,
+      baseUrl: `http://127.0.0.1:${port}/v1`,
+      apiKey: localToken,
+      providerName: providerName(relay),
+      via: "proxy",
+    };
+    const status = await operation.write(() => call("apply_relay_config", { config }));
     await operation.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
     await syncCatalog(operation);
     this.relay = relay;
@@ -256,6 +262,9 @@ class ServiceControl {
       report({ kind: "runtime", code: "codex_config_adjusted", message: code, detail });
     if (status.configChanges.some(({ code }) => code === "removed_external_model_catalog"))
       codexRestart.needed.set("settings");
+    if (this.providerName !== null && this.providerName !== config.providerName)
+      codexRestart.needed.set("settings");
+    this.providerName = config.providerName;
     if (preferredPort !== null && port !== preferredPort) {
       codexRestart.needed.set("settings");
       void codexRestart.offer("port");

@@ -137,6 +137,15 @@ test("Codex waits for the phone's answer, and takes none for a no", async () => 
   await reaches("a", "cancelled");
 });
 
+test("a message cancelled while Codex asks for leave gives none", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  const runner = await working(1);
+  store.beforeApproval = () => cancel("a");
+  runner.tell("item/commandExecution/requestApproval", { itemId: "c", command: "rm x" }, 7);
+  await vi.waitFor(() => expect(answersOf(runner)).toEqual(["decline"]));
+  expect([...store.approvals.values()].map(({ state }) => state)).toEqual(["denied"]);
+});
+
 test("a Codex that has hung is ended, and what it did stays open", async () => {
   await coordinator.submit(turn("a", "t1"));
   const runner = await working(1);

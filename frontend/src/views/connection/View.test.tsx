@@ -51,6 +51,17 @@ test("a void key is replaced, and the proxy goes on with the new one", async () 
   expect(bridge.callsOf("codex_doctor_summary")).toHaveLength(1);
 });
 
+test("a proxy that catches Codex's requests is named with the line that mends it", async () => {
+  const line = "NO_PROXY=corp,127.0.0.1,localhost";
+  bridge
+    .answer("environment_names_proxy", () => true)
+    .answer("codex_detour", () => ({ file: "/home/ann/.codex/.env", line }));
+  show(<Connection target={null} />);
+  await screen.findByText("发现 1 个问题");
+  screen.getByText(line);
+  screen.getByText("Korvel 直接连接网络 · 环境变量指定了代理");
+});
+
 test("a switch of the service is followed by a new check", async () => {
   await korvelService.stop();
   show(<Connection target={null} />);

@@ -69,6 +69,7 @@ test.each<[string, Facts, string]>([
   ["another tool owns the configuration", { status: { ...status, configOwner: "cli" } }, "warn ok ok ok ok"],
   ["the file can't be read", { status: { ...status, configReadable: false } }, "fail ok ok ok ok"],
   ["the proxy is gone", { proxy: { ...proxy, running: false } }, "fail ok ok ok ok"],
+  ["the office's proxy catches Codex", { detour: { file: ".env", line: "NO_PROXY=x" } }, "fail ok ok ok ok"],
   ["the proxy has another port", { proxy: { ...proxy, port: 1 } }, "fail ok ok ok ok"],
   [
     "somebody changed the key",

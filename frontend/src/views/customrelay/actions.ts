@@ -101,15 +101,21 @@ export async function changeMode(mode: RelayMode) {
     return;
   }
   setRelayMode("exclusive");
-  if (!(await korvelService.settled())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   try {
-    await syncCatalog(serviceGate.capture());
+    if (!(await renewService())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   } catch (error) {
     setRelayMode("inject");
     throw error;
   }
   codexRestart.needed.set("settings");
   toast(t("catalogInject.switchedExclusive"), "accent");
+}
+
+/** False when the service is off. */
+async function renewService() {
+  const taken = await applySettings();
+  if (taken === "cancelled") throw new Cancelled();
+  return taken === "applied";
 }
 
 async function switchBack() {
@@ -128,7 +134,8 @@ export async function applyModels() {
   const chosen = injections();
   if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
     throw new Problem(t("catalogInject.emptyError"));
-  if (!(await korvelService.settled())) return toast(t("catalogInject.savedWhileStopped"));
+  // The name of Codex's provider depends on the mode, too.
+  if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");

@@ -53,6 +53,7 @@ const texts = {
   "proxy.phase.preparing": "准备请求",
   "proxy.phase.processing_assets": "处理附件",
   "proxy.phase.waiting_response": "等待响应",
+  "proxy.phase.waiting_network": "无法连接服务器，恢复后自动继续",
   "proxy.phase.receiving": "接收响应",
   "proxy.phase.reasoning": "思考中",
   "proxy.phase.writing": "生成回复",

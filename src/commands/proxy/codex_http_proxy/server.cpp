@@ -40,11 +40,39 @@ Guarded<std::optional<ProxyServer>>& state() {
 // The same for the window's thread, which can't wait until a start has found its port.
 std::atomic<bool> running = false;
 
-// Codex keeps the token that it was given: after a restart of the proxy it still has to be good.
-std::string local_token() {
-    const auto key = codex::auth_field("OPENAI_API_KEY");
-    if (key && codex::is_local_token(*key)) return *key;
-    return std::string(codex::local_token_start) + crypto::new_token();
+// ---- The token
+
+std::filesystem::path token_file(const App& app) {
+    return app.folders().data / "codex-proxy-token";
+}
+
+std::string kept_token(const App& app) {
+    try {
+        return files::read_if_exists(token_file(app)).value_or("");
+    } catch (const Failure&) {
+        return "";
+    }
+}
+
+void keep_token(const App& app, const std::string& token) {
+    try {
+        files::write_atomic(token_file(app), token);
+    } catch (const Failure& failure) {
+        log_line("[codex-proxy] the token may change with the next start: {}", failure.message());
+    }
+}
+
+// Codex keeps the token that it was given for as long as it runs: it has to be good after a restart
+// of the proxy, and when the service was off meanwhile, which takes it out of Codex's files.
+std::string local_token(const App* app) {
+    const auto given = codex::auth_field("OPENAI_API_KEY").value_or("");
+    const auto kept = app ? kept_token(*app) : "";
+    const auto token = codex::is_local_token(given) ? given
+                       : codex::is_local_token(kept)
+                           ? kept
+                           : std::string(codex::local_token_start) + crypto::new_token();
+    if (app && token != kept) keep_token(*app, token);
+    return token;
 }
 
 // ---- The server
@@ -130,7 +158,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
-                                                       .local_token = local_token(),
+                                                       .local_token = local_token(app),
                                                        .generation = crypto::new_plain_uuid(),
                                                        .client = http::Client(client_options())});
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });

@@ -212,6 +212,8 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
         co_await refresh_(renewed);
         ++renewed.generation;
         renewed.refresh_blocked_until = 0;
+    } catch (const Unreachable&) {
+        throw;  // Whoever asks next may try at once.
     } catch (const Failure& reason) {
         failure = reason;
         renewed.refresh_blocked_until = now() + pause_after_failure_s;

@@ -15,6 +15,11 @@ inline constexpr auto sign_in_again = "账号授权已失效，请在 Pivra 中�
 inline constexpr auto another_account = "登录账号或工作区与原账号不一致，请添加为新的供应商。";
 inline constexpr auto not_supported = "此账号登录方式已停止支持，当前仅支持 ChatGPT。";
 
+// Nobody was there to be asked, so nothing has been done: it may work later.
+class Unreachable : public Failure {
+    using Failure::Failure;
+};
+
 std::int64_t now();
 
 struct Account {
@@ -86,7 +91,7 @@ struct Store {
 class Manager {
  public:
     // Gets new tokens for an account. Fails with `sign_in_again` or `another_account` when there
-    // will never be any.
+    // will never be any, as Unreachable when nobody was asked.
     using Refresh = std::function<Task<void>(Account&)>;
 
     Manager(std::filesystem::path path, Refresh refresh);

@@ -129,6 +129,18 @@ TEST_CASE("a failed renewal is tried again after half a minute, a refused accoun
     }
 }
 
+TEST_CASE("an account service that could not be reached may be asked again at once") {
+    Accounts accounts;
+    const auto ask = [&] {
+        return accounts.outcome(accounts.manager->valid_account(accounts.ann));
+    };
+    const auto reachable = std::exchange(
+        accounts.service, [](Account&) -> Task<void> { co_return throw Unreachable("offline"); });
+    CHECK(ask() == "offline");
+    accounts.service = reachable;
+    CHECK(ask() == "access-2");
+}
+
 TEST_CASE("new tokens are kept although nobody waits for them any more") {
     Accounts accounts;
     {

@@ -25,8 +25,6 @@ namespace desktop_lib::commands::skill_hub {
 
 namespace {
 
-constexpr std::size_t most_skill_file_bytes = 2 << 20;
-
 // Fails with an English reason.
 void check_files(const std::vector<SkillPackageFile>& files) {
     if (files.empty() || files.size() > most_package_files) {
