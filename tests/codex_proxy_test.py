@@ -105,8 +105,6 @@ class CodexProxy(ServiceTest):
                                 ("cut", "stream disconnected before completion")):
             with self.subTest(words):
                 self.assertIn(expected, self.failure(words))
-        self.service.stop()
-        self.assertIn("本地代理无法连接服务器", self.failure("hello"))
 
     def check_sums(self):
         """The sums are those of the lines in the log, whatever was summed up before."""

@@ -27,7 +27,9 @@ class DesktopCliTest(KorvelTest):
 
     def sh(self, line, **variables):
         """Runs a line in a fresh shell. Gives its exit status, output and errors."""
-        environment = self.environment | {"PATH": f"{self.launcher.parent}:{self.environment['PATH']}"} | variables
+        # Nobody is at the proxy: requests for this machine must not go there.
+        environment = self.environment | {"PATH": f"{self.launcher.parent}:{self.environment['PATH']}",
+                                          "http_proxy": "http://127.0.0.1:9"} | variables
         done = subprocess.run(["/bin/sh", "-c", line], env=environment, cwd=self.home, stdin=subprocess.DEVNULL,
                               capture_output=True, text=True, timeout=patience)
         return done.returncode, done.stdout, done.stderr

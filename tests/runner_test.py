@@ -21,7 +21,8 @@ class Runner(ServiceTest):
     def setUp(self):
         super().setUp()
         (self.programs / "codex").symlink_to(program())
-        self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
+        # Nobody is there: requests for this machine must not go to a proxy.
+        self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "http_proxy": "http://127.0.0.1:9"}
         self.connect_codex()
 
     def tearDown(self):

@@ -237,6 +237,7 @@ TEST_CASE("failures tell whether a connection was made and whether time ran out"
         REQUIRE(error);
         CAPTURE(error->message());
         CHECK(error->connecting == connecting);
+        CHECK(error->unreachable == (connecting && name != "proxy refuses"));
         CHECK(error->timed_out == timed_out);
         CHECK(error->unknown_host == (reason == &RequestError::unknown_host));
         CHECK(error->tls_failed == (reason == &RequestError::tls_failed));

@@ -11,7 +11,7 @@ import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
 import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
 import { pause } from "../waiting";
-import { Watched } from "../watched";
+import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
 import { chosenUpstream, providerName } from "./source";
@@ -163,6 +163,7 @@ class ServiceControl {
 
   /** Replaces this computer's key; the old one is void from then on. */
   async refreshKey() {
+    await this.settled();
     const operation = serviceGate.capture();
     const body = { deviceId: await deviceId() };
     const relay = withActiveRoute(await request<RelayConfig>("POST", "/api/relay/refresh-key", { body }));
@@ -185,6 +186,19 @@ class ServiceControl {
   isChanging() {
     const { phase } = this.state.get();
     return phase === "starting" || phase === "stopping";
+  }
+
+  /**
+   * Waits for a start or stop on its way, which may have read what was changed since. Tells whether the
+   * service runs then. Throws `Cancelled` when its user has left.
+   */
+  async settled(): Promise<boolean> {
+    const stay = serviceGate.stay();
+    while (this.isChanging()) {
+      await nextChange(this.state);
+      stay.check();
+    }
+    return this.isActive();
   }
 
   private async change(

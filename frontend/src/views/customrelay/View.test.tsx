@@ -68,6 +68,22 @@ test("while the service is off, a choice waits for its start", async () => {
   expect(upstream()).toMatchObject({ label: "实验室" });
 });
 
+test("a choice made in the middle of a start is taken up after it", async () => {
+  await korvelService.stop();
+  let finish = () => {};
+  bridge.answer("set_codex_catalog_routes", () => new Promise((resolve) => (finish = () => resolve(null))));
+  const started = korvelService.start();
+  await vi.waitFor(() => expect(upstream()).toBeNull());
+  await click("使用“实验室”");
+  await click("使用");
+  await screen.findByText("正在切换到“实验室”…");
+  bridge.answer("set_codex_catalog_routes", () => null);
+  finish();
+  await started;
+  await screen.findByText("Codex 现在使用“实验室”");
+  expect(upstream()).toMatchObject({ label: "实验室" });
+});
+
 test("a service is added, and a changed one in use takes effect at once", async () => {
   await click("添加服务");
   await userEvent.type(screen.getByLabelText("名称"), "太长的名称不可以用");

@@ -7,6 +7,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/loopback.h"
 #include "commands/codex/tool/program.h"
 #include "commands/codex/tool/vscode_bridge.h"
 #include "shell/opener.h"
@@ -49,10 +50,10 @@ path codex_program() {
 std::string script_text(const path& script, const path& directory) {
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
-        "#!/bin/sh\nrm -f -- {}\n{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
+        "#!/bin/sh\nrm -f -- {}\n{}{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
         shell_word(script),
         codex_home ? fmt::format("export CODEX_HOME={}\n", shell_word(codex_home)) : "",
-        shell_word(directory), shell_word(codex_program()));
+        codex::loopback_script, shell_word(directory), shell_word(codex_program()));
 }
 
 path write_script(App& app, const path& directory) {

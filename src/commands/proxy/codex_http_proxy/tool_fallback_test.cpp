@@ -97,6 +97,17 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
     CHECK(ends[1].status == 502);
     CHECK(ends[1].failure == "net_refused");
     CHECK(ends[1].error->starts_with("tool_fallback_connect: no connection to "));
+
+    // Who takes a request and hangs up may have done the work, and will want to be paid.
+    TestUpstream gone([](http::Exchange& exchange) -> Task<void> { co_return exchange.cut(); });
+    send_to(gone.url());
+    main.take();
+    for (const auto* path : {"/v1/images/generations", "/v1/responses"}) {
+        CAPTURE(path);
+        CHECK(proxy.ask("POST", path, "{}", {{"x-codex-turn-metadata", "{}"}}).status == 502);
+        CHECK(gone.take().size() == 1);
+        CHECK(main.take().empty());
+    }
     CHECK(codex_proxy_status().requests_active == 0);
 }
 

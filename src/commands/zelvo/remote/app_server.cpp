@@ -12,6 +12,7 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/loopback.h"
 #include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
@@ -122,6 +123,7 @@ process::Command command_of(const Path& program, const AppServerOptions& options
     process::Command command{
         .program = program,
         .environment = {{"PATH", path_variable()}, {records_variable, records}}};
+    command.environment.merge(codex::loopback_variables());
     if (options.run_scope_token) {
         constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
         constexpr auto provider = "custom";
