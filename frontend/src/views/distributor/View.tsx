@@ -201,3 +201,9 @@ function CreateDialog({ kinds, onCreate, onCancel }: CreateProps) {
     </ActionDialog>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    distributor: true;
+  }
+}
