@@ -158,9 +158,12 @@ std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     // Grows while it is walked through.
     for (std::size_t i = 0; i < folders.size(); ++i) {
         for (const auto& entry : files::entries_or_none(folders[i])) {
-            const auto name = name_of_rollout(entry.filename().native());
+            const auto file_name = entry.filename().native();
+            const auto name = name_of_rollout(file_name);
             if (name && name->part_id == part_id) return entry;
-            if (i > 0 && !name && files::is_folder(entry)) folders.push_back(entry);
+            // Folders of years, months and days.
+            const bool is_time = std::isdigit(static_cast<unsigned char>(file_name[0])) != 0;
+            if (i > 0 && is_time && files::is_folder(entry)) folders.push_back(entry);
         }
     }
     return {};
