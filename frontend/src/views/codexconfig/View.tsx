@@ -118,3 +118,9 @@ function Sections({ snapshot, link }: { snapshot: CodexConfigSnapshot; link: Lin
     </>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    codexconfig: true;
+  }
+}
