@@ -100,8 +100,7 @@ class Parser {
         lexer_.take('[');
         const bool element = lexer_.take('[');
         lexer_.read_keys(keys_);
-        if (!lexer_.take(']') || (element && !lexer_.take(']')))
-            lexer_.fail("缺少 ]");
+        if (!lexer_.take(']') || (element && !lexer_.take(']'))) lexer_.fail("缺少 ]");
         if (keys_.size() >= most_levels) lexer_.fail("嵌套层数过多", at);
         section_depth_ = keys_.size();
         ++order_;
@@ -151,8 +150,7 @@ class Parser {
         for (std::size_t i = 0; i + 1 < keys_.size(); ++i) {
             auto* next = find(*table, keys_[i]);
             if (!next) next = &add(*table, keys_[i], owner.kind_, Item::Form::dotted);
-            if (next->form_ != Item::Form::dotted)
-                lexer_.fail("不能再向这个表中添加内容", at);
+            if (next->form_ != Item::Form::dotted) lexer_.fail("不能再向这个表中添加内容", at);
             table = next;
         }
         if (find(*table, keys_.back())) lexer_.fail("这个键重复出现", at);
