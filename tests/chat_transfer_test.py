@@ -185,6 +185,10 @@ class ChatTransfer(ServiceTest):
         outcome, branch = add("branch")
         self.assertEqual(outcome, "branch_created")
         self.assertEqual(add("branch"), ("unchanged", branch))
+        # As a power cut can leave it. With an empty one Codex imports nothing more.
+        imports = other_home / ".codex/external_agent_session_imports.json"
+        self.assertTrue(imports.read_text())
+        imports.write_text("")
         receive("newer", continued(files, " said on the phone ", "and more"))
         self.assertEqual(add("newer")[0], "updated")
 

@@ -88,6 +88,8 @@ class CodexSessions(ServiceTest):
 
             # What Codex has open stays as it is, and loses nothing that is said now.
             self.assertEqual(self.korvel.call("adopt_codex_legacy_threads"), {"migrated": 2, "skipped": None})
+            adoption = self.korvel.call("adopt_codex_legacy_threads")
+            self.assertEqual(adoption, {"migrated": 0, "skipped": "这些对话正在 Codex 中打开，请退出 Codex 后重试"})
             codex.say(busy, "still here")
             self.assertEqual(self.listed(), threads - {busy})
         self.assertEqual(self.korvel.call("adopt_codex_legacy_threads"), {"migrated": 1, "skipped": None})
@@ -99,9 +101,13 @@ class CodexSessions(ServiceTest):
             codex.ask("thread/resume", threadId=busy)
             codex.say(busy, "and on")
 
-        backup = min((self.codex_home / ".korvel-backups").glob("state-before-provider-migration-*.sqlite"))
-        with contextlib.closing(sqlite3.connect(backup)) as database:
-            self.assertEqual(database.execute("SELECT DISTINCT model_provider FROM threads").fetchall(), [("old",)])
+        # One copy for each time that something moved, however quickly they followed each other.
+        backups = sorted((self.codex_home / ".korvel-backups").glob("state-*"))
+        providers = []
+        for backup in backups:
+            with contextlib.closing(sqlite3.connect(backup)) as database:
+                providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
+        self.assertEqual(providers, [{"old"}, {"old", "custom"}])
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")

@@ -119,6 +119,9 @@ class ProviderAccounts(AccountsTest):
     def test_expiring_tokens_are_renewed_in_the_background(self):
         self.control(token_seconds=50)
         self.sign_in()
+        # Missing services are no deleted ones: somebody may be restoring the file.
+        services = self.data / "custom-relay.json"
+        services.unlink()
         self.restart()
         self.control(token_seconds=3600)
         self.service.forget()
@@ -132,7 +135,7 @@ class ProviderAccounts(AccountsTest):
         self.assertRegex(renewal.body, r"^grant_type=refresh_token&refresh_token=refresh-ann%3Ahome%3A1&client_id=app_\w+$")
 
         # Without any service left, nobody needs the account.
-        (self.data / "custom-relay.json").unlink()
+        services.write_text('{"accounts": [{"ownerUserId": "me"}]}')
         self.restart()
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.accounts() == [])

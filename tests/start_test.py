@@ -34,10 +34,10 @@ class Start(KorvelTest):
             other.rollback()
         self.assertIsNotNone(scan.result()["message"])
 
-    def test_ends_when_the_tray_cannot_be_built(self):
+    def test_starts_without_room_for_the_picture_of_the_tray(self):
         self.write(self.cache, "a file where the folder should be")
-        self.assertNotEqual(self.korvel.quit(), 0)
-        self.assertIn("Failed to setup app: error encountered during setup hook: ", self.korvel.errors)
+        self.assertIsNone(self.korvel.call("set_tray_active", active=True))
+        self.assertEqual(self.korvel.quit(), 0)
 
 
 if __name__ == "__main__":

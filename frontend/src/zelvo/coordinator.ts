@@ -1,4 +1,5 @@
 import { report } from "../account/reporter";
+import { t } from "../i18n";
 import { call } from "../native";
 import type {
   CodexProjectInput,
@@ -7,6 +8,7 @@ import type {
   OwnershipRecord,
 } from "../native/contract";
 import { workspaceId } from "../session/session";
+import { toast } from "../ui/toasts";
 import { publish } from "./changes";
 import { recheckOwnership } from "./ownership";
 import { type Project, scratchId } from "./projects";
@@ -188,7 +190,8 @@ export class Coordinator {
 /** Once for each page: nothing that ran before can still be followed. */
 async function prepare() {
   await call("zelvo_stop_all_runners");
-  await call("zelvo_store_initialize");
+  const { setAside } = await call("zelvo_store_initialize");
+  if (setAside) toast(t("zelvo.storeDamaged", { file: setAside }), "warn");
   await call("zelvo_reconcile_after_restart");
 }
 

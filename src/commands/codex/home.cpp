@@ -108,15 +108,6 @@ void prune(const Path& folder, const std::string& source_name, OwnPart own_part)
     while (backups.size() > most_backups) remove(most_dispensable(backups, own_part));
 }
 
-void copy_privately(const Path& source, const Path& copy) {
-    std::error_code error;
-    if (std::filesystem::copy_file(source, copy, error)) return files::make_private(copy);
-
-    std::error_code ignored;
-    if (error != std::errc::file_exists) std::filesystem::remove(copy, ignored);
-    throw SystemFailure(error.value());
-}
-
 // Puts a sentence around the system's reason.
 template <class F>
 void with_text(fmt::format_string<const std::string&> text, F&& work) {
@@ -140,7 +131,7 @@ void backup_file_in(const Path& folder, const Path& source, OwnPart own_part) {
 
     with_text("创建备份目录失败: {}", [&] { files::make_private_folder(folder); });
     with_text("备份失败: {}",
-              [&] { copy_privately(source, folder / fmt::format("{}.{}.bak", name, ns)); });
+              [&] { files::copy(source, folder / fmt::format("{}.{}.bak", name, ns)); });
     with_text("读取备份目录失败: {}", [&] { prune(folder, name, own_part); });
 }
 

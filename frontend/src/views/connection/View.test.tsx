@@ -124,10 +124,14 @@ test("earlier conversations are taken over, and what could not be is said", asyn
   await confirm();
   await screen.findByText("没有全部接入：Codex 正在写入");
   bridge.answer("adopt_codex_legacy_threads", () => {
-    left = 0;
-    return { migrated: 12, skipped: null };
+    const migrated = left > 2 ? left - 2 : left;
+    left -= migrated;
+    return { migrated, skipped: null };
   });
   await confirm();
-  await screen.findByText("已接入 12 个对话，重启 Codex 后可见");
+  await screen.findByText("已接入 10 个对话，重启 Codex 后可见");
+  await screen.findByText("另有 2 个对话正在 Codex 中打开，退出 Codex 后可再次接入");
+  await userEvent.click(screen.getByRole("button", { name: "接入对话" }));
+  await confirm();
   await waitFor(() => expect(screen.queryByText("以前的对话")).toBeNull());
 });

@@ -68,6 +68,7 @@ const texts = {
   "conn.codexEnvironment.legacy.hint": "{count} 个对话属于以前的账号或线路，Codex 现在不显示它们。",
   "conn.codexEnvironment.legacy.action": "接入对话",
   "conn.codexEnvironment.legacy.doneTitle": "已接入 {count} 个对话，重启 Codex 后可见",
+  "conn.codexEnvironment.legacy.open": "另有 {count} 个对话正在 Codex 中打开，退出 Codex 后可再次接入",
   "conn.codexEnvironment.legacy.failed": "没有全部接入：{reason}",
   "conn.legacyAdopt.title": "接入以前的 {count} 个对话？",
   "conn.legacyAdopt.moves": "这些对话会归到 Korvel 名下，可以继续进行。",

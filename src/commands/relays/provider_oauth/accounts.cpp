@@ -62,23 +62,33 @@ Manager::Manager(std::filesystem::path path, Refresh refresh)
 
 // ---- The store
 
-void Manager::change_and_save() {
+void Manager::change_and_save(Room room) {
     changed_ = true;
-    save_if_changed();
+    save_if_changed(std::move(room));
 }
 
-void Manager::save_if_changed() {
+void Manager::save_if_changed(Room room) {
     if (!changed_) return;
     try {
-        // Private from its first byte on, and on the disk before it counts.
-        files::Replacement file(path_);
-        file.write(json::to_text(store_));
-        file.take_place();
-        files::flush_folder(path_.parent_path());
+        if (!room) room = std::make_unique<files::Replacement>(path_);
+        room->write(json::to_text(store_));
+        room->take_place();
     } catch (const Failure&) {
         throw Failure(not_saved);
     }
     changed_ = false;
+}
+
+Manager::Room Manager::make_room() {
+    constexpr std::size_t growth = 64 << 10;  // New tokens may be longer.
+    const std::scoped_lock lock(mutex_);
+    try {
+        auto room = std::make_unique<files::Replacement>(path_);
+        room->reserve(json::to_text(store_).size() + growth);
+        return room;
+    } catch (const Failure&) {
+        throw Failure(not_saved);
+    }
 }
 
 Account* Manager::find(const std::string& owner, const std::string& account_id) {
@@ -206,6 +216,8 @@ void Manager::finish(std::chrono::milliseconds patience) {
 
 Task<Account> Manager::renew(Account account, TaskMutex::Held) {
     const Renewal under_way(*this);
+    // The service takes a refresh token once, so its answer must find room on the disk.
+    auto room = co_await blocking([&] { return make_room(); });
     auto renewed = account;
     std::optional<Failure> failure;
     try {
@@ -219,19 +231,20 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
         renewed.refresh_blocked_until = now() + pause_after_failure_s;
         renewed.reauth = reason.message() == sign_in_again || reason.message() == another_account;
     }
-    auto stored = co_await blocking([&] { return commit_refresh(account, renewed); });
+    auto stored =
+        co_await blocking([&] { return commit_refresh(account, renewed, std::move(room)); });
     if (failure) throw *failure;
     co_return stored;
 }
 
-Account Manager::commit_refresh(const Account& before, const Account& after) {
+Account Manager::commit_refresh(const Account& before, const Account& after, Room room) {
     const std::scoped_lock lock(mutex_);
     auto* stored = find(before.owner, before.id);
     if (!stored) throw Failure(sign_in_again);
     // A new sign-in meanwhile has brought better tokens.
     if (stored->generation != before.generation) return *stored;
     *stored = after;
-    change_and_save();
+    change_and_save(std::move(room));
     return after;
 }
 
@@ -280,7 +293,7 @@ namespace {
 void remove_unused_accounts(App& app, Manager& manager) {
     // Nobody signs in between the two steps.
     const std::scoped_lock lock(custom_relay::mutation_lock());
-    std::vector<OwnedBinding> bindings;
+    std::optional<std::vector<OwnedBinding>> bindings;
     try {
         bindings = custom_relay::oauth_bindings(app);
     } catch (const Failure&) {
@@ -288,7 +301,7 @@ void remove_unused_accounts(App& app, Manager& manager) {
         return;
     }
     try {
-        manager.retain_bindings(bindings);
+        if (bindings) manager.retain_bindings(*bindings);
     } catch (const Failure&) {
         log_line("provider oauth orphan cleanup could not persist");
     }

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <filesystem>
-
+#include "base/files.h"
 #include "bridge/app.h"
 #include "commands/relays/provider_oauth/binding.h"
 #include "net/runtime.h"
@@ -130,12 +129,15 @@ class Manager {
     class Renewal;
     Task<Account> usable_account(OwnedBinding binding, std::function<bool(const Account&)> is_good);
     Task<Account> renew(Account account, TaskMutex::Held turn);
-    Account commit_refresh(const Account& before, const Account& after);
+    // What takes the file's place next, with room for all that it may hold.
+    using Room = std::unique_ptr<files::Replacement>;
+    Room make_room();
+    Account commit_refresh(const Account& before, const Account& after, Room room);
     TaskMutex refresh_lock(const std::string& account_id);
 
     Account* find(const std::string& owner, const std::string& account_id);
-    void change_and_save();
-    void save_if_changed();
+    void change_and_save(Room room = {});
+    void save_if_changed(Room room = {});
 
     const std::filesystem::path path_;
     const Refresh refresh_;

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "base/times.h"
+#include "support/disk_watch.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -189,6 +190,22 @@ TEST_CASE("accounts that can't be saved are saved with the next change") {
     accounts.manager->retain_bindings({{"me", {Provider::grok, "1"}}, second});
     CHECK(accounts.manager->accounts().size() == 1);
     CHECK_THROWS_WITH(accounts.manager->account(accounts.ann), sign_in_again);
+}
+
+TEST_CASE("without room for new tokens the old ones are not used up") {
+    Accounts accounts;
+    const auto ask = [&] {
+        return accounts.outcome(accounts.manager->valid_account(accounts.ann));
+    };
+    {
+        const DiskWatch full([](std::string_view call, const std::string&) {
+            return call == "reserve" ? ENOSPC : 0;
+        });
+        CHECK(ask() == "无法保存账号授权，请检查磁盘空间和文件权限后重试。");
+    }
+    CHECK(accounts.refreshes == 0);
+    CHECK(ask() == "access-1");
+    CHECK(accounts.saved_refresh_token() == "refresh-1");
 }
 
 TEST_CASE("only a file that is whole is read") {

@@ -206,6 +206,8 @@ SkillInstallStatus install_with_roots(const Path& skills_root, const Path& state
     write_package(staged.path(), package.files);
     // Until the owner record is written, this tells whose the folder is.
     write_file(staged.path() / marker_file, marker_text(marker), false);
+    io_step("flush package files", staged.path(), "无法写入 Skill 文件，请检查目录权限",
+            [&] { files::flush_tree(staged.path()); });
 
     std::optional<Path> backup;
     if (status.state == SkillState::update_available) {
