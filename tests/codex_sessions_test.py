@@ -50,15 +50,25 @@ class CodexSessions(ServiceTest):
         self.use_provider("old")
         kept, = self.talk("keep me")
         first, second, third = self.archive("one", "two", "three")
+        # An edited conversation lies in several files.
+        with AppServer(self.environment) as codex:
+            edited = codex.talk(self.work, "edited")
+            codex.say(edited, "wrong")
+            turns = codex.ask("thread/read", threadId=edited, includeTurns=True)["thread"]["turns"]
+            codex.ask("thread/revert", threadId=edited, beforeTurnId=turns[1]["id"])
+        self.assertEqual(run_codex(self.environment, "archive", edited).returncode, 0)
         scan = self.korvel.call("scan_codex_archives")
         self.assertTrue(scan["env"]["ready"], scan["env"])
         group, = scan["projects"]
         self.assertEqual((group["displayCwd"], {item["title"] for item in group["sessions"]}),
-                         ("~/work", {"one", "two", "three"}))
+                         ("~/work", {"one", "two", "three", "edited"}))
+        folder = self.codex_home / "archived_sessions"
+        self.assertEqual(scan["totalBytes"], sum(file.stat().st_size for file in folder.iterdir()))
 
-        report = self.korvel.call("delete_codex_archives", ids=[first, kept, "unknown"])
-        self.assertEqual((report["deletedIds"], report["failed"]), ([first], None))
-        self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1])
+        report = self.korvel.call("delete_codex_archives", ids=[first, edited, kept, "unknown"])
+        self.assertEqual((set(report["deletedIds"]), report["failed"]), ({first, edited}, None))
+        self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1, 2])
+        self.assertEqual(len(list(folder.iterdir())), 2)
 
         # Codex says that it is done, and isn't.
         self.replace_codex("exit 0")

@@ -42,7 +42,7 @@ class SelfUpdate(ServiceWindowTest):
         self.window.press("更新到 v0.41.51")
         self.wait_for("更快的启动")
         self.window.press("更新并重启")
-        self.eventually(lambda: self.installed.read_bytes() != before)
+        self.eventually(lambda: self.installed.read_bytes() != before, lambda: self.window.text("body"))
         self.window.attach()
         self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51")
         self.assertEqual(self.window.call("check_cached_update")["version"], None)

@@ -386,14 +386,28 @@ void write_all(const Descriptor& file, std::string_view bytes) {
     }
 }
 
-void flush_tree(const Path& folder) {
+namespace {
+
+void open_all(const Path& folder, std::vector<Descriptor>& opened) {
     for (const auto& entry : entries(folder)) {
         const auto found = info(entry, Links::refuse);
-        if (found && found->is_folder()) flush_tree(entry);
-        if (!found || !found->is_file()) continue;
-        if (fsync(open_or_fail(entry, O_RDONLY).number()) != 0) fail();
+        if (found && found->is_folder()) open_all(entry, opened);
+        if (found && found->is_file()) opened.push_back(open_or_fail(entry, O_RDONLY));
     }
-    flush_folder(folder);
+    opened.push_back(open_or_fail(folder, O_RDONLY | O_DIRECTORY));
+}
+
+}  // namespace
+
+void flush_tree(const Path& folder) {
+    std::vector<Descriptor> all;
+    open_all(folder, all);
+    // When all are on their way before the first one is waited for, this takes a quarter of the
+    // time.
+    for (const auto& file : all) sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    for (const auto& file : all) {
+        if (fsync(file.number()) != 0) fail();
+    }
 }
 
 void overwrite(const Path& path, std::uint64_t start, std::string_view bytes) {

@@ -71,9 +71,9 @@ int fallocate(int file, int mode, off_t start, off_t size) {
     return refuses("reserve", file) ? -1 : real(file, mode, start, size);
 }
 
+// Nobody cuts the power in a test, so none waits for the disk.
 int fsync(int file) {
-    static const auto real = next(&fsync, "fsync");
-    return refuses("flush", file) ? -1 : real(file);
+    return refuses("flush", file) ? -1 : 0;
 }
 
 int fchmod(int file, mode_t mode) noexcept {

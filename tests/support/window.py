@@ -91,7 +91,7 @@ class Window:
 
     def press(self, text):
         """Clicks the button with that text, once it can be clicked."""
-        self.click(f"//button[not(@disabled)][normalize-space()='{text}']")
+        self.click(f"//button[not(@disabled or @aria-disabled)][normalize-space()='{text}']")
 
     def type(self, selector, text):
         self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})

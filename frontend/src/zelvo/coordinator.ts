@@ -113,6 +113,11 @@ export class Coordinator {
       if (!projects.length) throw new Error("尚未登记 Zelvo 授权项目名单，无法接管本机会话");
       await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
     }
+    // Some of what waits behind a message that has failed gives way to this one.
+    const waiting = await call("zelvo_recoverable_operations").then(
+      (unfinished) => unfinished.filter((other) => other.threadId === threadId),
+      () => [],
+    );
     let operation: OperationRecord;
     try {
       const billingScopeId = workspaceId.get();
@@ -126,6 +131,10 @@ export class Coordinator {
     if (operation.duplicate) return operation;
     const { operationId } = operation;
     if (mayFork) this.forkable.add(operationId);
+    for (const { deviceId, clientOperationId } of waiting) {
+      const other = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId }).catch(tell);
+      if (other?.state === "cancelled") publish({ kind: "operation", operation: other });
+    }
     const event = await call("zelvo_timeline_event_for_operation", { operationId, kind: "user.message" });
     if (event) publish({ kind: "event", event });
     // The message is safe: whatever fails from here on is tried again.

@@ -45,17 +45,6 @@ Path state_db_path(const Path& codex_home) {
     return newest;
 }
 
-std::optional<std::string> thread_of_rollout(std::string_view name) {
-    constexpr std::string_view start = "rollout-", end = ".jsonl";
-    constexpr std::size_t id_size = 36;
-    if (!name.starts_with(start) || !name.ends_with(end)) return {};
-    if (name.size() < start.size() + 1 + id_size + end.size()) return {};
-    name.remove_suffix(end.size());
-    const auto id = name.substr(name.size() - id_size);
-    if (name[name.size() - id_size - 1] != '-' || !crypto::parse_uuid(id)) return {};
-    return std::string(id);
-}
-
 Path model_catalog_path() {
     return codex_dir() / ".korvel-model-catalog.json";
 }

@@ -7,6 +7,7 @@
 #include "commands/network/network_route/network_route.h"
 #include "commands/proxy/codex_http_proxy/answering.h"
 #include "commands/proxy/codex_http_proxy/gate.h"
+#include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/patience.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "commands/proxy/codex_http_proxy/tool_fallback.h"

@@ -49,6 +49,12 @@ bool lasts(const Account& account) {
     return account.expires_at > now() + renew_before_s;
 }
 
+// A clock that was ahead may not end it for days.
+bool pauses(const Account& account) {
+    const auto left = account.refresh_blocked_until - now();
+    return left > 0 && left <= pause_after_failure_s;
+}
+
 }  // namespace
 
 std::int64_t now() {
@@ -181,7 +187,7 @@ Task<Account> Manager::usable_account(OwnedBinding binding,
     });
     if (account.reauth) throw Failure(sign_in_again);
     if (is_good(account) && lasts(account)) co_return account;
-    if (account.refresh_blocked_until > now()) throw Failure(not_now);
+    if (pauses(account)) throw Failure(not_now);
     // The service may have replaced the refresh token by the time the caller gives up: its answer
     // must not be lost.
     co_return co_await to_the_end(renew(account, std::move(turn)));
@@ -321,7 +327,7 @@ Task<void> keep_fresh(App& app, Manager& manager) {
         const auto accounts = co_await blocking([&] { return manager.accounts(); });
         for (const auto& account : accounts) {
             if (account.provider != Provider::chatgpt || account.reauth || lasts(account) ||
-                account.refresh_blocked_until > now()) {
+                pauses(account)) {
                 continue;
             }
             app.background().start(renew_in_background(manager, account.binding()));

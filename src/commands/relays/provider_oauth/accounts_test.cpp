@@ -142,6 +142,20 @@ TEST_CASE("an account service that could not be reached may be asked again at on
     CHECK(ask() == "access-2");
 }
 
+TEST_CASE("a renewal that failed while the clock was ahead is tried again when it is right") {
+    Accounts accounts;
+    const auto renew = [&] {
+        return accounts.outcome(accounts.manager->renewed_account(accounts.ann));
+    };
+    // No certificate is good then.
+    accounts.service = [](Account&) -> Task<void> { co_return throw Failure("busy"); };
+    accounts.clock.advance(24h);
+    CHECK(renew() == "busy");
+    accounts.clock.advance(-24h);
+    accounts.service = [](Account&) -> Task<void> { co_return; };
+    CHECK(renew() == "access-2");
+}
+
 TEST_CASE("new tokens are kept although nobody waits for them any more") {
     Accounts accounts;
     {
