@@ -2,6 +2,8 @@ import { request } from "../account/client";
 import { outage } from "../account/outage";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
+import { listOf } from "../json";
+import { settingsFile } from "../shell";
 import { log } from "./log";
 
 /** A phone that the user has let in, as the account service knows it. */
@@ -11,8 +13,15 @@ export interface GrantedPhone extends AuthorizedPhoneInput {
 
 const refreshMs = 30 * 60_000;
 const afterRefusalMs = 60_000;
+const firstRetryMs = 30_000;
 
 let phones: GrantedPhone[] = [];
+/** Whose phones they are. */
+let userId: string | null = null;
+
+// What they have sent must run also when the page was loaded anew and the account service doesn't answer.
+const file = settingsFile("settings.json", { autoSave: true });
+const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
 
@@ -26,6 +35,14 @@ async function letIn(known: GrantedPhone[]): Promise<number> {
   const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
   const count = await call("p2p_sync_grants", { phones: list });
   phones = known;
+  // The next list is written anew.
+  if (userId)
+    file
+      .set(
+        keyOf(userId),
+        known.map((phone) => ({ ...phone })),
+      )
+      .catch(() => {});
   return count;
 }
 
@@ -44,27 +61,42 @@ export function syncGrants(): Promise<number | null> {
 }
 
 async function sync(): Promise<number | null> {
+  const asked = userId;
   try {
-    return await letIn(await request("GET", "/api/remote/p2p/authorized-phones"));
+    const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
+    return userId === asked ? await letIn(known) : null;
   } catch {
     if (await call("p2p_enforce_grant_freshness"))
       log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
-    else log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
+    else {
+      log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
+      const last = phones.length || !asked ? [] : listOf(await file.get(keyOf(asked)));
+      if (last.length && userId === asked) phones = last as GrantedPhone[];
+    }
     return null;
   }
 }
 
-export async function keepGrants() {
+export async function keepGrants(user: string) {
   stopGrants();
-  await syncGrants();
-  // The next round tries again, or the end of an outage.
-  const renew = () => void syncGrants().catch(() => {});
-  const timer = setInterval(renew, refreshMs);
+  userId = user;
+  let timer: ReturnType<typeof setTimeout>;
+  let retryMs = firstRetryMs;
+  let isKept = true;
+  const plan = (count: number | null) => {
+    clearTimeout(timer);
+    if (!isKept) return;
+    timer = setTimeout(renew, count === null ? retryMs : refreshMs);
+    retryMs = count === null ? Math.min(2 * retryMs, refreshMs) : firstRetryMs;
+  };
+  const renew = () => void syncGrants().then(plan, () => plan(null));
+  plan(await syncGrants());
   const unwatch = outage.watch(() => {
     if (!outage.get()) renew();
   });
   stopRenewing = () => {
-    clearInterval(timer);
+    isKept = false;
+    clearTimeout(timer);
     unwatch();
   };
 }
@@ -72,6 +104,7 @@ export async function keepGrants() {
 export function stopGrants() {
   stopRenewing();
   // The next user has phones of his own.
+  userId = null;
   phones = [];
 }
 

@@ -5,6 +5,7 @@ import { bridge, service } from "../../test/setup";
 import { outage } from "../account/outage";
 import { korvelService } from "../service/control";
 import { session } from "../session/session";
+import { isGranted } from "./grants";
 import { activity } from "./log";
 import { presence } from "./presence";
 import { allowedProjects, allowFolder, allowScratch, arranged, disallow } from "./projects";
@@ -106,6 +107,33 @@ test("an expired list of phones lets nobody in, and says so", async () => {
   outage.set(false);
   await vi.waitFor(() => expect(bridge.callsOf("p2p_sync_grants").at(-1)).toEqual({ phones: [] }));
   await standby.stop();
+});
+
+test("after a reload the last list of phones counts until the account tells it again, and only for its user", async () => {
+  const own = (device: string) => [{ endpointId: device, label: "手机", phoneDeviceId: device }];
+  service.answer("GET /api/remote/p2p/authorized-phones", own("mine"));
+  await standby.start();
+  await standby.stop();
+  service.answer("GET /api/remote/p2p/authorized-phones", () => {
+    throw new Error("500");
+  });
+  bridge.answer("p2p_enforce_grant_freshness", () => false);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await standby.start();
+  expect([isGranted("mine"), isGranted("other")]).toEqual([true, false]);
+  service.answer("GET /api/remote/p2p/authorized-phones", own("newer"));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.waitFor(() => expect([isGranted("mine"), isGranted("newer")]).toEqual([false, true]));
+  await standby.stop();
+
+  service.answer("GET /api/remote/p2p/authorized-phones", () => {
+    throw new Error("500");
+  });
+  session.set({ phase: "signedIn", current: { token: "t2", user: { id: "u2", phone: "13800138001" } } });
+  await standby.start();
+  expect(isGranted("newer")).toBe(false);
+  await standby.stop();
+  vi.useRealTimers();
 });
 
 test("each folder is allowed once, and the conversations without one stand last", async () => {
