@@ -60,6 +60,17 @@ foreach(libraries ${more_libraries})
     include(${libraries})
 endforeach()
 
+# Refuses an include that points back, before anything is compiled.
+file(GLOB_RECURSE checked CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/*.h ${PROJECT_SOURCE_DIR}/src/*.cpp
+    ${PROJECT_SOURCE_DIR}/packages/*.h ${PROJECT_SOURCE_DIR}/packages/*.cpp
+    ${PROJECT_SOURCE_DIR}/service/*.h ${PROJECT_SOURCE_DIR}/service/*.cpp)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/rooms
+    COMMAND python3 cmake/rooms.py ${CMAKE_BINARY_DIR}/rooms
+    DEPENDS cmake/rooms.py ${checked}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
+add_custom_target(check-rooms DEPENDS ${CMAKE_BINARY_DIR}/rooms)
+add_dependencies(base check-rooms)
+
 # The list of all features. It is written anew with each changed header, and compiled only when it
 # says something else.
 file(GLOB_RECURSE headers CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/src/*.h)

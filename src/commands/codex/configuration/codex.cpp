@@ -3,8 +3,8 @@
 #include "commands/codex/configuration/config_snapshot.h"
 #include "commands/codex/configuration/editor.h"
 #include "commands/codex/configuration/relay.h"
+#include "commands/codex/korvel_threads.h"
 #include "commands/codex/project_folders.h"
-#include "commands/sessions/korvel_threads.h"
 
 namespace desktop_lib::commands::codex {
 

@@ -1,4 +1,4 @@
-#include "commands/sessions/korvel_threads.h"
+#include "commands/codex/korvel_threads.h"
 
 #include "base/files.h"
 #include "base/json/records.h"
