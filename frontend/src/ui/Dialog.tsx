@@ -28,7 +28,7 @@ const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:ena
  */
 export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
-  const titleId = useId();
+  const [titleId, textId] = [useId(), useId()];
   const begun = useRef(false);
   // Closed before it leaves the page, the dialog gives the focus back to where it was.
   useLayoutEffect(() => {
@@ -66,6 +66,8 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
       ref={dialog}
       tabIndex={-1}
       aria-labelledby={titleId}
+      // Read out at the start. A wide one holds more than a question.
+      aria-describedby={wide ? undefined : textId}
       onKeyDown={holdEscape}
       onCancel={(event) => {
         event.preventDefault();
@@ -77,7 +79,8 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
         wide ? "sm:w-160" : "sm:w-110",
       )}
     >
-      <Body onSubmit={onSubmit && submit} className="flex max-h-[calc(100vh-4rem)] flex-col">
+      {/* As a form of its own it would keep screen readers from reading out the dialog. */}
+      <Body role="none" onSubmit={onSubmit && submit} className="flex max-h-[calc(100vh-4rem)] flex-col">
         <header className="flex items-start justify-between gap-4 px-6 pt-5">
           <h2 id={titleId} className="text-lg">
             {title}
@@ -91,7 +94,9 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
             />
           )}
         </header>
-        <div className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft">{children}</div>
+        <div id={textId} className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft">
+          {children}
+        </div>
         {actions && (
           <footer className="flex flex-wrap justify-end gap-2 border-t border-line px-6 py-4">
             {actions}

@@ -1,0 +1,11 @@
+import { act, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { show } from "../../test/show";
+import { ask } from "./questions";
+
+test("a screen reader reads out what is asked, and why", async () => {
+  show(null);
+  act(() => void ask({ title: "删除 3 个会话？", text: "它们不能恢复。", yes: "删除" }));
+  await screen.findByRole("dialog", { name: "删除 3 个会话？", description: "它们不能恢复。" });
+  expect(screen.queryByRole("form")).toBeNull();
+});
