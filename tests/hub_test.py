@@ -144,6 +144,14 @@ class ToolServer(Hub):
             with connection:
                 self.assertIn("CONNECT hub.korvel-service.example:443 ", connection.recv(4096).decode())
 
+        # It may hold a password.
+        told = self.data / "network-environment.json"
+        self.assertEqual(told.stat().st_mode & 0o777, 0o600)
+        del self.environment["https_proxy"]
+        self.restart()
+        self.korvel.call("network_proxy_preference")
+        self.assertFalse(told.exists())
+
     def test_nothing_leaves_without_the_right_hub_and_key(self):
         for variables, reason in (({"KORVEL_HUB_RELAY_URL": None}, "团队查询服务尚未配置"),
                                   ({"KORVEL_HUB_RELAY_URL": "https://elsewhere.example/remote-ws"}, "团队查询服务地址无效"),

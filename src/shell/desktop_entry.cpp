@@ -65,6 +65,7 @@ void install(const Application& application, std::string_view picture) {
     write_if_new(folder / "applications" / file_name(application),
                  text(application, "") + fmt::format("Icon={}\n"
                                                      "StartupWMClass={}\n"
+                                                     "SingleMainWindow=true\n"
                                                      "Categories=Development;\n",
                                                      application.identifier, application.name));
 }

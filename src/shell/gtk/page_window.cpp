@@ -165,6 +165,12 @@ void PageWindow::make_transparent() {
         gtk_widget_set_visual(widget, visual);
     }
     gtk_widget_set_app_paintable(widget, true);
+    // Xfce draws a shadow around whatever fills its rectangle: here one corner is missing.
+    const cairo_rectangle_int_t all = {0, 0, G_MAXINT16, G_MAXINT16}, corner = {0, 0, 1, 1};
+    auto* shape = cairo_region_create_rectangle(&all);
+    cairo_region_subtract_rectangle(shape, &corner);
+    gtk_widget_shape_combine_region(widget, shape);
+    cairo_region_destroy(shape);
     const GdkRGBA nothing = {0, 0, 0, 0};
     webkit_web_view_set_background_color(view_, &nothing);
 }
@@ -271,6 +277,8 @@ void PageWindow::show() {
     if (!visible() && normal_) {
         place_ = GdkPoint{normal_->x, normal_->y};
         gtk_window_resize(window_, normal_->width, normal_->height);
+        // GTK asks only for what it has not asked for before.
+        gdk_window_move(gtk_widget_get_window(GTK_WIDGET(window_)), normal_->x, normal_->y);
     }
     if (!visible() && place_) {
         gtk_window_set_position(window_, GTK_WIN_POS_NONE);
