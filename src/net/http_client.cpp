@@ -2,7 +2,9 @@
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
+#include <fcntl.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include "net/curl_loop.h"
 
@@ -275,6 +277,17 @@ void Transfer::furnish(const ClientOptions& options) {
         static_cast<long>(request_.connect_limit.value_or(options.connect_limit).count()));
     if (const auto limit = request_.limit ? request_.limit : options.limit) {
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(limit->count()));
+    }
+    if (request_.connection) {
+        set(CURLOPT_FRESH_CONNECT, 1L);
+        set(CURLOPT_FORBID_REUSE, 1L);
+        set(CURLOPT_SOCKOPTDATA, &*request_.connection);
+        set(
+            CURLOPT_SOCKOPTFUNCTION, +[](void* given, curl_socket_t socket, curlsocktype) {
+                const int connection = *static_cast<const int*>(given);
+                return dup3(connection, socket, O_CLOEXEC) < 0 ? CURL_SOCKOPT_ERROR
+                                                               : CURL_SOCKOPT_ALREADY_CONNECTED;
+            });
     }
     set(CURLOPT_NOSIGNAL, 1L);
     // Else giving up while a name is looked up blocks the thread until the look-up ends.

@@ -37,6 +37,8 @@ struct Request {
     // In place of `body`: gives the next piece, which lasts until the next call, and an empty one
     // at the end. Sent chunked. Called on the worker, so it must not block.
     std::function<std::string_view()> body_pieces;
+    // An open connection to the server, taken in place of a new one. It stays the caller's.
+    std::optional<int> connection;
 
     // Unless given, the client's limits hold. `limit` is for the whole exchange, answer's body
     // included.
