@@ -36,6 +36,9 @@ export class FakeZelvo {
       .answer("zelvo_dispatchable_operations", () =>
         this.operations.filter(({ state }) => states.includes(state)),
       )
+      .answer("zelvo_recoverable_operations", () =>
+        this.operations.filter(({ state }) => !["succeeded", "failed", "cancelled"].includes(state)),
+      )
       .answer("zelvo_find_operation_by_client", ({ clientOperationId }) => {
         const known = this.operations.find((other) => other.clientOperationId === clientOperationId);
         return known ? { ...known, duplicate: true } : null;

@@ -15,23 +15,44 @@ const afterRefusalMs = 60_000;
 let phones: GrantedPhone[] = [];
 let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
+let removals = 0;
+let onRemoved = (_deviceId: string): void => {};
+
+/** The first device id that each phone named, for where the account service knows none. */
+const namedIds = new Map<string, string>();
+export const noteDevice = (endpointId: string, deviceId: string) => void namedIds.set(endpointId, deviceId);
+
+export const deviceOf = ({ endpointId, phoneDeviceId }: Omit<GrantedPhone, "label">) =>
+  phoneDeviceId ?? namedIds.get(endpointId);
 
 export const grantedPhones = () => phones;
 
-/** Whether the device is one of them. The account service may not know every phone's device. */
+/** Whether the device is one of them. Until a phone that the account service doesn't know has named itself, it may be. */
 export const isGranted = (deviceId: string) =>
-  phones.some(({ phoneDeviceId }) => (phoneDeviceId ?? deviceId) === deviceId);
+  phones.some((phone) => (deviceOf(phone) ?? deviceId) === deviceId);
 
-async function letIn(known: GrantedPhone[]): Promise<number> {
-  const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
-  const count = await call("p2p_sync_grants", { phones: list });
+/** Who is to hear of each device that the user has sent away, here or elsewhere. */
+export function followRemovals(listener: typeof onRemoved) {
+  onRemoved = listener;
+}
+
+function letIn(known: GrantedPhone[]): Promise<number> {
+  const before = phones.map(deviceOf);
   phones = known;
-  return count;
+  for (const deviceId of before) if (deviceId && !isGranted(deviceId)) onRemoved(deviceId);
+  return call("p2p_sync_grants", {
+    phones: known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null })),
+  });
 }
 
 /** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
-export const sendAway = (deviceId: string) =>
-  letIn(phones.filter(({ phoneDeviceId }) => phoneDeviceId !== deviceId));
+export async function sendAway(deviceId: string) {
+  removals++;
+  phones = phones.filter((phone) => deviceOf(phone) !== deviceId);
+  onRemoved(deviceId);
+  // A link that only starts gets a list that was asked for later.
+  if ((await call("p2p_status")).running) await letIn(phones);
+}
 
 let lastSync: Promise<unknown> = Promise.resolve();
 
@@ -45,7 +66,10 @@ export function syncGrants(): Promise<number | null> {
 
 async function sync(): Promise<number | null> {
   try {
-    return await letIn(await request("GET", "/api/remote/p2p/authorized-phones"));
+    const removalsBefore = removals;
+    const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
+    // The answer may still name whom the user has sent away since.
+    return removals === removalsBefore ? await letIn(known) : await sync();
   } catch {
     if (await call("p2p_enforce_grant_freshness"))
       log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
@@ -72,6 +96,7 @@ export async function keepGrants() {
 export function stopGrants() {
   stopRenewing();
   // The next user has phones of his own.
+  removals++;
   phones = [];
 }
 
