@@ -42,7 +42,7 @@ struct SkillsHome : TestHome {
         return files::info(folder) ? "broken" : "none";
     }
 
-    const Path skills = codex::user_skills_root(), state = user_state_root(),
+    const Path skills = commands::codex::user_skills_root(), state = user_state_root(),
                folder = skills / "review";
 };
 
