@@ -2,9 +2,7 @@
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
-#include <fcntl.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include "net/curl_loop.h"
 
@@ -278,17 +276,6 @@ void Transfer::furnish(const ClientOptions& options) {
     if (const auto limit = request_.limit ? request_.limit : options.limit) {
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(limit->count()));
     }
-    if (request_.connection) {
-        set(CURLOPT_FRESH_CONNECT, 1L);
-        set(CURLOPT_FORBID_REUSE, 1L);
-        set(CURLOPT_SOCKOPTDATA, &*request_.connection);
-        set(
-            CURLOPT_SOCKOPTFUNCTION, +[](void* given, curl_socket_t socket, curlsocktype) {
-                const int connection = *static_cast<const int*>(given);
-                return dup3(connection, socket, O_CLOEXEC) < 0 ? CURL_SOCKOPT_ERROR
-                                                               : CURL_SOCKOPT_ALREADY_CONNECTED;
-            });
-    }
     set(CURLOPT_NOSIGNAL, 1L);
     // Else giving up while a name is looked up blocks the thread until the look-up ends.
     set(CURLOPT_QUICK_EXIT, 1L);
@@ -342,6 +329,7 @@ void Transfer::furnish_body() {
 // libcurl sends a request again when a kept connection closes unanswered. The server may have
 // received it all the same.
 bool Transfer::may_be_sent() {
+    if (request_.may_leave && !request_.may_leave()) return false;
     return ++attempts_ == 1 || may_be_sent_again();
 }
 

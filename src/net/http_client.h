@@ -37,8 +37,9 @@ struct Request {
     // In place of `body`: gives the next piece, which lasts until the next call, and an empty one
     // at the end. Sent chunked. Called on the worker, so it must not block.
     std::function<std::string_view()> body_pieces;
-    // An open connection to the server, taken in place of a new one. It stays the caller's.
-    std::optional<int> connection;
+    // Asked when the connection stands and nothing was sent yet; without a yes nothing is. Called on
+    // the worker, so it must not block.
+    std::function<bool()> may_leave;
 
     // Unless given, the client's limits hold. `limit` is for the whole exchange, answer's body
     // included.

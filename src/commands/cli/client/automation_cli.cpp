@@ -1,14 +1,12 @@
 #include "commands/cli/client/automation_cli.h"
 
 #include <fcntl.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <future>
 #include <set>
 
-#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/tcp_sockets.h"
@@ -68,18 +66,11 @@ Application read_endpoint(const files::Path& file) {
 }
 
 // After a crash the port is free for everybody on this machine, and the answer names a program that
-// we run. Only while the user's own program listens, the connection leads to it: before there is
-// one, somebody else could still come first.
-Descriptor connect_to(const Application& application) {
-    Descriptor connection(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const sockaddr_in place{.sin_family = AF_INET,
-                            .sin_port = htons(application.port),
-                            .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    const auto* address = reinterpret_cast<const sockaddr*>(&place);
-    if (::connect(connection.number(), address, sizeof place) != 0) throw Failure(not_there);
+// we run. A connection leads to the application only if its user's program listens meanwhile:
+// before there was one, somebody else could still have come first.
+bool is_there(const Application& application) {
     const auto server = TcpSocket::listening_at(application.port);
-    if (!server || server->user != application.user) throw Failure(not_there);
-    return connection;
+    return server && server->user == application.user;
 }
 
 Value result_of(const Value& answer) {
@@ -92,7 +83,6 @@ Value result_of(const Value& answer) {
 }
 
 Value rpc(const Application& application, const std::string& method, const Value& params) {
-    const auto connection = connect_to(application);
     const auto answer = or_fail(not_there, [&] {
         return http::Client().fetch_now(
             {.method = "POST",
@@ -100,7 +90,12 @@ Value rpc(const Application& application, const std::string& method, const Value
              .headers = {{"authorization", "Bearer " + application.token},
                          {"content-type", "application/json"}},
              .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
-             .connection = connection.number(),
+             // Looking blocks, and here nobody else waits for the worker.
+             .may_leave =
+                 [&] {
+                     return std::async(std::launch::async, [&] { return is_there(application); })
+                         .get();
+                 },
              .limit = call_limit});
     });
     return result_of(or_fail("无法读取 Desktop 回执，操作结果未确认，请勿自动重试。",

@@ -218,30 +218,43 @@ bool announces_secret(std::string_view argument) {
            is_sensitive_key(text::strip(argument, "-"));
 }
 
-std::string replace_arguments(std::string_view text, const Replace& replace) {
-    Exchange exchange(text, replace);
+// A comment counts by itself: an argument may stand behind one.
+void exchange_arguments(std::string_view text, std::size_t place, std::size_t end, bool in_comment,
+                        Exchange& exchange) {
     bool next_is_secret = false;
-    std::size_t seen = 0;
-    for (auto at = text.find_first_of("\"'"); at != text.npos;
-         at = text.find_first_of("\"'", seen)) {
-        // As in "don't".
-        if (at > 0 && std::isalnum(static_cast<unsigned char>(text[at - 1]))) {
-            seen = at + 1;
+    while (true) {
+        const auto at = text.substr(0, end).find_first_of(in_comment ? "\"'" : "\"'#", place);
+        if (at == text.npos) return;
+        // Another list or another key begins.
+        if (text.substr(place, at - place).find_first_of("[]{}=:") != text.npos) {
+            next_is_secret = false;
+        }
+        if (text[at] == '#') {
+            place = std::min(text.find('\n', at), end);
+            exchange_arguments(text, at, place, true, exchange);
             continue;
         }
-        const bool follows = text::trim(text.substr(seen, at - seen)).starts_with(',');
-        const auto end = end_of_quoted(text, at);
-        const std::string quotes(text.substr(at).starts_with(std::string(3, text[at])) ? 3 : 1,
-                                 text[at]);
-        const auto start = std::min(at + quotes.size(), end);
-        auto string = text.substr(start, end - start);
-        if (string.ends_with(quotes)) string.remove_suffix(quotes.size());
-        seen = std::max(end, at + 1);
+        // As in "don't".
+        if (at > 0 && std::isalnum(static_cast<unsigned char>(text[at - 1]))) {
+            place = at + 1;
+            continue;
+        }
+        const std::string quote(text.substr(at).starts_with(std::string(3, text[at])) ? 3 : 1,
+                                text[at]);
+        const auto start = at + quote.size();
+        place = std::clamp(end_of_quoted(text, at), start, std::max(start, end));
+        auto string = text.substr(start, place - start);
+        if (string.ends_with(quote)) string.remove_suffix(quote.size());
 
-        const auto secret = next_is_secret && follows ? 0 : secret_behind_name(string);
+        const auto secret = next_is_secret ? 0 : secret_behind_name(string);
         if (secret) exchange.part(start + *secret, start + string.size());
         next_is_secret = announces_secret(string);
     }
+}
+
+std::string replace_arguments(std::string_view text, const Replace& replace) {
+    Exchange exchange(text, replace);
+    exchange_arguments(text, 0, text.size(), false, exchange);
     return exchange.result();
 }
 
