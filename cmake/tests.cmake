@@ -16,11 +16,9 @@ foreach(source ${test_sources})
     string(REGEX REPLACE "^src/" "" name ${name})
     add_test(NAME ${name} COMMAND unit-tests --source-file=*/${name}_test.cpp
              WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
-    set_tests_properties(${name} PROPERTIES TIMEOUT 120)
 endforeach()
 
 add_test(NAME page COMMAND npm test --silent WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}/frontend)
-set_tests_properties(page PROPERTIES TIMEOUT 300)
 
 # The application without a window, for tests that drive it from outside.
 add_executable(korvel-commands tests/runner/main.cpp)
@@ -39,7 +37,7 @@ foreach(test ${python_tests})
     if(slow)
         set_tests_properties(tests/${name} PROPERTIES LABELS slow)
     endif()
-    set_tests_properties(tests/${name} PROPERTIES TIMEOUT 300 ENVIRONMENT
+    set_tests_properties(tests/${name} PROPERTIES ENVIRONMENT
         "KORVEL=$<TARGET_FILE:korvel>;KORVEL_COMMANDS=$<TARGET_FILE:korvel-commands>;KORVEL_PHONE=$<TARGET_FILE:korvel-phone>;PYTHONPATH=${PROJECT_SOURCE_DIR}/tests/support;PYTHONDONTWRITEBYTECODE=1")
 endforeach()
 

@@ -73,7 +73,6 @@ Fault read_fault(const json::Value& value) {
                 .status = static_cast<int>(value["status"].integer().value_or(0)),
                 .stall = value["stall"].boolean().value_or(false),
                 .cut = value["cut"].boolean().value_or(false),
-                .delay = std::chrono::milliseconds(value["delay_ms"].integer().value_or(0)),
                 .body = text("body")};
     if (const auto* headers = value["headers"].object()) {
         for (const auto& [name, header] : *headers) fault.headers.add(name, *header.string());
@@ -115,9 +114,11 @@ Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
                     faults_.with([&](std::vector<Fault>& faults) {
                         if (value["clear"].boolean().value_or(false)) {
                             faults.clear();
-                        } else {
-                            faults.push_back(read_fault(value));
+                            std::exchange(cleared_, Signal()).give();
+                            return;
                         }
+                        auto& fault = faults.emplace_back(read_fault(value));
+                        if (value["held"].boolean().value_or(false)) fault.held = cleared_;
                     });
                     co_await exchange.answer(204);
                 });
@@ -191,10 +192,10 @@ Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange,
                           plain_body(exchange.headers(), *body.data), std::move(parameters)};
     requests_.with([&](json::Array& all) { all.push_back(as_json(request)); });
 
-    const auto fault = next_fault(request.path());
+    auto fault = next_fault(request.path());
     if (!fault) co_return co_await answer(request, exchange);
-    if (fault->delay.count() > 0) {
-        co_await sleep_for(fault->delay);
+    if (fault->held) {
+        co_await fault->held->wait();
         co_return co_await answer(request, exchange);
     }
     if (fault->stall) co_await sleep_for(std::chrono::hours(24));

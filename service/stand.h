@@ -28,15 +28,16 @@ struct Request {
 //     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
 //     {"path": "/oauth/token", "times": 1, "stall": true}      no answer until the client goes
 //     {"path": "/v1/responses", "times": 1, "cut": true}       the connection breaks after the head
-//     {"path": "/oauth/token", "times": 1, "delay_ms": 500}    answers as usual, but late
-// The path is the end of the request's path. Without "times" it stays until {"clear": true}.
+//     {"path": "/oauth/token", "times": 1, "held": true}       answers as usual, but later
+// The path is the end of the request's path. Without "times" it stays until {"clear": true}, which
+// also lets go of what is held.
 struct Fault {
     std::string path;
     std::optional<std::uint64_t> times;
     int status = 0;
     bool stall = false;
     bool cut = false;
-    std::chrono::milliseconds delay{0};
+    std::optional<Signal> held;
     std::string body;
     http::Headers headers;
 };
@@ -89,6 +90,7 @@ class Stand {
     http::Router router_;
     Guarded<json::Array> requests_;
     Guarded<std::vector<Fault>> faults_;
+    Signal cleared_;  // Guarded by `faults_`.
     Guarded<std::vector<Use>> uses_;
 };
 

@@ -46,8 +46,7 @@ std::string read_stand_in() {
 }  // namespace
 
 bool development() {
-    static const bool on = environment("KORVEL_ROUTE_STATE_DEV") == "1";
-    return on;
+    return environment("KORVEL_ROUTE_STATE_DEV") == "1";
 }
 
 const std::string& stand_in() {

@@ -5,6 +5,7 @@ import urllib.error
 import urllib.request
 
 from accounts import AccountsTest
+from korvel import patience
 
 HI = {"model": "gpt-5.5", "input": "hi", "max_output_tokens": 16}
 
@@ -22,7 +23,7 @@ class AccountBridge(AccountsTest):
         headers = {"authorization": "Bearer " + self.token, "content-type": "application/json"} | headers
         request = urllib.request.Request(self.base + path, body and json.dumps(body).encode(), headers, method=method)
         try:
-            with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request, timeout=20) as answer:
+            with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request, timeout=patience) as answer:
                 return answer.status, answer.headers, answer.read().decode()
         except urllib.error.HTTPError as refusal:
             with refusal:
@@ -71,10 +72,12 @@ class AccountBridge(AccountsTest):
         self.sign_in("My ChatGPT", self.id)
         self.control(token_seconds=3600)
         self.service.forget()
-        self.service.fail("/oauth/token", times=1, delay_ms=300)
+        self.service.fail("/oauth/token", times=1, held=True)
         with concurrent.futures.ThreadPoolExecutor(10) as pool:
-            answers = [answer[0] for answer in pool.map(lambda _: self.ask(), range(10))]
-        self.assertEqual(answers, [200] * 10)
+            answers = pool.map(lambda _: self.ask()[0], range(10))
+            self.eventually(lambda: self.service.requests("/oauth/token"))
+            self.service.mend()
+        self.assertEqual(list(answers), [200] * 10)
         self.assertEqual(len(self.service.requests("/oauth/token")), 1)
         self.assertEqual(len({request.headers["authorization"] for request in self.upstream()}), 1)
 

@@ -131,9 +131,21 @@ class ChatTransfer(ServiceTest):
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.home / "work", *input)
             codex.say(thread, "and again")
-        self.write(".codex/.codex-global-state.json", json.dumps(
-            {"local-projects": {}, "thread-project-assignments": {}, "projectless-thread-ids": [thread]}))
+        self.list(self.environment, thread)
         return thread
+
+    def list(self, environment, *threads):
+        """As the Codex app does."""
+        pathlib.Path(environment["CODEX_HOME"], ".codex-global-state.json").write_text(json.dumps(
+            {"local-projects": {}, "thread-project-assignments": {}, "projectless-thread-ids": threads}))
+
+    def sent(self, thread):
+        """The package of this thread, and what was said in it."""
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread], accountId="u1", timeout=60)
+        files = self.phone.scan(offer).fetch()
+        conversation = json.loads(files["portable/conversation.json"])
+        self.assertEqual(conversation["compatibility"], "lossless-converted")
+        return files, [event["payload"]["text"] for event in conversation["events"]]
 
     def temporary_files(self):
         return list((self.home / "tmp").iterdir())
@@ -143,7 +155,7 @@ class ChatTransfer(ServiceTest):
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         self.talk("look at this", {"type": "localImage", "path": str(picture)})
         thread, = self.korvel.call("list_codex_transfer_threads")
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1", timeout=60)
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
         files = self.phone.scan(offer).fetch()
         self.assertIn(picture.read_bytes(), files.values())
         status = self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])
@@ -164,11 +176,11 @@ class ChatTransfer(ServiceTest):
             self.assertEqual(other.wait_for("codex-chat-transfer-received")["id"], name)
 
         def add(name):
-            report = other.call("import_received_chatpack", uploadId=name, workDir=str(other_home / "work"), timeout=60)
+            report = other.call("import_received_chatpack", uploadId=name, workDir=str(other_home / "work"))
             return report["outcome"], report["importedThreadId"]
 
         receive("first", files)
-        self.assertEqual(other.call("preview_received_chatpack", uploadId="first", timeout=60)["title"], "look at this")
+        self.assertEqual(other.call("preview_received_chatpack", uploadId="first")["title"], "look at this")
         outcome, imported = add("first")
         self.assertEqual(outcome, "added")
         self.assertEqual(add("first"), ("unchanged", imported))
@@ -179,12 +191,20 @@ class ChatTransfer(ServiceTest):
         # Codex lets the user begin, and can't take a picture for that: the title stands in front.
         self.assertEqual([(thread["id"], thread["preview"]) for thread in listed], [(imported, "look at this")])
         self.assertEqual(add("first"), ("newer_kept", imported))
+        self.list(environment, imported)
+        returned = self.phone.scan(other.call("start_codex_chat_transfer", threadIds=[imported], accountId="u1", timeout=60)).fetch()
+        self.assertIn(picture.read_bytes(), returned.values())
+        self.phone.scan(other.call("start_codex_chat_receive", accountId="u1"))
 
         # Codex keeps no blanks at the ends of messages: the conversation is the same all the same.
         receive("branch", continued(files, " said on the phone "))
         outcome, branch = add("branch")
         self.assertEqual(outcome, "branch_created")
         self.assertEqual(add("branch"), ("unchanged", branch))
+        # As a power cut can leave it. With an empty one Codex imports nothing more.
+        imports = other_home / ".codex/external_agent_session_imports.json"
+        self.assertTrue(imports.read_text())
+        imports.write_text("")
         receive("newer", continued(files, " said on the phone ", "and more"))
         self.assertEqual(add("newer")[0], "updated")
 
@@ -196,10 +216,43 @@ class ChatTransfer(ServiceTest):
             turns = codex.ask("thread/read", threadId=echo, includeTurns=True)["thread"]["turns"]
         self.assertEqual(json.dumps(turns).count('"text": "hello"'), 2)
 
+    def test_what_was_edited_or_forked_travels_with_its_past_and_its_pictures(self):
+        picture = self.home / "work/red.png"
+        subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
+        red = picture.read_bytes()
+        thread = self.talk("look at this", {"type": "localImage", "path": str(picture)})
+        self.sent(thread)
+        with AppServer(self.environment) as codex:
+            codex.ask("thread/resume", threadId=thread)
+            codex.say(thread, "wrong")
+            turns = codex.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
+            codex.ask("thread/revert", threadId=thread, beforeTurnId=turns[1]["id"])
+            codex.say(thread, "right")
+            fork = codex.ask("thread/fork", threadId=thread)["thread"]["id"]
+            empty = codex.talk(self.home / "work", "taken back")
+            turn, = codex.ask("thread/read", threadId=empty, includeTurns=True)["thread"]["turns"]
+            codex.ask("thread/revert", threadId=empty, beforeTurnId=turn["id"])
+        said = ["look at this", "You said: look at this", "right", "You said: right"]
+        # The picture changes after it was sent, and vanishes.
+        subprocess.run(["convert", "-size", "40x30", "xc:blue", picture], check=True)
+        files, texts = self.sent(thread)
+        self.assertEqual(texts, said)
+        self.assertIn(red, files.values())
+        self.assertEqual(self.sent(fork)[1], said)
+        picture.unlink()
+
+        self.phone.scan(self.korvel.call("start_codex_chat_receive", accountId="u1"))
+        self.assertEqual(self.phone.send("same", files)[0], 200)
+        report = self.korvel.call("import_received_chatpack", uploadId="same", workDir=str(self.home / "work"), timeout=60)
+        self.assertEqual((report["outcome"], report["importedThreadId"]), ("unchanged", thread))
+
+        refusal = self.refusal_of(self.korvel.call, "start_codex_chat_transfer", threadIds=[thread, empty], accountId="u1")
+        self.assertEqual(refusal, "“taken back”：这条聊天尚无可迁移内容。")
+
     def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
         self.talk("hello")
         thread, = self.korvel.call("list_codex_transfer_threads")
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1", timeout=60)
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
         self.phone.scan(offer)
         self.assertEqual(self.phone.ask("manifest", token="0" * 64)[0], 401)
         self.assertEqual(self.phone.ask("package/p01")[0], 404)
@@ -235,5 +288,6 @@ class ChatTransfer(ServiceTest):
 
 
 if __name__ == "__main__":
+    program()  # It may have to be fetched, and no way leads out of the other network.
     local_network.enter()
     unittest.main()

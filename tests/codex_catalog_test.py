@@ -60,6 +60,30 @@ class CodexCatalog(ServiceTest):
         self.assertNotIn("model_catalog_json", self.config.read_text())
         self.assertNotIn("brand-new", self.models())
 
+    def test_services_are_asked_as_codex_alone_would_ask_them(self):
+        def requested(model):
+            self.service.forget()
+            answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "-m", model, "hello")
+            self.assertEqual(answer.returncode, 0, answer.stderr)
+            request, = self.service.requests("/v1/responses")
+            body = json.loads(request.body)
+            # What Codex says differs a little with each list of models.
+            body["input"] = [item["tools"] for item in body["input"] if item["type"] == "additional_tools"]
+            for differing in ("model", "client_metadata", "prompt_cache_key"):
+                body.pop(differing)
+            return body, "x-openai-internal-codex-responses-lite" in request.headers
+
+        own = ["other-9", "gpt-5.5-mine", "lab/gpt-6-sol"]
+        self.connect_codex()
+        alone = {model: requested(model) for model in own}
+        self.apply(specs=[{"relayKey": "mine", "relayLabel": "Mine", "customModels": own}])
+        for model in own:
+            with self.subTest(model):
+                self.assertEqual(requested("mine--" + model), alone[model])
+        models = self.models()
+        self.assertEqual(models["mine--other-9"]["context_window"], 272000)
+        self.assertEqual({models["mine--" + model].get("description") for model in own}, {None})
+
     def test_a_new_codex_that_refuses_the_list_starts_with_its_own(self):
         self.apply()
         before = self.catalog.read_text()

@@ -110,6 +110,7 @@ class CommandLineTool(KorvelTest):
         self.write("install.sh", "echo '==> Downloading Codex'\n"
                                  "printf '\\033[32mwarning\\033[0m\\n' >&2\n"
                                  'test "$CODEX_NON_INTERACTIVE" = 1 || exit 1\n'
+                                 "while [ -d ~ ]; do sleep 0.2; done &\n"  # A helper that stays.
                                  "mkdir -p ~/.local/bin && touch ~/.local/bin/codex\n")
         self.korvel.call("install_dev_tool", tool="codexCli")
         self.assertEqual([(event["stage"], event["step"]) for event in self.korvel.events("dev-tool-install")],
@@ -121,12 +122,17 @@ class CommandLineTool(KorvelTest):
         self.write("install.sh", "exit 0\n")
         with self.assertRaisesRegex(Refused, "官方指引"):
             self.korvel.call("install_dev_tool", tool="codexCli")
+        (self.programs / "curl").unlink()
+        self.environment["PATH"] = str(self.programs)
+        self.restart()
+        with self.assertRaisesRegex(Refused, "请先安装 curl"):
+            self.korvel.call("install_dev_tool", tool="codexCli")
 
     def test_opens_in_a_terminal_in_the_chosen_folder(self):
         project = self.home / "it's a $HOME project"
         project.mkdir()
-        self.program("codex", f'echo "$PWD" "$CODEX_HOME" > {self.home}/seen')
-        self.environment["SHELL"] = "/bin/true"
+        self.program("codex", f'echo "$PWD" "$CODEX_HOME" "$NO_PROXY" > {self.home}/seen')
+        self.environment |= {"SHELL": "/bin/true", "no_proxy": "corp"}
         with self.assertRaisesRegex(Refused, "^directory_unavailable$"):
             self.korvel.call("open_codex_cli", terminal="xterm", directory=str(self.home / "gone"))
         with self.assertRaisesRegex(Refused, "^terminal_missing$"):
@@ -135,7 +141,7 @@ class CommandLineTool(KorvelTest):
         self.program("kitty", 'exec "$1"')
         self.assertIn({"id": "kitty", "name": "kitty", "kind": "terminal"}, self.korvel.call("list_terminal_apps"))
         self.korvel.call("open_codex_cli", terminal="kitty", directory=str(project))
-        self.assertEqual((self.home / "seen").read_text(), f"{project} {self.codex_home}\n")
+        self.assertEqual((self.home / "seen").read_text(), f"{project} {self.codex_home} corp,127.0.0.1,localhost\n")
         self.assertEqual(list((self.cache / "terminal").iterdir()), [])
 
         self.program("kitty", "exit 1")

@@ -1,10 +1,12 @@
 import base64
 import json
+import os
 import re
+import socket
 import unittest
 import urllib.request
 
-from codex import run_codex
+from codex import AppServer, run_codex
 from service import ServiceTest
 
 PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
@@ -18,8 +20,8 @@ class CodexProxy(ServiceTest):
         self.upstream = {"baseUrl": self.service.address + "/v1", "apiKey": "own-key"}
         self.start_proxy()
 
-    def start_proxy(self):
-        self.connect_codex_to_proxy(upstream=self.upstream)
+    def start_proxy(self, **options):
+        return self.connect_codex_to_proxy(upstream=self.upstream, **options)
 
     def ask(self, *arguments):
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments)
@@ -65,6 +67,41 @@ class CodexProxy(ServiceTest):
         self.assertEqual(ids["start"], ids["end"])
         self.assertEqual({event["failure"] for event in events}, {None})
 
+    def test_an_open_codex_goes_on_when_the_service_is_back(self):
+        port = self.korvel.call("codex_proxy_status")["port"]
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(self.home, "hello")
+            self.korvel.call("stop_codex_proxy_cmd")
+            self.korvel.call("clear_relay_config", providerId="custom")
+            self.restart()
+            self.start_proxy(preferredPort=port)
+            codex.say(thread, "hello again")
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_another_user_can_take_codexs_port_only_while_korvel_is_away_and_the_user_learns_of_it(self):
+        def take(port):
+            os.seteuid(65534)
+            try:
+                return socket.create_server(("127.0.0.1", port))
+            finally:
+                os.seteuid(0)
+
+        old = self.korvel.call("codex_proxy_status")
+        self.restart()
+        with take(old["port"]):
+            new = self.start_proxy(preferredPort=old["port"])
+        self.assertTrue(self.korvel.call("codex_port_was_taken"))
+        # What the stranger has heard opens nothing.
+        self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
+
+        self.restart()
+        self.assertFalse(self.korvel.call("codex_proxy_status")["running"])
+        with self.assertRaises(OSError):
+            take(new["port"])
+        again = self.start_proxy(preferredPort=new["port"])
+        self.assertEqual((again["port"], again["localToken"]), (new["port"], new["localToken"]))
+        self.assertFalse(self.korvel.call("codex_port_was_taken"))
+
     def test_other_services_by_catalog_route_and_override(self):
         self.korvel.call("set_codex_catalog_routes", routes=[
             {"relayKey": "k", "upstream": {**self.upstream, "apiKey": "k-key"}}])
@@ -95,8 +132,6 @@ class CodexProxy(ServiceTest):
                                 ("cut", "stream disconnected before completion")):
             with self.subTest(words):
                 self.assertIn(expected, self.failure(words))
-        self.service.stop()
-        self.assertIn("本地代理无法连接服务器", self.failure("hello"))
 
     def check_sums(self):
         """The sums are those of the lines in the log, whatever was summed up before."""

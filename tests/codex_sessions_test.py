@@ -49,15 +49,25 @@ class CodexSessions(ServiceTest):
         self.use_provider("old")
         kept, = self.talk("keep me")
         first, second, third = self.archive("one", "two", "three")
+        # An edited conversation lies in several files.
+        with AppServer(self.environment) as codex:
+            edited = codex.talk(self.work, "edited")
+            codex.say(edited, "wrong")
+            turns = codex.ask("thread/read", threadId=edited, includeTurns=True)["thread"]["turns"]
+            codex.ask("thread/revert", threadId=edited, beforeTurnId=turns[1]["id"])
+        self.assertEqual(run_codex(self.environment, "archive", edited).returncode, 0)
         scan = self.korvel.call("scan_codex_archives")
         self.assertTrue(scan["env"]["ready"], scan["env"])
         group, = scan["projects"]
         self.assertEqual((group["displayCwd"], {item["title"] for item in group["sessions"]}),
-                         ("~/work", {"one", "two", "three"}))
+                         ("~/work", {"one", "two", "three", "edited"}))
+        folder = self.codex_home / "archived_sessions"
+        self.assertEqual(scan["totalBytes"], sum(file.stat().st_size for file in folder.iterdir()))
 
-        report = self.korvel.call("delete_codex_archives", ids=[first, kept, "unknown"])
-        self.assertEqual((report["deletedIds"], report["failed"]), ([first], None))
-        self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1])
+        report = self.korvel.call("delete_codex_archives", ids=[first, edited, kept, "unknown"])
+        self.assertEqual((set(report["deletedIds"]), report["failed"]), ({first, edited}, None))
+        self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1, 2])
+        self.assertEqual(len(list(folder.iterdir())), 2)
 
         # Codex says that it is done, and isn't.
         self.replace_codex("exit 0")
@@ -88,6 +98,8 @@ class CodexSessions(ServiceTest):
 
             # What Codex has open stays as it is, and loses nothing that is said now.
             self.assertEqual(self.korvel.call("adopt_codex_legacy_threads"), {"migrated": 2, "skipped": None})
+            adoption = self.korvel.call("adopt_codex_legacy_threads")
+            self.assertEqual(adoption, {"migrated": 0, "skipped": "这些对话正在 Codex 中打开，请退出 Codex 后重试"})
             codex.say(busy, "still here")
             self.assertEqual(self.listed(), threads - {busy})
         self.assertEqual(self.korvel.call("adopt_codex_legacy_threads"), {"migrated": 1, "skipped": None})
@@ -99,9 +111,13 @@ class CodexSessions(ServiceTest):
             codex.ask("thread/resume", threadId=busy)
             codex.say(busy, "and on")
 
-        backup = min((self.codex_home / ".korvel-backups").glob("state-before-provider-migration-*.sqlite"))
-        with contextlib.closing(sqlite3.connect(backup)) as database:
-            self.assertEqual(database.execute("SELECT DISTINCT model_provider FROM threads").fetchall(), [("old",)])
+        # One copy for each time that something moved, however quickly they followed each other.
+        backups = sorted((self.codex_home / ".korvel-backups").glob("state-*"))
+        providers = []
+        for backup in backups:
+            with contextlib.closing(sqlite3.connect(backup)) as database:
+                providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
+        self.assertEqual(providers, [{"old"}, {"old", "custom"}])
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")

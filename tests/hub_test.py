@@ -5,6 +5,7 @@ import subprocess
 import unittest
 
 from codex import run_codex
+from korvel import patience
 from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[1] / "build/korvel")
@@ -38,7 +39,7 @@ class ToolServer(Hub):
     def end(self, server):
         server.stdin.close()
         server.stdout.close()
-        self.assertEqual(server.wait(10), 0)
+        self.assertEqual(server.wait(patience), 0)
 
     def send(self, message):
         if not self.server:

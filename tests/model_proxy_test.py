@@ -3,28 +3,30 @@ import unittest
 import urllib.error
 import urllib.request
 
-from korvel import KorvelTest
+from korvel import KorvelTest, patience
 from network_test import Relay, preferences
 from tls import TlsRelay
 
 
-class ModelProxy(KorvelTest):
+class ModelProxyTest(KorvelTest):
     def start(self, upstream):
         self.proxy = self.korvel.call("start_codex_proxy", options={
             "upstream": {"baseUrl": upstream + "/v1", "apiKey": "key"}, "preferredPort": 0})
 
-    def ask(self):
+    def ask(self, timeout=None):
         """The status of the answer to a request for a model."""
         request = urllib.request.Request(
             f"http://127.0.0.1:{self.proxy['port']}/v1/responses", b'{"model":"gpt-5.5"}',
             {"authorization": f"Bearer {self.proxy['localToken']}"})
         try:
-            with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request) as answer:
+            with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request, timeout=timeout) as answer:
                 return answer.status
         except urllib.error.HTTPError as answer:
             with answer:
                 return answer.code
 
+
+class ModelProxy(ModelProxyTest):
     def test_the_page_learns_of_each_stage_and_of_the_gateways_notices(self):
         headers = {"x-korvel-gate": "model_entitlement_downgraded", "x-korvel-model-substitution": "big;small",
                    "x-korvel-timing": "gw=12; up=30", "x-request-id": "r1"}
@@ -47,7 +49,7 @@ class ModelProxy(KorvelTest):
         self.start(relay.origin)
         for _ in range(5):
             self.assertEqual(self.ask(), 200)
-            self.assertTrue(relay.farewells.acquire(timeout=10))
+            self.assertTrue(relay.farewells.acquire(timeout=patience))
 
     def test_three_failures_in_a_row_lead_to_another_route(self):
         self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"

@@ -130,6 +130,10 @@ class ProxyOfTheSystem(KorvelTest):
         self.check(True, {"fixed": True}, settings=only + user)
         self.assertIn("Proxy-Authorization: Basic " + base64.b64encode(b"me:p@ss:1").decode(), self.headers)
 
+        plasma = "[Proxy Settings]\nProxyType=1\nhttpProxy=http://127.0.0.1 %s\nNoProxyFor=10.0.0.0/8\n"
+        self.write("config/kioslaverc", plasma % self.port)
+        self.check(True, {"fixed": True}, {"XDG_CURRENT_DESKTOP": "KDE"})
+
         script = self.write("proxy.pac", f"function FindProxyForURL(url, host) {{ return 'PROXY {here}'; }}")
         auto = "[system/proxy]\nmode='auto'\nautoconfig-url='%s'\n"
         self.check(True, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())

@@ -229,9 +229,9 @@ class BadPhones(PhoneTest):
         with open(f"/proc/{self.korvel.process.pid}/status") as status:
             return next(int(line.split()[1]) for line in status if line.startswith("VmRSS")) // 1024
 
-    def answers_soon(self, phone):
+    def answers(self, phone):
         phone.do("send", message={"t": "ping"})
-        phone.next("message", timeout=5)
+        phone.next("message")
 
     def test_a_phone_that_reads_nothing_is_given_up_and_no_other_notices(self):
         bad, good = Phone(self), Phone(self)
@@ -242,7 +242,7 @@ class BadPhones(PhoneTest):
         with self.assertRaisesRegex(Refused, "直连会话已断开"):
             for _ in range(100):
                 self.korvel.call("p2p_send_zelvo", peer=bad.id, msg=message)
-        self.answers_soon(good)
+        self.answers(good)
         # 200 MB were sent. AddressSanitizer keeps what was freed for a while.
         self.assertLess(self.memory_mib() - before, 150 if "sanitize" not in str(runner) else 400)
         event = self.korvel.wait_for("p2p://session", where=lambda event: event["kind"] != "handshake")
@@ -257,21 +257,21 @@ class BadPhones(PhoneTest):
             bad.do("write", text=start)
             bad.do("write", text="x", times=room)
             bad.do("write", text=end + "\n")
-        self.answers_soon(good)
+        self.answers(good)
         for _ in range(20):
             self.assertEqual(len(self.korvel.wait_for("p2p://zelvo")["msg"]["body"]["text"]), room)
 
         bad.do("write", text="x", times=4_194_305)
         event = self.korvel.wait_for("p2p://session", where=lambda event: event["kind"] == "read_error")
         self.assertIn("控制流单帧超出上限", event["detail"])
-        self.answers_soon(good)
+        self.answers(good)
 
     def test_the_window_hears_only_now_and_then_of_strangers_who_try_without_end(self):
         stranger, good = Phone(self), Phone(self)
         self.connected(good)
         for _ in range(200):
             stranger.connect(self.desktop)
-        self.answers_soon(good)
+        self.answers(good)
         refused = [event for event in self.korvel.events("p2p://peer") if not event["accepted"]]
         self.assertIn(len(refused), range(10, 60))
 

@@ -7,7 +7,7 @@ import re
 import unittest
 import uuid
 
-from codex import program
+from codex import AppServer, program
 from desktop import DesktopTest
 from phone import Phone, hello
 from window import ServiceWindowTest
@@ -35,13 +35,13 @@ class Talk:
         assert message["type"] == answer, message
         return message["body"]
 
-    def wait(self, wanted, timeout=90):
+    def wait(self, wanted):
         """The next message of that kind. Others that come before it stay."""
         for message in self.told:
             if wanted(message):
                 self.told.remove(message)
                 return message
-        while not wanted(message := self.phone.next("message", timeout=timeout)["message"]):
+        while not wanted(message := self.phone.next("message")["message"]):
             self.told.append(message)
         return message
 
@@ -93,7 +93,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         """Where the account service says that the computer is."""
         def told():
             return self.service.requests("/api/remote/p2p/desktop-addr")
-        addr = json.loads(self.eventually(told, 30)[-1].body)["addr"]
+        addr = json.loads(self.eventually(told)[-1].body)["addr"]
         return {"addr": addr, "endpointId": addr["id"]}
 
     def connect(self, device="phone-1"):
@@ -159,6 +159,28 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
                 runs.setdefault(words, set()).add(request.headers["x-korvel-zelvo-run"])
         self.assertEqual(sorted(runs), [str(words) for words in range(20, 26)])
         self.assertEqual(len(set.union(*runs.values())), 6, runs)
+
+    def test_a_phone_goes_on_with_a_conversation_that_is_open_at_the_computer(self):
+        self.let_phones_in()
+        talk = self.connect()
+        folder = self.home / "Documents/Codex/2026-01-01"
+        folder.mkdir(parents=True)
+        with AppServer(self.environment) as codex:
+            at_home = codex.talk(folder, "begun at home")
+            codex.start_turn(at_home, "slow: 400")
+            for reason in "local_writer_still_active", "local_writer_needs_choice":
+                turn = talk.submit("go on", codexThreadId=at_home)
+                talk.wait_for_state(turn["operationId"], "failed")
+                end = talk.timeline(turn["threadId"])[-1]
+                self.assertEqual(end["payload"]["reasonCode"], reason)
+                if reason == "local_writer_still_active":
+                    codex.wait_for(lambda message: message.get("method") == "turn/completed")
+            turn = talk.submit("go on", codexThreadId=at_home, forkOnWriterConflict=True)
+            talk.wait_for_state(turn["operationId"], "succeeded")
+        events = talk.timeline(turn["threadId"])
+        self.assertIn("thread.forked", [event["kind"] for event in events])
+        self.assertNotIn(str(self.home), json.dumps([event for event in events if event["kind"] == "codex.notice"]))
+        self.assertIn("begun at home", self.service.requests("/v1/responses")[-1].body)
 
     def test_after_a_killed_desktop_the_phone_finds_its_thread_and_goes_on(self):
         self.let_phones_in()

@@ -1,4 +1,5 @@
 import json
+import threading
 import time
 import unittest
 import uuid
@@ -12,12 +13,15 @@ UNCONFIRMED = "额度恢复结果尚未确认。请先刷新额度，再核对�
 
 class ProviderAccounts(AccountsTest):
     def test_a_sign_in_creates_a_service_and_renews_it_later(self):
+        self.control(interval=60)
         login = self.call("start_provider_oauth", provider="chatgpt", name="Mine")["loginId"]
-        pending = {"status": "pending", "interval": 1, "saved": None}
+        pending = {"status": "pending", "interval": 60, "saved": None}
         self.assertEqual(self.call("poll_provider_oauth", loginId=login), pending)
         self.assertEqual(self.service.requests("/deviceauth/token"), [])  # Too early to ask.
+        self.control(interval=1)
+        login = self.call("start_provider_oauth", provider="chatgpt", name="Mine")["loginId"]
         time.sleep(1.1)
-        self.assertEqual(self.call("poll_provider_oauth", loginId=login), pending)
+        self.assertEqual(self.call("poll_provider_oauth", loginId=login), pending | {"interval": 1})
         self.service.fail("/deviceauth/token", times=1, status=400, body='{"error": "slow_down"}')
         time.sleep(1.1)
         self.assertEqual(self.call("poll_provider_oauth", loginId=login)["interval"], 6)
@@ -78,11 +82,12 @@ class ProviderAccounts(AccountsTest):
 
     def test_a_sign_in_ends_when_either_side_gives_up(self):
         login = self.start()
-        self.service.fail("/oauth/token", times=1, delay_ms=700)
+        self.service.fail("/oauth/token", times=1, held=True)
         poll = self.korvel.start("poll_provider_oauth", ownerUserId="me", loginId=login)
         self.eventually(lambda: self.service.requests("/oauth/token"))
         self.assertIsNone(self.call("cancel_provider_oauth", loginId=login))
         self.assertEqual(self.refused("poll_provider_oauth", loginId=login), "登录请求已结束，请重新登录。")
+        self.service.mend()
         with self.assertRaisesRegex(Refused, "登录请求已取消或过期，请重新登录。"):
             poll.result()
         self.assertIsNone(self.call("cancel_provider_oauth", loginId="never started"))
@@ -114,19 +119,23 @@ class ProviderAccounts(AccountsTest):
     def test_expiring_tokens_are_renewed_in_the_background(self):
         self.control(token_seconds=50)
         self.sign_in()
+        # Missing services are no deleted ones: somebody may be restoring the file.
+        services = self.data / "custom-relay.json"
+        services.unlink()
         self.restart()
         self.control(token_seconds=3600)
         self.service.forget()
-        self.service.fail("/oauth/token", times=1, delay_ms=700)
+        self.service.fail("/oauth/token", times=1, held=True)
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.service.requests("/oauth/token"))
+        threading.Timer(0.5, self.service.mend).start()
         self.restart()  # The end waits for the answer: the old token is void.
         self.assertEqual(self.accounts()[0]["generation"], 2)
         renewal = self.service.requests("/oauth/token")[-1]
         self.assertRegex(renewal.body, r"^grant_type=refresh_token&refresh_token=refresh-ann%3Ahome%3A1&client_id=app_\w+$")
 
         # Without any service left, nobody needs the account.
-        (self.data / "custom-relay.json").unlink()
+        services.write_text('{"accounts": [{"ownerUserId": "me"}]}')
         self.restart()
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.accounts() == [])

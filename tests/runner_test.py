@@ -22,7 +22,8 @@ class Runner(ServiceTest):
         super().setUp()
         # As package managers install it.
         self.program("codex", f'exec {program()} "$@"')
-        self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
+        # Nobody is there: requests for this machine must not go to a proxy.
+        self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "http_proxy": "http://127.0.0.1:9"}
         self.connect_codex()
 
     def tearDown(self):
@@ -54,7 +55,7 @@ class Runner(ServiceTest):
 
     def open(self, endpoint):
         # On a busy machine Codex may take longer than the door waits for it.
-        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server, 30)
+        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server)
         server.begin()
         return server
 

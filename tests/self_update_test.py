@@ -42,9 +42,9 @@ class SelfUpdate(ServiceWindowTest):
         self.window.press("更新到 v0.41.51")
         self.wait_for("更快的启动")
         self.window.press("更新并重启")
-        self.eventually(lambda: self.installed.read_bytes() != before, timeout=60)
+        self.eventually(lambda: self.installed.read_bytes() != before, lambda: self.window.text("body"))
         self.window.attach()
-        self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51", timeout=30)
+        self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51")
         self.assertEqual(self.window.call("check_cached_update")["version"], None)
 
     def test_a_page_in_a_browser_can_not_say_what_the_stand_in_offers(self):

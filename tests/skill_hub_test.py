@@ -115,7 +115,7 @@ class SkillHub(ServiceTest):
             with self.subTest(message, fault=str(fault)[:80]):
                 self.service.fail(path, **{"times": 1} | fault)
                 self.assertEqual(self.refusal_of(self.install, version="2.0.0"), message)
-                self.service.tell("faults", clear=True)
+                self.service.mend()
         self.assertEqual(self.on_disk(), before)
         self.assertFalse((self.home / "evil").exists())
 

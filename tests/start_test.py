@@ -3,7 +3,7 @@ import socket
 import sqlite3
 import unittest
 
-from korvel import KorvelTest, Refused
+from korvel import KorvelTest, Refused, patience
 
 
 class Start(KorvelTest):
@@ -21,7 +21,7 @@ class Start(KorvelTest):
         self.assertTrue(self.korvel.call("codex_proxy_status")["running"])
         self.korvel.user("answer", button=0)
         self.korvel.user("choose_tray_item", item="tray_quit")
-        self.assertEqual(self.korvel.process.wait(10), 0)
+        self.assertEqual(self.korvel.process.wait(patience), 0)
 
     def test_the_window_moves_while_a_port_is_taken_and_a_database_locked(self):
         with contextlib.closing(sqlite3.connect(self.write(".cc-switch/cc-switch.db", ""))) as other, \
@@ -34,10 +34,10 @@ class Start(KorvelTest):
             other.rollback()
         self.assertIsNotNone(scan.result()["message"])
 
-    def test_ends_when_the_tray_cannot_be_built(self):
+    def test_starts_without_room_for_the_picture_of_the_tray(self):
         self.write(self.cache, "a file where the folder should be")
-        self.assertNotEqual(self.korvel.quit(), 0)
-        self.assertIn("Failed to setup app: error encountered during setup hook: ", self.korvel.errors)
+        self.assertIsNone(self.korvel.call("set_tray_active", active=True))
+        self.assertEqual(self.korvel.quit(), 0)
 
 
 if __name__ == "__main__":

@@ -20,7 +20,7 @@ class VscodeBridge(KorvelTest):
         self.project = self.home / "it's a $(touch x) project"
         self.project.mkdir()
         self.requests = self.home / ".korvel/vscode-launch"
-        self.program("codex", f'echo "$PWD" "$CODEX_HOME" "$#" >> {self.home}/seen')
+        self.program("codex", f'echo "$PWD" "$CODEX_HOME" "$NO_PROXY" "$#" >> {self.home}/seen')
         self.program("code", f"""cd {self.home} || exit
             case $1 in
             --list-extensions) cat installed 2>/dev/null; exit 0 ;;
@@ -47,9 +47,9 @@ class VscodeBridge(KorvelTest):
         return self.write(f".korvel/vscode-launch/{name}.json", json.dumps(request))
 
     def install(self):
-        self.write("next", "other.extension@2.0.0\nkorvel.codex-launcher@1.0.0\n")
+        self.write("next", "other.extension@2.0.0\nkorvel.codex-launcher@1.0.1\n")
         self.assertEqual(self.korvel.call("install_vscode_bridge", editor="vscode"),
-                         {"ready": True, "installedVersion": "1.0.0"})
+                         {"ready": True, "installedVersion": "1.0.1"})
         with zipfile.ZipFile(self.home / "korvel.vsix") as package:
             self.assertIsNone(package.testzip())
             package.extractall(self.home)
@@ -88,7 +88,7 @@ class VscodeBridge(KorvelTest):
         self.open_codex()
         self.open_codex()
         seen = self.home / "seen"
-        line = f"{self.project} {self.codex_home} 0\n"
+        line = f"{self.project} {self.codex_home} 127.0.0.1,localhost 0\n"
         self.eventually(lambda: seen.exists() and len(seen.read_text()) >= 2 * len(line))
         self.assertEqual(seen.read_text(), 2 * line)
         self.assertEqual(list(self.requests.iterdir()), [old])

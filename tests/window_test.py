@@ -72,6 +72,15 @@ class RealWindow(WindowTest):
         self.eventually(visible)
         self.assertEqual(self.window.call("plugin:window|outer_position"), place)
 
+    def test_it_ends_in_order_when_the_desktop_is_gone(self):
+        self.write(f"{self.data}/cli-enabled", "")
+        endpoint = self.data / "cli-endpoint.json"
+        self.window.text("h1")
+        self.eventually(endpoint.exists)
+        self.window.screen.terminate()  # Desktops on X11 give no other sign when the user logs out.
+        self.assertEqual(self.window.process.wait(30), 0)
+        self.assertFalse(endpoint.exists())
+
     def test_a_window_that_grows_is_centred_at_its_new_size(self):
         self.window.text("h1")  # The page has given the window its first size.
         for width, height in ((700, 700), (1160, 780)):

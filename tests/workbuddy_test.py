@@ -5,7 +5,7 @@ import socket
 import unittest
 import urllib.parse
 
-from korvel import Refused
+from korvel import Refused, patience
 from service import ServiceTest
 
 FOREIGN = {"id": "mine", "name": "Mine", "url": "https://models.example/v1", "apiKey": "sk-mine", "big": 9007199254740993}
@@ -56,7 +56,7 @@ class WorkBuddy(ServiceTest):
         """What WorkBuddy does with its entry of that name. Gives status, headers and body."""
         entry = self.entries()[name]
         url = urllib.parse.urlsplit(entry["url"])
-        connection = http.client.HTTPConnection(url.hostname, url.port, timeout=20)
+        connection = http.client.HTTPConnection(url.hostname, url.port, timeout=patience)
         self.addCleanup(connection.close)
         headers = {"authorization": "Bearer " + entry["apiKey"], "content-type": "application/json"} | headers
         if body is None:

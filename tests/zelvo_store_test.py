@@ -147,6 +147,27 @@ class Opening(StoreTest):
             self.restart()
             self.assertEqual(hashlib.sha256(self.file.read_bytes()).digest(), before)
 
+    def test_a_damaged_file_gives_way_to_a_new_one_and_is_kept(self):
+        def zero_tables(content):
+            return content[:4096] + bytes(len(content) - 4096)
+
+        for damage in (lambda content: b"", lambda content: b"x" * len(content), zero_tables):
+            self.accept("a")
+            self.restart()
+            self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
+            damaged = damage(self.file.read_bytes())
+            self.file.write_bytes(damaged)
+            self.file.with_name("zelvo.sqlite-wal").write_text("the newest")
+            # What is only found while it is used ends that one call.
+            with contextlib.suppress(Refused):
+                self.call("recoverable_operations")
+            aside = self.file.with_name(self.call("store_initialize")["setAside"])
+            self.assertEqual(aside.read_bytes(), damaged)
+            if not damaged:
+                self.assertEqual(aside.with_name(aside.name + "-wal").read_text(), "the newest")
+            self.assertNotIn("setAside", self.call("store_initialize"))
+            self.assertEqual(self.runnable(), [])
+
 
 class Turns(StoreTest):
     def test_a_turn_is_stored_once_however_often_it_is_sent(self):

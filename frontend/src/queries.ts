@@ -33,3 +33,12 @@ focusManager.setEventListener((look) => {
     document.removeEventListener("visibilitychange", handle);
   };
 });
+
+/** After a payment everything may be different that has to do with money. */
+export const refreshBilling = () =>
+  Promise.all(
+    [
+      ...["account", "subscription-plans", "upgrade-preview", "boostPreview", "team"],
+      ...["recharge-records", "redeem-records", "invoice-overview"],
+    ].map((key) => queries.invalidateQueries({ queryKey: [key] })),
+  );

@@ -25,6 +25,15 @@ export class Watched<Value> implements Watchable<Value> {
   };
 }
 
+/** Comes with the next change. */
+export const nextChange = ({ watch }: Watchable<unknown>) =>
+  new Promise<void>((resolve) => {
+    const unwatch = watch(() => {
+      unwatch();
+      resolve();
+    });
+  });
+
 /** Lets something run for as long as `wanted` says so, which is asked anew after every change. */
 export function runWhile(
   wanted: () => boolean,

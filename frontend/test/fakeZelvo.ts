@@ -20,6 +20,8 @@ export class FakeZelvo {
   readonly approvals = new Map<string, ApprovalRecord>();
   readonly owners = new Map<string, OwnershipRecord>();
   readonly codexThreads = new Map<string, string>();
+  /** What happens while a question of Codex is being written down. */
+  beforeApproval: () => unknown = () => {};
 
   constructor(bridge: FakeBridge) {
     const at = () => ({ createdAt: Date.now(), updatedAt: Date.now() });
@@ -109,8 +111,9 @@ export class FakeZelvo {
         return null;
       })
       .answer("zelvo_codex_thread_running", () => false)
-      .answer("zelvo_create_approval", ({ input }) => {
+      .answer("zelvo_create_approval", async ({ input }) => {
         const { threadId } = operation(input.operationId);
+        await this.beforeApproval();
         const created = { ...input, threadId, state: "pending", decision: null, ...at() };
         this.approvals.set(input.approvalId, created);
         return created;

@@ -1,6 +1,8 @@
 // The page in an ordinary browser: `npm run dev`, then /test/preview.html, with ?view=skills for one view,
-// ?kit for the parts alone and ?signin before a user is signed in. &dark shows it dark.
+// ?kit for the parts alone and ?signin before a user is signed in. &dark shows it dark, &slow as over a
+// slow line.
 import { place, type ViewKey } from "../src/navigation";
+import { pause } from "../src/waiting";
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
 import { fillConfig } from "./sampleConfig";
@@ -18,6 +20,11 @@ localStorage.setItem("theme-mode", wishes.has("dark") ? "dark" : "light");
 const view = wishes.get("view") as ViewKey | null;
 if (view) place.set({ view, target: wishes.get("target"), visit: 0 });
 
+if (wishes.has("slow"))
+  bridge.answer("desktop_route_fetch", async (request) => {
+    await pause(300 + 500 * Math.random());
+    return service.handle(request);
+  });
 if (wishes.has("signin")) bridge.files["session.json"] = {};
 if (wishes.has("kit")) await import("./kit");
 else await import("../src/main");

@@ -101,6 +101,8 @@ function fillBridge(bridge: FakeBridge) {
       ours: false,
       pacUrl: null,
     }))
+    .answer("environment_names_proxy", () => false)
+    .answer("codex_detour", () => null)
     .answer("probe_relay_via_proxy", () => ({
       ...{ proxyRunning: true, localUnreachable: false, status: 200, failure: null, gate: null },
       ...{ errorType: null, detail: null, requestId: "req-1", rawError: null },

@@ -13,6 +13,12 @@ export let service: FakeService;
 window.matchMedia ??= (media) =>
   Object.assign(new EventTarget(), { media, matches: false, onchange: null }) as unknown as MediaQueryList;
 
+window.ResizeObserver ??= class {
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+};
+
 // jsdom knows the element but not its methods.
 HTMLDialogElement.prototype.showModal ??= function () {
   this.open = true;

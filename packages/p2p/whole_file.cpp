@@ -23,7 +23,6 @@ void replace_file(const std::filesystem::path& path, std::string_view extension,
         failure = failures.place;
         place = path;
         replacement.take_place();
-        files::flush_folder(path.parent_path());
     } catch (const SystemFailure& error) {
         throw Failure(fmt::format("{}: {}", fmt::format(fmt::runtime(failure), place.native()),
                                   error.message()));

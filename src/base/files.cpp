@@ -123,16 +123,11 @@ Path folder_of(const Path& target) {
     return parent ? *parent : Path();
 }
 
-// Other programs know these names: clean-up tools and tests look for them.
-std::string atomic_name(const Path& target) {
-    constexpr std::size_t most_of_name = 180;  // A name has 255 bytes at most, the rest takes 60.
-    static std::atomic<std::uint64_t> sequence = 0;
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
-    return fmt::format(
-        ".{}.korvel-tmp-{}-{}-{}",
-        paths::text_of(paths::name_of(target).value_or("file")).substr(0, most_of_name), getpid(),
-        std::max<std::int64_t>(ns, 0), sequence++);
+// After a power cut a renamed file may have its old name until this returns. Ignored where the file
+// system can't.
+void flush_folder(const Path& folder) {
+    const auto opened = open(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
+    if (opened) fsync(opened.number());
 }
 
 }  // namespace
@@ -237,7 +232,7 @@ bool replace_by(const Path& path, std::string_view bytes,
 
     std::optional<Replacement> replacement;
     try {
-        replacement.emplace(path, atomic_name(path));
+        replacement.emplace(path, Replacement::own_name(path));
         replacement->write(bytes);
         replacement->flush();
     } catch (const SystemFailure& failure) {
@@ -267,6 +262,18 @@ bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
                       [&](Replacement& replacement) { return replacement.take_place_of(old); });
 }
 
+// Other programs know these names: clean-up tools and tests look for them.
+std::string Replacement::own_name(const Path& target) {
+    constexpr std::size_t most_of_name = 180;  // A name has 255 bytes at most, the rest takes 60.
+    static std::atomic<std::uint64_t> sequence = 0;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
+    return fmt::format(
+        ".{}.korvel-tmp-{}-{}-{}",
+        paths::text_of(paths::name_of(target).value_or("file")).substr(0, most_of_name), getpid(),
+        std::max<std::int64_t>(ns, 0), sequence++);
+}
+
 Replacement::Replacement(Path target) : target_(std::move(target)) {
     do {
         temporary_ = folder_of(target_) / random_name();
@@ -284,13 +291,30 @@ Replacement::~Replacement() {
     if (file_) unlink(temporary_.c_str());
 }
 
+void Replacement::reserve(std::size_t size) {
+    const auto keep = [&] {
+        return fallocate(file_.number(), FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size));
+    };
+    // Not every file system can.
+    if (retry(keep) != 0 && errno != EOPNOTSUPP) fail();
+}
+
 void Replacement::write(std::string_view bytes) {
     flushed_ = false;
     write_all(file_, bytes);
 }
 
+void Replacement::write(const Reader& file, std::uint64_t start) {
+    constexpr std::size_t block_size = 256 * 1024;
+    for (auto block = file.read(start, block_size); !block.empty();
+         block = file.read(start, block_size)) {
+        write(block);
+        start += block.size();
+    }
+}
+
 void Replacement::flush() {
-    if (fdatasync(file_.number()) != 0) fail();
+    if (fsync(file_.number()) != 0) fail();
     flushed_ = true;
 }
 
@@ -315,13 +339,17 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
     if (!is_old(target_)) return false;
     if (old && rename_with(RENAME_EXCHANGE)) {
         // What stood there has our temporary name now, and goes with this object.
-        if (is_old(temporary_)) return true;
+        if (is_old(temporary_)) {
+            flush_folder(folder_of(target_));
+            return true;
+        }
         // Somebody has replaced the file in the last moment: his goes back.
         if (!rename_with(RENAME_EXCHANGE)) fail();
         return false;
     }
     if (!old && rename_with(RENAME_NOREPLACE)) {
         file_.close();
+        flush_folder(folder_of(target_));
         return true;
     }
     if (errno == (old ? ENOENT : EEXIST)) return false;
@@ -330,15 +358,18 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
     return true;
 }
 
+void copy(const Path& from, const Path& to) {
+    const Reader source(from);
+    Replacement replacement(to, Replacement::own_name(to));
+    replacement.write(source, 0);
+    if (!replacement.take_place_of({})) throw SystemFailure(std::errc::file_exists);
+}
+
 Descriptor create(const Path& path) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
     Descriptor file(retry([&] { return ::open(name_for_system(path), flags, 0666); }));
     if (!file) fail();
     return file;
-}
-
-void flush_folder(const Path& folder) {
-    if (const auto opened = open(folder, O_RDONLY | O_DIRECTORY)) fsync(opened.number());
 }
 
 Descriptor create(const Path& path, Existing existing) {
@@ -352,6 +383,30 @@ void write_all(const Descriptor& file, std::string_view bytes) {
             retry([&] { return ::write(file.number(), bytes.data(), bytes.size()); });
         if (count < 0) fail();
         bytes.remove_prefix(count);
+    }
+}
+
+namespace {
+
+void open_all(const Path& folder, std::vector<Descriptor>& opened) {
+    for (const auto& entry : entries(folder)) {
+        const auto found = info(entry, Links::refuse);
+        if (found && found->is_folder()) open_all(entry, opened);
+        if (found && found->is_file()) opened.push_back(open_or_fail(entry, O_RDONLY));
+    }
+    opened.push_back(open_or_fail(folder, O_RDONLY | O_DIRECTORY));
+}
+
+}  // namespace
+
+void flush_tree(const Path& folder) {
+    std::vector<Descriptor> all;
+    open_all(folder, all);
+    // When all are on their way before the first one is waited for, this takes a quarter of the
+    // time.
+    for (const auto& file : all) sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
+    for (const auto& file : all) {
+        if (fsync(file.number()) != 0) fail();
     }
 }
 
@@ -389,15 +444,20 @@ void make_private(const Path& path) {
 
 void rename(const Path& from, const Path& to) {
     if (::rename(name_for_system(from), name_for_system(to)) != 0) fail();
+    flush_folder(folder_of(to));
 }
 
-Path set_aside(const Path& path) {
+Path set_aside(const Path& path, std::initializer_list<std::string_view> ends) {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
-    auto other_name = path;
-    other_name +=
-        fmt::format(".broken-{}", std::chrono::duration_cast<std::chrono::seconds>(now).count());
-    files::rename(path, other_name);
-    return other_name;
+    auto number = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    const auto new_name = [&] { return fmt::format("{}.broken-{}", path.native(), number); };
+    while (info(new_name(), Links::refuse)) ++number;
+    for (const auto end : ends) {
+        const auto companion = fmt::format("{}{}", path.native(), end);
+        if (is_file(companion)) files::rename(companion, fmt::format("{}{}", new_name(), end));
+    }
+    files::rename(path, new_name());
+    return new_name();
 }
 
 bool remove_file(const Path& path) {

@@ -89,13 +89,21 @@ class Replacement {
     Replacement(const Replacement&) = delete;
     ~Replacement();
 
+    // Keeps room for so many bytes, or fails: for content that can't be got a second time.
+    void reserve(std::size_t size);
     void write(std::string_view bytes);
+    // All of that file from there on.
+    void write(const Reader& file, std::uint64_t start);
     // Waits until the content has reached the disk. take_place does it too; this tells a full disk
     // from a target that can't be replaced.
     void flush();
+    // The new file is there to stay when this returns, also after a power cut.
     void take_place();
     // Only that of a file with this content, or of none. False when there is another.
     bool take_place_of(const std::optional<std::string>& old);
+
+    // A name for the second form, by which `remove_leftovers` finds what a killed program has left.
+    static std::string own_name(const Path& target);
 
     const Path& temporary_path() const { return temporary_; }
 
@@ -105,9 +113,9 @@ class Replacement {
     bool flushed_ = false;
 };
 
-// A replaced file may be the old one again after a power cut until this returns. Ignored where the
-// file system can't.
-void flush_folder(const Path& folder);
+// A private copy of the file, which has reached the disk when this returns: only then may the
+// original be changed. Fails when there is a file of the new name.
+void copy(const Path& from, const Path& to);
 
 // For content of any size: a new private file, and bytes that follow each other into it.
 enum class Existing { refuse, replace };
@@ -115,6 +123,9 @@ Descriptor create(const Path& path, Existing existing);
 // The same with the rights that the user gives new files. Fails when there is one.
 Descriptor create(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
+
+// Waits until the folder has reached the disk with everything in it. For what others refer to.
+void flush_tree(const Path& folder);
 
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
 // the bytes stays.
@@ -130,10 +141,11 @@ void make_private_folder(const Path& folder);
 // Takes other users' rights away; ignored where the file system can't.
 void make_private(const Path& path);
 
-// Replaces a file of the new name. Folders keep what they hold.
+// Replaces a file of the new name. Folders keep what they hold. Holds after a power cut.
 void rename(const Path& from, const Path& to);
-// Gives a damaged file a name of its own beside the old one, so that its owner can begin anew.
-Path set_aside(const Path& path);
+// Gives a damaged file a name of its own beside the old one, so that its owner can begin anew. What
+// is named like it and one of the ends comes along.
+Path set_aside(const Path& path, std::initializer_list<std::string_view> ends = {});
 // False when there was none. Of a link, the link itself.
 bool remove_file(const Path& path);
 // A file, or a folder with everything in it. Never follows links. Fine when there is none.

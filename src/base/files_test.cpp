@@ -3,13 +3,14 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
 #include "base/leftovers.h"
 #include "base/paths.h"
 #include "base/process.h"
+#include "support/disk_watch.h"
+#include "support/full_disk.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -20,21 +21,6 @@ namespace {
 unsigned mode_of(const files::Path& path) {
     return static_cast<unsigned>(std::filesystem::status(path).permissions());
 }
-
-// While it lives, no file can grow beyond the size: as on a full disk.
-class FullDisk {
- public:
-    explicit FullDisk(rlim_t size) {
-        signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit limit{size, before_.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before_); }
-
- private:
-    rlimit before_{};
-};
 
 }  // namespace
 
@@ -74,6 +60,42 @@ TEST_CASE("a failed atomic write leaves the old file and nothing else") {
     }
     CHECK(home.read("config.toml") == "old");
     CHECK(files::entries(home.path()).size() == 2);
+}
+
+TEST_CASE(
+    "after a power cut a file is the old one or the new one, and new once the call returned") {
+    const TestHome home;
+    const auto target = home / "target";
+    home.write("source", "new");
+    struct Case {
+        std::string name;
+        std::optional<std::string> old;
+        std::function<void()> replace;
+    };
+    const Case cases[] = {
+        {"write_atomic", "old", [&] { files::write_atomic(target, "new"); }},
+        {"write_atomic_over", "old", [&] { files::write_atomic_over(target, "old", "new"); }},
+        {"the first one", {}, [&] { files::write_atomic_over(target, std::nullopt, "new"); }},
+        {"copy", {}, [&] { files::copy(home / "source", target); }},
+    };
+    for (const auto& [name, old, replace] : cases) {
+        CAPTURE(name);
+        files::remove_file(target);
+        if (old) home.write("target", *old);
+        std::string order;
+        {
+            const DiskWatch watch([&](std::string_view call, const std::string& path) {
+                const auto* what = path == target        ? "target"
+                                   : path == home.path() ? "folder"
+                                                         : "new";
+                order += fmt::format("{} {}, ", call, what);
+                return 0;
+            });
+            replace();
+        }
+        CHECK(order.starts_with("create new, write new, flush new, rename target, flush folder, "));
+        CHECK(home.read("target") == "new");
+    }
 }
 
 TEST_CASE("a writer killed in the middle leaves the old file, and no secret for long") {

@@ -66,6 +66,10 @@ std::string_view type_name(int type) {
 
 }  // namespace
 
+bool Error::is_damage() const {
+    return code == SQLITE_CORRUPT || code == SQLITE_NOTADB;
+}
+
 // ---- Rows
 
 bool Row::is_null(int column) const {

@@ -38,6 +38,9 @@ class Error : public Failure {
     Error(Step step, int code, const std::string& message)
         : Failure(message), step(step), code(code) {}
 
+    // The file is no database, or a damaged one: trying again never helps.
+    bool is_damage() const;
+
     const Step step;
     const int code;  // SQLite's primary result code
 };

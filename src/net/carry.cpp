@@ -15,7 +15,8 @@ using http::PeerGone;
 namespace {
 
 // Until the source ends; then the target learns of it.
-Task<void> copy(tcp::socket& from, tcp::socket& to) {
+template <class From, class To>
+Task<void> copy(From& from, To& to) {
     std::vector<char> buffer(64 << 10);
     while (true) {
         const auto [error, size] = co_await asio_wait<std::size_t>(
@@ -28,12 +29,11 @@ Task<void> copy(tcp::socket& from, tcp::socket& to) {
         if (failed) throw PeerGone(failed.message());
     }
     boost::system::error_code ignored;
-    to.shutdown(tcp::socket::shutdown_send, ignored);
+    to.lowest_layer().shutdown(tcp::socket::shutdown_send, ignored);
 }
 
-}  // namespace
-
-Task<void> carry_both_ways(tcp::socket& a, tcp::socket& b) {
+template <class Other>
+Task<void> carry(tcp::socket& a, Other& b) {
     std::vector<Task<void>> ways;
     ways.push_back(copy(a, b));
     ways.push_back(copy(b, a));
@@ -42,6 +42,16 @@ Task<void> carry_both_ways(tcp::socket& a, tcp::socket& b) {
     } catch (const PeerGone&) {
         // Nothing more can arrive.
     }
+}
+
+}  // namespace
+
+Task<void> carry_both_ways(tcp::socket& a, tcp::socket& b) {
+    return carry(a, b);
+}
+
+Task<void> carry_both_ways(tcp::socket& a, TlsStream& b) {
+    return carry(a, b);
 }
 
 }  // namespace korvel

@@ -1,7 +1,5 @@
 #include "net/curl_loop.h"
 
-#include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
 #include <signal.h>
@@ -13,6 +11,8 @@
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
+
+#include "net/silence.h"
 
 namespace korvel {
 
@@ -31,23 +31,11 @@ struct Watched {
     bool reports_writable = false;
 };
 
-// After the machine has changed its network, old connections lead nowhere, and nobody says so: the
-// other end has to confirm from time to time what it gets, and that it is there. A server that is
-// busy and reads nothing meanwhile counts as silent too, so it gets its time. A program on this
-// machine may take any.
-void notice_silence(int socket, const curl_sockaddr& address) {
+bool is_loopback(const curl_sockaddr& address) {
     asio::ip::tcp::endpoint place;
     place.resize(address.addrlen);
     std::memcpy(place.data(), &address.addr, address.addrlen);
-    if (place.address().is_loopback()) return;
-
-    const auto set = [&](int level, int option, int value) {
-        ::setsockopt(socket, level, option, &value, sizeof value);
-    };
-    set(SOL_SOCKET, SO_KEEPALIVE, 1);
-    set(IPPROTO_TCP, TCP_KEEPIDLE, 15);  // Seconds.
-    set(IPPROTO_TCP, TCP_KEEPINTVL, 5);
-    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000);  // Milliseconds.
+    return place.address().is_loopback();
 }
 
 // How long the machine has slept since it was started.
@@ -68,7 +56,7 @@ constexpr long most_connections = 256;
 }  // namespace
 
 struct CurlLoop::State {
-    explicit State(asio::io_context& io) : io(io), timer(io) {}
+    explicit State(asio::io_context& io) : io(io), timer(io), silence_timer(io) {}
 
     void act(curl_socket_t socket, int events);
     void collect_ended();
@@ -76,6 +64,7 @@ struct CurlLoop::State {
     curl_socket_t open_socket(const curl_sockaddr& address);
     void forget(curl_socket_t socket);
     void end_given_up();
+    void end_silent();
     void watch(CURL* handle, curl_socket_t socket, int what);
     void start_watching(curl_socket_t socket, int wanted);
     void wait(const std::shared_ptr<Watched>& watched);
@@ -96,6 +85,9 @@ struct CurlLoop::State {
     bool due_now = false;
     bool starting = false;  // libcurl is called in a moment anyway.
     std::chrono::nanoseconds asleep = time_asleep();
+
+    asio::steady_timer silence_timer;  // Runs while there are requests.
+    bool listening_for_silence = false;
 };
 
 void CurlLoop::State::act(curl_socket_t socket, int events) {
@@ -141,7 +133,7 @@ void CurlLoop::State::tell() {
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
     // Programs that are started meanwhile must not keep the connection open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
-    notice_silence(socket, address);
+    if (!is_loopback(address)) silence::notice(socket);
     // After a failed attempt libcurl closes a socket without a word, and takes the next one for the
     // same when it gets its number.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
@@ -163,7 +155,7 @@ void CurlLoop::State::forget(curl_socket_t socket) {
 // A kept connection on which the server has spoken is worth nothing: it closes it, or says
 // something that nobody asked for. Over TLS libcurl takes the farewell for a sign of life and would
 // lose the next request on it; it does notice a closed socket. While the machine sleeps, the
-// network forgets all of them.
+// network forgets all of them, and when it goes to another one, those of the old.
 void CurlLoop::State::end_given_up() {
     const auto asleep_before = std::exchange(asleep, time_asleep());
     const bool slept = asleep - asleep_before > std::chrono::seconds(1);
@@ -171,9 +163,10 @@ void CurlLoop::State::end_given_up() {
     for (const auto& [socket, watched] : sockets) {
         if (watched->idle) idle.push_back({.fd = socket, .events = POLLIN, .revents = 0});
     }
-    if (idle.empty() || (poll(idle.data(), idle.size(), 0) <= 0 && !slept)) return;
+    if (idle.empty()) return;
+    poll(idle.data(), idle.size(), 0);
     for (const auto& [socket, events, spoken] : idle) {
-        if (!spoken && !slept) continue;
+        if (!spoken && !slept && silence::may_go_on(socket)) continue;
         std::array<char, 4096> unasked;
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
@@ -182,6 +175,24 @@ void CurlLoop::State::end_given_up() {
         // note as the next request's failure that it can't.
         if (size != 0) shutdown(socket, SHUT_RDWR);
     }
+}
+
+// Requests on connections that lead nowhere would wait for minutes.
+void CurlLoop::State::end_silent() {
+    using namespace std::chrono_literals;
+    if (std::exchange(listening_for_silence, true)) return;
+    silence_timer.expires_after(5s);
+    silence_timer.async_wait([this](const boost::system::error_code& error) {
+        if (error) return;
+        listening_for_silence = false;
+        bool busy = false;
+        for (const auto& [socket, watched] : sockets) {
+            if (watched->idle) continue;
+            busy = true;
+            if (silence::length(socket) > silence::longest) silence::break_off(socket);
+        }
+        if (busy) end_silent();
+    });
 }
 
 void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
@@ -332,6 +343,7 @@ void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
         });
 
     state->end_given_up();
+    state->end_silent();
     // The request leaves at once. What that may have brought about waits until the caller does.
     state->starting = true;
     curl_multi_add_handle(state->multi, handle);

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include "net/curl_loop.h"
+#include "net/retry.h"
 
 namespace korvel::http {
 
@@ -171,6 +172,9 @@ class Transfer final : public Stream, CurlTransfer {
         co_return given_;
     }
     bool ended() const override { return ended_ && !failure_ && arrived_.empty(); }
+
+    // For another transfer, when nothing of it has left.
+    Request take_back() { return std::move(request_); }
 
  private:
     // Waits until something has come.
@@ -442,20 +446,39 @@ RequestError Transfer::error_of(CURLcode code) const {
     RequestError error(std::move(causes));
     error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
     error.connecting = connecting;
+    // A certificate that isn't trusted and a proxy that forbids the way stay as they are.
+    long proxy_status = 0;
+    curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
+    error.unreachable =
+        connecting && code != CURLE_PEER_FAILED_VERIFICATION && proxy_status / 100 != 4;
     error.unknown_host = unknown_host;
     error.tls_failed = tls_failed;
     error.refused = refused;
     return error;
 }
 
+// Gives nothing, and the request back, when the server can't be reached and the caller wants to go
+// on trying.
+Task<std::unique_ptr<Stream>> try_to_open(const ClientOptions& options, Request& request) {
+    auto& worker = (co_await this_task()).worker;
+    auto proxy = co_await proxy_of(options, request.url);
+    auto transfer =
+        std::make_unique<Transfer>(worker, options, std::move(request), std::move(proxy));
+    try {
+        co_await transfer->head_arrived();
+    } catch (const RequestError& error) {
+        request = transfer->take_back();
+        if (!error.unreachable || !request.keep_trying || !request.keep_trying(error)) throw;
+        co_return nullptr;
+    }
+    co_return transfer;
+}
+
 Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> options,
                                           Request request) {
-    auto& worker = (co_await this_task()).worker;
-    auto proxy = co_await proxy_of(*options, request.url);
-    auto transfer =
-        std::make_unique<Transfer>(worker, *options, std::move(request), std::move(proxy));
-    co_await transfer->head_arrived();
-    co_return transfer;
+    for (RetryPause pause;; co_await pause.next()) {
+        if (auto stream = co_await try_to_open(*options, request)) co_return stream;
+    }
 }
 
 Task<Answer> fetch_whole(std::shared_ptr<const ClientOptions> options, Request request,

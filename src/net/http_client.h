@@ -19,6 +19,8 @@ class RequestError : public Failure {
     std::vector<std::string> causes;
     bool timed_out = false;
     bool connecting = false;  // No connection was made: name, TCP, proxy or TLS.
+    // Nobody was there who could have said no: the same request may get through later.
+    bool unreachable = false;
 
     // Set apart for those who tell the user why.
     bool unknown_host = false;  // The name was not found.
@@ -40,6 +42,10 @@ struct Request {
     // Asked when the connection stands and nothing was sent yet; without a yes nothing is. Called on
     // the worker, so it must not block.
     std::function<bool()> may_leave;
+
+    // Asked whenever the server can't be reached, when nothing of the request has left yet: true
+    // lets it try again, for as long as it takes.
+    std::function<bool(const RequestError&)> keep_trying;
 
     // Unless given, the client's limits hold. `limit` is for the whole exchange, answer's body
     // included.

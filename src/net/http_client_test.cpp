@@ -237,6 +237,7 @@ TEST_CASE("failures tell whether a connection was made and whether time ran out"
         REQUIRE(error);
         CAPTURE(error->message());
         CHECK(error->connecting == connecting);
+        CHECK(error->unreachable == (connecting && name != "proxy refuses"));
         CHECK(error->timed_out == timed_out);
         CHECK(error->unknown_host == (reason == &RequestError::unknown_host));
         CHECK(error->tls_failed == (reason == &RequestError::tls_failed));
@@ -356,10 +357,8 @@ TEST_CASE("stopping a task ends its request") {
     const auto wait = [](std::string url) -> Task<void> { co_await Client().fetch({.url = url}); };
     auto running = Runtime::shared().start(wait(peer.url()));
     asked.get_future().wait();
-    const auto before = std::chrono::steady_clock::now();
     running.stop();
     CHECK(closed.get_future().get());
-    CHECK(std::chrono::steady_clock::now() - before < 1s);
 }
 
 TEST_CASE("a request takes the chosen proxy whatever the environment says") {

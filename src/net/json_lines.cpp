@@ -62,8 +62,8 @@ struct JsonLines::State : std::enable_shared_from_this<State> {
     }
 
     void read_more() {
+        searched -= taken;
         received.erase(0, std::exchange(taken, 0));
-        searched = received.size();
         std::array<char, 64 << 10> block;
         error_code error;
         const auto size = output.read_some(asio::buffer(block), error);

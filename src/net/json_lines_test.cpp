@@ -50,6 +50,14 @@ TEST_CASE("long lines pass both ways while the program also fills its standard e
     });
 }
 
+TEST_CASE("what the program says while it doesn't listen is kept in order") {
+    run([]() -> Task<void> {
+        auto program = co_await JsonLines::start(shell("seq 50000; cat > /dev/null"));
+        co_await program.send(std::string(1 << 20, 'x'));
+        for (int i = 1; i <= 50000; ++i) REQUIRE(co_await program.receive() == json::Value(i));
+    });
+}
+
 TEST_CASE("a program that writes without end of line is given up") {
     run([]() -> Task<void> {
         auto program = co_await JsonLines::start(shell("yes | tr -d '\\n'"), 100'000);

@@ -3,18 +3,23 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <boost/asio/read_until.hpp>
 #include <boost/asio/write.hpp>
 
 #include "base/tcp_sockets.h"
+#include "base/url.h"
 #include "net/asio_wait.h"
 #include "net/carry.h"
 #include "net/curl_loop.h"
 #include "net/http_connection.h"
+#include "net/silence.h"
+#include "net/tls.h"
 
 namespace korvel::http {
 
 namespace asio = boost::asio;
 using boost::asio::ip::tcp;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -87,6 +92,49 @@ Task<tcp::socket> take_client(Exchange& exchange) {
     co_return client;
 }
 
+// Until nobody is there any more.
+Task<void> until_silent(int socket) {
+    while (silence::length(socket) < silence::longest) co_await sleep_for(5s);
+}
+
+template <class Server>
+Task<void> carry_until_silent(tcp::socket& client, Server& server) {
+    const auto end = co_await first_of(carry_both_ways(client, server),
+                                       until_silent(server.lowest_layer().native_handle()));
+    if (end.index() == 1) silence::break_off(client.native_handle());
+}
+
+// Through a proxy that is itself spoken to in secret, which libcurl would keep to itself.
+Task<std::optional<TlsStream>> connect_by_secure_proxy(std::string target, std::string proxy,
+                                                       std::chrono::milliseconds limit) {
+    const auto address = Url::parse(proxy);
+    if (!address || !address->host) co_return std::nullopt;
+    const auto& host = *address->host;
+    auto& worker = (co_await this_task()).worker;
+    auto socket = co_await Connecting(
+        worker, fmt::format("{}:{}", host, address->port.value_or(443)), {}, limit);
+    if (!socket) co_return std::nullopt;
+    std::optional<TlsStream> stream;
+    try {
+        stream = co_await secure(std::move(*socket), host);
+    } catch (const Failure&) {
+        co_return std::nullopt;
+    }
+
+    const auto request = fmt::format("CONNECT {0} HTTP/1.1\r\nHost: {0}\r\n\r\n", target);
+    co_await asio_wait<std::size_t>(
+        [&](auto done) { asio::async_write(*stream, asio::buffer(request), std::move(done)); });
+    // The server says nothing before the client does, so nothing follows the head.
+    std::string head;
+    const auto [error, size] = co_await asio_wait<std::size_t>([&](auto done) {
+        asio::async_read_until(*stream, asio::dynamic_buffer(head, 16 << 10), "\r\n\r\n",
+                               std::move(done));
+    });
+    const auto status = head.substr(std::min(head.find(' '), head.size()));
+    if (error || !status.starts_with(" 2")) co_return std::nullopt;
+    co_return stream;
+}
+
 Task<void> send_to(WebSocket& server, tcp::socket& client) {
     std::vector<char> buffer(64 << 10);
     while (true) {
@@ -121,15 +169,21 @@ Task<bool> is_from_own_user(Exchange& exchange) {
 
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_limit) {
-    // libcurl would keep the encryption towards such a proxy to itself.
-    if (proxy.url.starts_with("https:")) co_return false;
+    if (proxy.url.starts_with("https:")) {
+        auto server = co_await within(
+            connect_limit, connect_by_secure_proxy(exchange.target(), proxy.url, connect_limit));
+        if (!server || !*server) co_return false;
+        auto client = co_await take_client(exchange);
+        co_await carry_until_silent(client, **server);
+        co_return true;
+    }
 
     auto& worker = (co_await this_task()).worker;
     auto server = co_await Connecting(worker, exchange.target(), proxy, connect_limit);
     if (!server) co_return false;
 
     auto client = co_await take_client(exchange);
-    co_await carry_both_ways(client, *server);
+    co_await carry_until_silent(client, *server);
     co_return true;
 }
 

@@ -3,9 +3,6 @@
 #include <sys/socket.h>
 
 #include <boost/asio/buffer.hpp>
-#include <boost/asio/ssl/context.hpp>
-#include <boost/asio/ssl/host_name_verification.hpp>
-#include <boost/asio/ssl/stream.hpp>
 #include <boost/beast/websocket/ssl.hpp>
 #include <boost/beast/websocket/stream.hpp>
 
@@ -13,6 +10,7 @@
 #include "base/url.h"
 #include "net/asio_wait.h"
 #include "net/http_connection.h"
+#include "net/tls.h"
 
 namespace korvel::http {
 
@@ -22,8 +20,6 @@ using namespace std::chrono_literals;
 using boost::asio::ip::tcp;
 
 namespace {
-
-using TlsStream = asio::ssl::stream<tcp::socket>;
 
 template <class Stream>
 class Socket final : public WebSocket {
@@ -104,25 +100,6 @@ Task<tcp::socket> connect(std::string host, std::uint16_t port) {
         co_return socket;
     }
     throw Failure(error.message());
-}
-
-Task<TlsStream> secure(tcp::socket socket, std::string host) {
-    static asio::ssl::context context = [] {
-        asio::ssl::context context(asio::ssl::context::tls_client);
-        context.set_default_verify_paths();
-        context.set_verify_mode(asio::ssl::verify_peer);
-        return context;
-    }();
-    TlsStream stream(std::move(socket), context);
-    stream.set_verify_callback(asio::ssl::host_name_verification(host));
-    boost::system::error_code no_number;
-    asio::ip::make_address(host, no_number);
-    if (no_number) SSL_set_tlsext_host_name(stream.native_handle(), host.c_str());
-    const auto error = co_await asio_wait([&](auto done) {
-        stream.async_handshake(asio::ssl::stream_base::client, std::move(done));
-    });
-    if (error) throw Failure(error.message());
-    co_return stream;
 }
 
 template <class Stream>

@@ -1,5 +1,9 @@
 #include "shell/common_shell.h"
 
+#include <unistd.h>
+
+#include <cstdio>
+
 #include "base/log.h"
 #include "shell/grants.h"
 
@@ -40,6 +44,13 @@ void CommonShell::exit(int status) {
 void CommonShell::restart() {
     post([this] { restarting_ = true; });
     exit(0);
+}
+
+void CommonShell::end_at_once() {
+    // Only once, should the cause come again meanwhile.
+    if (const auto end = std::exchange(handlers_.exiting, nullptr)) end();
+    std::fflush(nullptr);
+    _exit(exit_status_.value_or(0));
 }
 
 void CommonShell::post(std::move_only_function<void()> job) {

@@ -36,6 +36,10 @@ class CommonShell : public Shell {
     // At the very end of a restart. Returns only when that fails.
     virtual void start_anew() {}
 
+    // On the window's thread, where the event loop can't go on: ends what must not outlive the
+    // program, and the program.
+    [[noreturn]] void end_at_once();
+
     // On the window's thread: answers a page's call, now or later.
     void serve(Call call);
 

@@ -10,6 +10,8 @@ namespace korvel::shell {
 
 namespace {
 
+GAppLaunchContext* context = nullptr;
+
 std::string address_of(const std::filesystem::path& path) {
     const std::unique_ptr<char, decltype(&g_free)> address(
         g_filename_to_uri(path.c_str(), nullptr, nullptr), g_free);
@@ -17,14 +19,41 @@ std::string address_of(const std::filesystem::path& path) {
     return address.get();
 }
 
+// By which the desktop knows the program that is to come. Empty when it wants to know nothing.
+std::string startup_id() {
+    if (!context) return {};
+    const std::unique_ptr<char, decltype(&g_free)> id(
+        g_app_launch_context_get_startup_notify_id(context, nullptr, nullptr), g_free);
+    return id ? id.get() : "";
+}
+
+// GLib takes an application from the desktop's list of what opens what, but not every desktop has
+// such a list. The applications themselves tell it too.
+bool open_with_any_application(const std::string& address) {
+    const auto scheme = address.substr(0, address.find(':'));
+    const auto type = scheme == "file" ? "inode/directory" : "x-scheme-handler/" + scheme;
+    const std::unique_ptr<GList, void (*)(GList*)> all(
+        g_app_info_get_all(), [](GList* list) { g_list_free_full(list, g_object_unref); });
+    for (auto* entry = all.get(); entry; entry = entry->next) {
+        auto* application = G_APP_INFO(entry->data);
+        const auto** types = g_app_info_get_supported_types(application);
+        if (!types || !g_strv_contains(types, type.c_str())) continue;
+        GList addresses = {.data = const_cast<char*>(address.c_str())};
+        if (g_app_info_launch_uris(application, &addresses, context, nullptr)) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void open_address(const std::string& address) {
     GError* error = nullptr;
-    if (g_app_info_launch_default_for_uri(address.c_str(), nullptr, &error)) return;
+    if (g_app_info_launch_default_for_uri(address.c_str(), context, &error)) return;
 
-    log_line("[opener] {}", error->message);
+    const std::string reason = error->message;
     g_error_free(error);
+    if (open_with_any_application(address)) return;
+    log_line("[opener] {}", reason);
     throw Failure("没有可以打开该地址的应用");
 }
 
@@ -43,8 +72,20 @@ void reveal_file(const std::filesystem::path& path, std::function<void(bool)> do
             done(false);
         }
     };
-    call_session_bus(show_items, g_variant_new("(@ass)", g_variant_new_strv(addresses, 1), ""),
-                     open_folder);
+    call_session_bus(
+        show_items, g_variant_new("(@ass)", g_variant_new_strv(addresses, 1), startup_id().c_str()),
+        open_folder);
+}
+
+std::map<std::string, std::optional<std::string>> launch_environment() {
+    const auto id = startup_id();
+    if (id.empty()) return {};
+    // For X11 and for Wayland.
+    return {{"DESKTOP_STARTUP_ID", id}, {"XDG_ACTIVATION_TOKEN", id}};
+}
+
+void set_launch_context(GAppLaunchContext* given) {
+    context = given;
 }
 
 }  // namespace korvel::shell

@@ -10,6 +10,8 @@ import pathlib
 import subprocess
 import threading
 
+from korvel import patience
+
 
 @functools.cache
 def program():
@@ -17,14 +19,14 @@ def program():
     return subprocess.run([dev, "codex"], check=True, stdout=subprocess.PIPE, text=True).stdout.strip()
 
 
-def run_codex(environment, *arguments, timeout=30):
+def run_codex(environment, *arguments):
     """`environment` names HOME and CODEX_HOME."""
     # A closed port keeps Codex from looking for its maker's servers.
     environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
     # Its sandbox works only where user namespaces are allowed; the tests' commands are harmless.
     arguments = ["-c", 'sandbox_mode="danger-full-access"', *arguments]
     return subprocess.run([program(), *arguments], env=environment, cwd=environment["HOME"],
-                          stdin=subprocess.DEVNULL, capture_output=True, text=True, timeout=timeout)
+                          stdin=subprocess.DEVNULL, capture_output=True, text=True, timeout=patience)
 
 
 class AppServer:
@@ -77,8 +79,8 @@ class AppServer:
         turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
         assert turn["status"] == "completed", turn
 
-    def wait_for(self, wanted, timeout=30):
-        too_late = threading.Timer(timeout, self.process.kill)
+    def wait_for(self, wanted):
+        too_late = threading.Timer(patience, self.process.kill)
         too_late.start()
         try:
             for line in self.process.stdout:
@@ -90,7 +92,7 @@ class AppServer:
 
     def stop(self):
         self.process.stdin.close()
-        self.process.wait(10)
+        self.process.wait(patience)
         self.process.stdout.close()
 
     def _send(self, message):

@@ -66,9 +66,14 @@ ssize_t write(int file, const void* bytes, size_t size) {
     return refuses("write", file) ? -1 : real(file, bytes, size);
 }
 
-int fdatasync(int file) {
-    static const auto real = next(&fdatasync, "fdatasync");
-    return refuses("flush", file) ? -1 : real(file);
+int fallocate(int file, int mode, off_t start, off_t size) {
+    static const auto real = next(&fallocate, "fallocate");
+    return refuses("reserve", file) ? -1 : real(file, mode, start, size);
+}
+
+// Nobody cuts the power in a test, so none waits for the disk.
+int fsync(int file) {
+    return refuses("flush", file) ? -1 : 0;
 }
 
 int fchmod(int file, mode_t mode) noexcept {
@@ -84,6 +89,12 @@ int mkdir(const char* path, mode_t mode) noexcept {
 int rename(const char* from, const char* to) noexcept {
     static const auto real = next(&rename, "rename");
     return refuses("rename", to) ? -1 : real(from, to);
+}
+
+int renameat2(int from_folder, const char* from, int to_folder, const char* to,
+              unsigned flags) noexcept {
+    static const auto real = next(&renameat2, "renameat2");
+    return refuses("rename", to) ? -1 : real(from_folder, from, to_folder, to, flags);
 }
 
 int unlink(const char* path) noexcept {

@@ -12,7 +12,7 @@ namespace korvel {
 //         return call == "rename" && path.ends_with("/skills/a") ? EIO : 0;
 //     });
 //
-// The calls: create, write, flush, chmod, mkdir, rename (with the new path), remove.
+// The calls: create, reserve, write, flush, chmod, mkdir, rename (with the new path), remove.
 class DiskWatch {
  public:
     // Gives the error with which the call fails, or 0.

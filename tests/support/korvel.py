@@ -22,6 +22,9 @@ import unittest
 
 runner = os.environ.get("KORVEL_COMMANDS", pathlib.Path(__file__).parents[2] / "build/korvel-commands")
 
+# Seconds, for whatever has to come. Only a failure takes this long, however busy the machine is.
+patience = 120
+
 
 class Refused(Exception):
     """The call was rejected; its text is what the user would read."""
@@ -33,8 +36,8 @@ class Answer:
     def __init__(self, korvel, number):
         self.korvel, self.number = korvel, number
 
-    def result(self, timeout=30):
-        line = self.korvel.next_line(lambda line: line.get("id") == self.number, timeout)
+    def result(self):
+        line = self.korvel.next_line(lambda line: line.get("id") == self.number)
         if "error" in line:
             raise Refused(line["error"])
         return line["result"]
@@ -50,9 +53,9 @@ class Korvel:
         for reader in self.readers:
             reader.start()
 
-    def call(self, command, /, window="main", timeout=30, **arguments):
+    def call(self, command, /, window="main", **arguments):
         """Calls a command and gives its result. Raises Refused."""
-        return self.start(command, window, **arguments).result(timeout)
+        return self.start(command, window, **arguments).result()
 
     def start(self, command, /, window="main", **arguments):
         """The same without waiting."""
@@ -69,42 +72,42 @@ class Korvel:
         self.process.stdin.flush()
         return Answer(self, self.calls)
 
-    def wait_for(self, event, timeout=10, where=lambda payload: True):
+    def wait_for(self, event, where=lambda payload: True):
         """The payload of the next event of that name. Each event is given once."""
         def wanted(line):
             return line.get("event") == event and where(line["payload"])
-        return self.next_line(wanted, timeout)["payload"]
+        return self.next_line(wanted)["payload"]
 
     def events(self, event):
         """The payloads of all events of that name that have come and were not waited for."""
         with self.changed:
             return [line["payload"] for line in self.lines if line.get("event") == event]
 
-    def quit(self, timeout=30):
+    def quit(self):
         """Ends the application as the user does. Gives its exit status."""
         with contextlib.suppress(BrokenPipeError):  # It may have ended before it read everything.
             self.process.stdin.close()
         try:
-            status = self.process.wait(timeout)
+            status = self.process.wait(patience)
         except subprocess.TimeoutExpired:
             self.process.kill()
             self.process.wait()
             raise
         finally:
             for reader in self.readers:
-                reader.join(5)
+                reader.join(patience)
             self.process.stdout.close()
             self.process.stderr.close()
         return status
 
-    def next_line(self, wanted, timeout):
+    def next_line(self, wanted):
         with self.changed:
             def find():
                 return next((i for i, line in enumerate(self.lines) if wanted(line)), None)
-            self.changed.wait_for(lambda: find() is not None or self.process.poll() is not None, timeout)
+            self.changed.wait_for(lambda: find() is not None or self.process.poll() is not None, patience)
             found = find()
             if found is None:
-                raise AssertionError(f"nothing came within {timeout} s. Lines: {self.lines[-5:]}, errors: {self.errors[-2000:]}")
+                raise AssertionError(f"nothing came. Lines: {self.lines[-5:]}, errors: {self.errors[-2000:]}")
             return self.lines.pop(found)
 
     def _read_lines(self):
@@ -167,11 +170,12 @@ class KorvelTest(unittest.TestCase):
             call(*arguments, **named)
         return str(refusal.exception)
 
-    def eventually(self, look, timeout=10):
-        """Waits until `look` gives something true, and gives that."""
-        end = time.monotonic() + timeout
+    def eventually(self, look, instead=lambda: "this never came true"):
+        """Waits until `look` gives something true, and gives that. `instead` tells what there is when it never does."""
+        end = time.monotonic() + patience
         while not (found := look()):
-            self.assertLess(time.monotonic(), end, "this never came true")
+            if time.monotonic() > end:
+                self.fail(instead())
             time.sleep(0.02)
         return found
 

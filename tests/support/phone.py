@@ -15,6 +15,8 @@ import threading
 import time
 import uuid
 
+from korvel import patience
+
 program = os.environ.get("KORVEL_PHONE", pathlib.Path(__file__).parents[2] / "build/korvel-phone")
 hello = {"t": "hello", "protocol": 3, "app_version": "2.1", "device_label": "Pixel"}
 
@@ -45,15 +47,15 @@ class Phone:
         self.process.stdin.write(json.dumps({"do": what, **details}) + "\n")
         self.process.stdin.flush()
 
-    def next(self, *keys, timeout=20):
+    def next(self, *keys):
         """The next thing that the phone tells with one of these keys."""
         with self.changed:
             def find():
                 return next((i for i, line in enumerate(self.lines) if any(key in line for key in keys)), None)
-            self.changed.wait_for(lambda: find() is not None, timeout)
+            self.changed.wait_for(lambda: find() is not None, patience)
             found = find()
             if found is None:
-                raise AssertionError(f"the phone told nothing of {keys} within {timeout} s, but {self.lines}")
+                raise AssertionError(f"the phone told nothing of {keys}, but {self.lines}")
             return self.lines.pop(found)
 
     def end(self):

@@ -41,6 +41,10 @@ class Service:
         """Makes requests to this path fail; service/stand.h tells how."""
         self.tell("faults", path=path, **how)
 
+    def mend(self):
+        """Ends all faults. What was held is answered."""
+        self.tell("faults", clear=True)
+
     def tell(self, service, **what):
         """Changes what a service answers; its file tells how."""
         self._control("POST", service, json.dumps(what))

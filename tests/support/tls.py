@@ -11,19 +11,19 @@ import threading
 
 
 class TlsRelay:
-    """Answers every request, and closes connections that pause, with the farewell that TLS knows."""
+    """Answers every request, and closes connections that pause so long, with the farewell that TLS knows."""
 
-    def __init__(self, test):
+    def __init__(self, test, address="127.0.0.1", pause=0.05):
         self.certificate = test.write("tls/certificate.pem", "")
         key = self.certificate.with_name("key.pem")
         subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
-                        "-subj", "/CN=relay", "-addext", "subjectAltName=IP:127.0.0.1", "-days", "2",
+                        "-subj", "/CN=relay", "-addext", f"subjectAltName=IP:{address}", "-days", "2",
                         "-keyout", key, "-out", self.certificate], check=True, capture_output=True)
         self.farewells = farewells = threading.Semaphore(0)
 
         class Handler(http.server.BaseHTTPRequestHandler):
             protocol_version = "HTTP/1.1"
-            timeout = 0.05
+            timeout = pause
 
             def do_POST(self):
                 self.rfile.read(int(self.headers["content-length"]))
@@ -46,7 +46,7 @@ class TlsRelay:
             def log_message(self, *_):
                 pass
 
-        self.server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler)
+        self.server = http.server.ThreadingHTTPServer((address, 0), Handler)
         self.server.daemon_threads = True
         context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
         context.load_cert_chain(self.certificate, key)
@@ -54,7 +54,7 @@ class TlsRelay:
         threading.Thread(target=self.server.serve_forever, daemon=True).start()
         test.addCleanup(self.server.server_close)
         test.addCleanup(self.server.shutdown)
-        self.origin = f"https://127.0.0.1:{self.server.server_port}"
+        self.origin = f"https://{address}:{self.server.server_port}"
 
     def trusted(self):
         """Surroundings in which its certificate is the only one that the system trusts."""

@@ -19,7 +19,7 @@ import socket
 import subprocess
 import time
 
-from korvel import KorvelTest, Refused
+from korvel import KorvelTest, Refused, patience
 from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
@@ -54,13 +54,13 @@ class Window:
             self.quit()
             raise
 
-    def attach(self, timeout=30):
+    def attach(self):
         """Begins to drive the page, also anew after it has crashed."""
         if self.session:
             # The driver notices only now that the old page is gone.
             with contextlib.suppress(Refused):
                 self._in_session("DELETE", "")
-        end = time.monotonic() + timeout
+        end = time.monotonic() + patience
         while True:
             try:
                 self.session = self._ask("POST", "/session", {"capabilities": {}})["sessionId"]
@@ -91,7 +91,7 @@ class Window:
 
     def press(self, text):
         """Clicks the button with that text, once it can be clicked."""
-        self.click(f"//button[not(@disabled)][normalize-space()='{text}']")
+        self.click(f"//button[not(@disabled or @aria-disabled)][normalize-space()='{text}']")
 
     def type(self, selector, text):
         self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})
@@ -107,7 +107,7 @@ class Window:
 
     def start_again(self):
         """Starts the program once more and gives that one's exit status."""
-        return subprocess.run(self.arguments, env=self.environment, timeout=30).returncode
+        return subprocess.run(self.arguments, env=self.environment, timeout=patience).returncode
 
     def close(self, title="Korvel"):
         """Presses the window's close button."""
@@ -121,7 +121,7 @@ class Window:
         """Ends the program as the desktop does at logout. Gives its exit status."""
         try:
             self.process.send_signal(signal.SIGTERM)
-            return self.process.wait(30)
+            return self.process.wait(patience)
         except subprocess.TimeoutExpired:
             self.process.kill()
             raise
@@ -134,7 +134,7 @@ class Window:
     def _find(self, selector):
         """Waits until the page has the element. A selector that begins with "//" is an XPath."""
         using = "xpath" if selector.startswith("//") else "css selector"
-        end = time.monotonic() + 30
+        end = time.monotonic() + patience
         while True:
             try:
                 found = self._in_session("POST", "/element", {"using": using, "value": selector})
@@ -148,7 +148,7 @@ class Window:
         return self._ask(method, f"/session/{self.session}{path}", body)
 
     def _ask(self, method, path, body=None):
-        connection = http.client.HTTPConnection("127.0.0.1", self.driver_port, timeout=60)
+        connection = http.client.HTTPConnection("127.0.0.1", self.driver_port, timeout=patience)
         try:
             connection.request(method, path, None if body is None else json.dumps(body))
             response = connection.getresponse()
@@ -229,4 +229,4 @@ class ServiceWindowTest(ServiceTest, WindowTest):
 
     def wait_for(self, text):
         """Waits until the page shows it."""
-        self.eventually(lambda: text in self.window.text("body"), timeout=30)
+        self.eventually(lambda: text in self.window.text("body"), lambda: self.window.text("body"))

@@ -51,10 +51,17 @@ export interface InvoiceOverview {
   title?: StoredTitle | null;
 }
 
+const underWay: readonly unknown[] = ["pending", "issuing", "manual_review"] satisfies InvoiceStatus[];
+
+/** How soon to look again at invoices in these states, for `refetchInterval`. */
+export const untilWritten = (statuses: readonly unknown[] = []) =>
+  statuses.some((status) => underWay.includes(status)) && 30_000;
+
 export const invoicesQuery = (workspace: string) =>
   queryOptions({
     queryKey: ["invoice-overview", workspace],
     queryFn: () => request<InvoiceOverview>("GET", "/api/billing/invoices"),
+    refetchInterval: ({ state }) => untilWritten(state.data?.applications?.map(({ status }) => status)),
   });
 
 export const titlesOf = ({ titles, title }: InvoiceOverview) => titles ?? (title ? [title] : []);

@@ -2,12 +2,12 @@ import { onlineManager } from "@tanstack/react-query";
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { App } from "../../test/app";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import type { NotificationTarget } from "../native/contract";
 import { openView, place, useLeaveGuard } from "../navigation";
 import { restoreSession } from "../signin/lifecycle";
-import { App } from "./App";
 import { keepWindowFitted } from "./windowSize";
 
 const heading = (name: string) => screen.findByRole("heading", { level: 1, name });

@@ -49,7 +49,7 @@ function Root() {
     <InstallLocation>
       <div className="flex h-full flex-col">
         <OutageBanner />
-        <FallbackChannel />
+        <FallbackChannel key={current?.user.id} />
         <div className="min-h-0 flex-1 overflow-y-auto">
           {current ? (
             <Suspense>

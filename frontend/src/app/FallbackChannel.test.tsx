@@ -1,6 +1,7 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
+import { refusal } from "../../test/fakeService";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { show } from "../../test/show";
@@ -52,6 +53,13 @@ test("a refusal that came too late is no answer to the present outage", async ()
     { accept: false, epoch: "e1" },
     { accept: false, epoch: "e2" },
   ]);
+});
+
+test("a refusal puts the dialog away although the service doesn't answer", async () => {
+  service.answer("POST /api/gateway/fallback", refusal(503));
+  await userEvent.keyboard("{Escape}");
+  await screen.findByRole("button", { name: "启用" });
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test("a look that began before the choice doesn't take it back", async () => {

@@ -40,14 +40,18 @@ export function FallbackChannel() {
   const choice = useMutation({
     mutationFn: (accept: boolean) =>
       request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
-    onSuccess: async (next, accept) => {
+    // The dialog lies over what could help: a refusal doesn't wait for the service.
+    onMutate: (accept) => accept || setDismissed(epoch),
+    onSuccess: async (next) => {
       // A look that began before the choice doesn't know of it.
       await queries.cancelQueries({ queryKey });
       if (next.stale) setDismissed(null);
-      else if (!accept) setDismissed(epoch);
       queries.setQueryData(queryKey, next);
     },
-    onError: (error) => toast(textOf(error), "danger"),
+    onError: (error, accept) => {
+      // Who has refused what never ran has nothing to do about it.
+      if (accept || state?.consented) toast(textOf(error), "danger");
+    },
   });
 
   if (!userId || !state?.available || !epoch) return null;
@@ -71,11 +75,10 @@ export function FallbackChannel() {
   return (
     <Dialog
       title={t("fallback.title")}
+      onClose={() => choice.mutate(false)}
       actions={
         <>
-          <Button disabled={choice.isPending} onClick={() => choice.mutate(false)}>
-            {t("fallback.refuse")}
-          </Button>
+          <Button onClick={() => choice.mutate(false)}>{t("fallback.refuse")}</Button>
           <Button look="primary" data-first busy={choice.isPending} onClick={() => choice.mutate(true)}>
             {t("fallback.accept")}
           </Button>

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { request } from "../account/client";
 import { t } from "../i18n";
-import { queries } from "../queries";
+import { refreshBilling } from "../queries";
 import { ActionDialog } from "../ui/ActionDialog";
 import { TextField } from "../ui/fields";
 import { Notice } from "../ui/Notice";
@@ -23,7 +23,7 @@ export function RedeemDialog({ onClose }: { onClose: () => void }) {
   const redeem = async () => {
     await request("POST", "/api/billing/redeem", { body: { code } });
     toast(t("redeem.done", { title: worth!.title }), "accent");
-    void queries.invalidateQueries({ queryKey: ["account"] });
+    void refreshBilling();
     onClose();
   };
   return (

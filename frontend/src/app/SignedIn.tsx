@@ -9,7 +9,8 @@ import { MenuPrompt } from "../service/MenuPrompt";
 import { ServiceDialogs } from "../service/ServiceDialogs";
 import { useTrayAccount } from "../service/tray";
 import { runService } from "../service/watch";
-import { type Session, workspaceId } from "../session/session";
+import { leaveTeam } from "../service/workspace";
+import type { Session } from "../session/session";
 import { Loading } from "../ui/states";
 import { useWatched } from "../watched";
 import { followService } from "../zelvo/standby";
@@ -41,7 +42,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useCodexHost();
   const { mayManageBilling, gone } = useWorkspace();
   useEffect(() => {
-    if (gone) workspaceId.set("personal");
+    if (gone) void leaveTeam();
   }, [gone]);
   const mayManage = useRef(mayManageBilling);
   mayManage.current = mayManageBilling;

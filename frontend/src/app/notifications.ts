@@ -70,6 +70,8 @@ export function followTeamMessages(): () => void {
 }
 
 let showing = false;
+/** The user has seen these, whether or not the service knows it yet. */
+const seen = new Set<string>();
 
 async function showTeamMessages() {
   if (showing) return;
@@ -79,29 +81,26 @@ async function showTeamMessages() {
       "GET",
       "/api/hub/notifications",
     );
-    const [first] = messages;
-    if (!first) return;
-    const notified = (await mayNotify()) && (await notifyOf(messages));
-    const visible = document.visibilityState === "visible";
-    if (visible) toast(`${first.title}：${first.message}`);
-    if (notified || visible)
-      await request("POST", "/api/hub/notifications", {
-        body: { ids: messages.map((message) => message.id) },
-      });
+    const news = messages.filter(({ id }) => !seen.has(id));
+    const [first] = news;
+    if (first && (await mayNotify())) await Promise.all(news.map(notifyOf));
+    // One at a time: the others come with the next looks, unless the desktop has shown them.
+    if (first && document.visibilityState === "visible") {
+      toast(`${first.title}：${first.message}`);
+      seen.add(first.id);
+    }
+    const ids = messages.map(({ id }) => id).filter((id) => seen.has(id));
+    if (ids.length) await request("POST", "/api/hub/notifications", { body: { ids } });
   } finally {
     showing = false;
   }
 }
 
-async function notifyOf(messages: TeamMessage[]) {
-  const shown = messages.map(async ({ title, message, workspaceId }) => {
-    try {
-      await call("notify_system", { title, body: message, target: { view: "team", workspaceId } });
-      return true;
-    } catch (error) {
-      console.error("[notify] 系统通知发送失败", error);
-      return false;
-    }
-  });
-  return (await Promise.all(shown)).every(Boolean);
+async function notifyOf({ id, title, message, workspaceId }: TeamMessage) {
+  try {
+    await call("notify_system", { title, body: message, target: { view: "team", workspaceId } });
+    seen.add(id);
+  } catch (error) {
+    console.error("[notify] 系统通知发送失败", error);
+  }
 }

@@ -1,6 +1,7 @@
 import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
+import { App } from "../../test/app";
 import type { FakeCodex } from "../../test/fakeCodex";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
@@ -8,7 +9,7 @@ import { request } from "../account/client";
 import { outage } from "../account/outage";
 import { place } from "../navigation";
 import { restoreSession } from "../signin/lifecycle";
-import { App } from "./App";
+import { setupPassed } from "./setup/Setup";
 
 let codex: FakeCodex;
 let mode: "direct" | "system" | "damaged";
@@ -51,6 +52,7 @@ test.each([
   ["damaged", /^读不到连接方式的设置/],
 ] as const)("nobody has to sign in to choose the way out: %s", async (before, text) => {
   mode = before;
+  setupPassed.set(true);
   bridge.files["session.json"] = {};
   await restoreSession();
   render(<App />);

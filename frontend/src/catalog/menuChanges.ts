@@ -1,11 +1,11 @@
 import { codexRestart } from "../codex/restart";
-import { Watched } from "../watched";
+import { OfUser } from "../session/session";
 
 /** By model that is new in the menu: the processes of the ChatGPT application that don't know it yet. */
 type Pending = ReadonlyMap<string, readonly number[]>;
 
 class MenuChanges {
-  readonly pending = new Watched<Pending>(new Map());
+  readonly pending = new OfUser<Pending>(new Map());
 
   add(models: string[], processes: number[]) {
     const known = processes.filter((id) => Number.isInteger(id) && id > 0);

@@ -1,5 +1,6 @@
 import { queryOptions } from "@tanstack/react-query";
 import { call } from "../native";
+import { OfUser } from "../session/session";
 import { Watched } from "../watched";
 
 /** Why the ChatGPT application should start anew. */
@@ -18,7 +19,7 @@ export const codexRestart = {
   needed: new Watched<"switch" | "settings" | null>(null),
 
   /** The open dialog. */
-  dialog: new Watched<RestartReason | null>(null),
+  dialog: new OfUser<RestartReason | null>(null),
 
   /** Opens the dialog if the ChatGPT application runs, and tells whether it does. */
   async offer(reason: RestartReason): Promise<boolean> {

@@ -9,10 +9,11 @@ const asMode = (text: string): ThemeMode => (text === "light" || text === "dark"
 
 export const useThemeMode = () => asMode(useWatched(stored));
 
-/** Shows the stored choice, now and whenever the system's own changes. */
+/** Shows the stored choice, now and whenever it changes in another window, or the system's own. */
 export function startTheme() {
   applyTheme();
   systemIsDark.addEventListener("change", applyTheme);
+  window.addEventListener("storage", applyTheme);
 }
 
 export function chooseTheme(mode: ThemeMode) {

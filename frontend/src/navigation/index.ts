@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { t } from "../i18n";
+import { OfUser } from "../session/session";
 import { closeMenus } from "../ui/Menu";
 import { ask, closeQuestion, tell } from "../ui/questions";
 import { Watched } from "../watched";
@@ -101,7 +102,7 @@ export function openFromOutside(view: ViewKey, target: string | null = null) {
 }
 
 /** The dialogs that any view can ask for. */
-export const appDialog = new Watched<"about" | "support" | "redeem" | null>(null);
+export const appDialog = new OfUser<"about" | "support" | "redeem" | null>(null);
 
 /** Views far from the frame ask for another one with these events of the window. */
 const requests: Record<string, (detail: unknown) => void> = {

@@ -181,6 +181,13 @@ test.each<[string, () => void, phase: string, storedAfter: boolean]>([
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
 });
 
+test("the card names the tool's takeover, whatever else it has changed", async () => {
+  await korvelService.start();
+  Object.assign(codex, { owner: "cli", drift: ["modelProviderMismatch"] });
+  await korvelService.lookAtOwnership();
+  expect(summaryOf(state())).toMatchObject({ title: "Codex 正由其他工具管理", action: "改用 Korvel" });
+});
+
 test("a change that is gone after two seconds changes nothing", async () => {
   await korvelService.start();
   codex.drift = ["baseUrlMismatch"];

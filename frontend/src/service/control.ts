@@ -12,10 +12,10 @@ import { deviceId } from "../session/device";
 import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
 import { tell } from "../ui/questions";
 import { pause } from "../waiting";
-import { Watched } from "../watched";
+import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
-import { chosenUpstream } from "./source";
+import { chosenUpstream, providerName } from "./source";
 import { syncTeamTools } from "./teamTools";
 
 export interface ServiceState {
@@ -55,6 +55,8 @@ class ServiceControl {
   /** What made the running service give way last. */
   readonly displacedBy = new Watched<rules.Displacement | null>(null);
   private relay: RelayConfig | null = null;
+  /** As Codex's configuration has it since the last start. */
+  private providerName: string | null = null;
   /** Of the proxy that was started last. */
   private generation: string | null = null;
   /** Grows with every start and stop: what was seen before then counts no more. */
@@ -162,6 +164,7 @@ class ServiceControl {
 
   /** Replaces this computer's key; the old one is void from then on. */
   async refreshKey() {
+    await this.settled();
     const operation = serviceGate.capture();
     const body = { deviceId: await deviceId() };
     const relay = withActiveRoute(await request<RelayConfig>("POST", "/api/relay/refresh-key", { body }));
@@ -184,6 +187,19 @@ class ServiceControl {
   isChanging() {
     const { phase } = this.state.get();
     return phase === "starting" || phase === "stopping";
+  }
+
+  /**
+   * Waits for a start or stop on its way, which may have read what was changed since. Tells whether the
+   * service runs then. Throws `Cancelled` when its user has left.
+   */
+  async settled(): Promise<boolean> {
+    const stay = serviceGate.stay();
+    while (this.isChanging()) {
+      await nextChange(this.state);
+      stay.check();
+    }
+    return this.isActive();
   }
 
   private async change(
@@ -229,10 +245,14 @@ class ServiceControl {
     if (!running || !port || !localToken) throw new Problem("本地高速通道启动失败,请重试");
     localStorage.setItem(rules.portKey, String(port));
 
-    const local = { baseUrl: `http://127.0.0.1:${port}/v1`, apiKey: localToken, via: "proxy" };
-    const status = await operation.write(() =>
-      call("apply_relay_config", { config: { ...relay, ...local } }),
-    );
+    const config = {
+      ...relay,
+      baseUrl: `http://127.0.0.1:${port}/v1`,
+      apiKey: localToken,
+      providerName: providerName(relay),
+      via: "proxy",
+    };
+    const status = await operation.write(() => call("apply_relay_config", { config }));
     await operation.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
     await syncCatalog(operation);
     this.relay = relay;
@@ -243,6 +263,9 @@ class ServiceControl {
       report({ kind: "runtime", code: "codex_config_adjusted", message: code, detail });
     if (status.configChanges.some(({ code }) => code === "removed_external_model_catalog"))
       codexRestart.needed.set("settings");
+    if (this.providerName !== null && this.providerName !== config.providerName)
+      codexRestart.needed.set("settings");
+    this.providerName = config.providerName;
     if (preferredPort !== null && port !== preferredPort) {
       codexRestart.needed.set("settings");
       void codexRestart.offer("port");

@@ -3,9 +3,9 @@ import { t } from "../i18n";
 import { call, on } from "../native";
 import type { NotificationView, ProxyGateEvent } from "../native/contract";
 import { queries } from "../queries";
+import { OfUser } from "../session/session";
 import { tell } from "../ui/questions";
 import { toast } from "../ui/toasts";
-import { Watched } from "../watched";
 
 interface Notice {
   title: string;
@@ -59,7 +59,7 @@ export interface Risk {
 }
 
 /** Read one after the other, each kind once. */
-export const risks = new Watched<readonly Risk[]>([]);
+export const risks = new OfUser<readonly Risk[]>([]);
 
 const entitlementKey = "korvel.modelEntitlementNoticed";
 

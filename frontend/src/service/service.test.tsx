@@ -1,10 +1,11 @@
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
+import { App } from "../../test/app";
 import type { FakeCodex } from "../../test/fakeCodex";
 import { fillSamples } from "../../test/samples";
+import { proxyEvent, sampleRollups } from "../../test/sampleUsage";
 import { bridge, service } from "../../test/setup";
-import { App } from "../app/App";
 import { place } from "../navigation";
 import { restoreSession } from "../signin/lifecycle";
 
@@ -65,4 +66,11 @@ test("what the gateway says about the account is read one by one, each once", as
   gate("model_entitlement_downgraded", { from_model: "gpt-6", to_model: "gpt-5.5" });
   await screen.findByText("当前套餐不包含 gpt-6，这次由 gpt-5.5 回答");
   await waitFor(() => expect(bridge.callsOf("notify_system")).toHaveLength(5));
+});
+
+test("the used amounts follow each request of Codex", async () => {
+  const lines = sampleRollups.at(-1)!.lines.map((line) => ({ ...line, requests: 700 }));
+  bridge.answer("read_proxy_usage_rollups", () => [{ ...sampleRollups.at(-1)!, lines }]);
+  act(() => bridge.emit("codex-proxy-event", proxyEvent({ status: 200 })));
+  await screen.findByText("1,400");
 });

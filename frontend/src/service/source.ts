@@ -1,5 +1,5 @@
 import { call } from "../native";
-import type { ProxyUpstreamConfig } from "../native/contract";
+import type { ProxyUpstreamConfig, RelayConfig } from "../native/contract";
 import { chosenService, relayMode } from "../providers/choice";
 import { owner } from "../providers/services";
 
@@ -11,3 +11,10 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
   const { baseUrl, apiKey } = await call("read_custom_relay_secret", { ownerUserId: owner(), id });
   return { baseUrl, apiKey, modelOverride: null, relayId: id, label };
 }
+
+/**
+ * What Codex is to call its provider. One named "OpenAI" it asks for a short form of long conversations
+ * that no other service knows, nor can read; for any other name it has the model write a summary.
+ */
+export const providerName = (relay: RelayConfig) =>
+  chosenService() || relayMode() === "inject" ? "自定义 OpenAI API" : relay.providerName;

@@ -46,6 +46,14 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       text: t("service.unreadable"),
       action: null,
     };
+  if (outsideOwner(status))
+    return {
+      look: "warn",
+      title: t("service.externalOwner"),
+      short: t("service.externalOwner.short"),
+      text: t("service.externalOwner.hint"),
+      action: t("service.takeOver"),
+    };
   if (status?.linkDrift.length)
     return {
       look: "warn",
@@ -60,14 +68,6 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
     };
   if (phase === "active")
     return { look: "on", title: t("service.active"), text: t("service.activeText"), action: null };
-  if (outsideOwner(status))
-    return {
-      look: "warn",
-      title: t("service.externalOwner"),
-      short: t("service.externalOwner.short"),
-      text: t("service.externalOwner.hint"),
-      action: t("service.takeOver"),
-    };
   return {
     look: "off",
     title: t("service.stopped"),

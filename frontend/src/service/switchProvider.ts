@@ -1,4 +1,5 @@
 import { type ChosenService, chooseService, chosenService } from "../providers/choice";
+import { Cancelled } from "../session/gate";
 import { korvelService } from "./control";
 
 /** What became of changed settings: a service that is off takes them up with its next start. */
@@ -6,8 +7,13 @@ export type Taken = "applied" | "stopped" | "cancelled";
 
 /** Lets the running service take up changed settings. Throws what failed. */
 export async function applySettings(): Promise<Taken> {
-  if (!korvelService.isActive()) return "stopped";
-  return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
+  try {
+    if (!(await korvelService.settled())) return "stopped";
+    return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
+  } catch (error) {
+    if (error instanceof Cancelled) return "cancelled";
+    throw error;
+  }
 }
 
 /**

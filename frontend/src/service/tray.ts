@@ -10,7 +10,11 @@ import { session, workspaceId } from "../session/session";
 import { useWatched } from "../watched";
 import { switchWorkspace } from "./workspace";
 
-const betweenLooks = () => 60_000 + Math.random() * 30_000;
+/** The tray is read while the window is closed. */
+const always = {
+  refetchInterval: () => 60_000 + Math.random() * 30_000,
+  refetchIntervalInBackground: true,
+};
 
 const show = (account: TrayAccount | null) =>
   call("set_tray_account", { account }).catch((error) =>
@@ -22,10 +26,10 @@ export function useTrayAccount() {
   const { current } = useWatched(session);
   const selected = useWatched(workspaceId);
   const { team } = useWorkspace();
-  const teams = useQuery(workspacesQuery).data?.workspaces ?? [];
+  const teams = useQuery({ ...workspacesQuery, ...always }).data?.workspaces ?? [];
   const { data } = useQuery({
     ...overviewQuery(selected),
-    refetchInterval: betweenLooks,
+    ...always,
     // Whoever comes back from the terminal looks for what he has just used.
     refetchOnWindowFocus: "always",
   });

@@ -6,6 +6,12 @@ import { deviceId } from "../session/device";
 import { workspaceId } from "../session/session";
 import { korvelService } from "./control";
 
+/** For who is no longer in the team that he works in. */
+export async function leaveTeam() {
+  workspaceId.set("personal");
+  await korvelService.followWorkspace();
+}
+
 /** Works in another team, or in "personal", from now on. */
 export async function switchWorkspace(id: string) {
   if (id === workspaceId.get() || (await openView("overview")) !== "opened") return;

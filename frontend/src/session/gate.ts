@@ -51,14 +51,19 @@ export class ServiceGate {
     return this.operation(() => begun && this.revision === revision);
   }
 
+  /** For what may wait for a switch of the service: only closing the gate ends it. */
+  stay(): Operation {
+    const closings = this.closings;
+    return this.operation(() => this.enabled && this.closings === closings);
+  }
+
   /** For switching the service itself: only closing the gate ends it. */
   transition(): Transition {
     const revision = ++this.revision;
-    const closings = this.closings;
     this.transitioning = true;
     const isLatest = () => this.revision === revision;
     return {
-      ...this.operation(() => this.enabled && this.closings === closings),
+      ...this.stay(),
       isLatest,
       finish: () => {
         if (isLatest()) this.transitioning = false;

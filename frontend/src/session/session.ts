@@ -19,6 +19,14 @@ interface State {
 
 export const session = new Watched<State>({ phase: "restoring", current: null });
 
+/** What concerns the signed-in user alone: it is as at first for whoever comes next. */
+export class OfUser<Value> extends Watched<Value> {
+  constructor(atFirst: Value) {
+    super(atFirst);
+    session.watch(() => session.get().current || this.set(atFirst));
+  }
+}
+
 /** The token that the account service took no longer. */
 export const refusedToken = new Watched<string | null>(null);
 

@@ -152,6 +152,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           placeholder={t("login.codePlaceholder")}
           value={form.code}
           onChange={(typed) => setForm((now) => rules.withCode(now, typed))}
+          problem={failure}
           trailing={
             <Button
               // Until there is a code, the Enter key asks for it.
@@ -165,7 +166,6 @@ export function SignIn({ expired }: { expired: boolean }) {
             </Button>
           }
         />
-        {failure && <Notice tone="danger">{failure}</Notice>}
         <Button
           type="submit"
           look="primary"

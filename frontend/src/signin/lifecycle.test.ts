@@ -4,8 +4,10 @@ import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
 import { request } from "../account/client";
 import { serviceGate } from "../session/gate";
-import { place } from "../navigation";
+import { appDialog, place } from "../navigation";
+import { risks } from "../service/gateNotices";
 import { session, workspaceId } from "../session/session";
+import { ask } from "../ui/questions";
 import { restoreSession, signIn, signOut } from "./lifecycle";
 
 const current = { token: "t1", user: { id: "u1", phone: "13800138000" } };
@@ -14,6 +16,7 @@ beforeEach(() => {
   bridge.answer("workbuddy_session", () => null);
   bridge.answer("stop_codex_proxy_cmd", () => null);
   bridge.answer("clear_relay_config", () => null);
+  bridge.answer("clear_hub_codex_tools", () => null);
 });
 
 test("a session from the page's own storage moves into the settings store", async () => {
@@ -49,10 +52,22 @@ test("signing out does every step, whichever fails", async () => {
     "workbuddy_session",
     "workbuddy_session",
     "stop_codex_proxy_cmd",
+    "clear_hub_codex_tools",
     "clear_relay_config",
   ]);
   expect(service.reports).toContainEqual(expect.objectContaining({ path: "signOut.stopProxy" }));
   expect([session.get().phase, bridge.files["session.json"]]).toEqual(["signedOut", {}]);
+});
+
+test("what concerned one user alone is not shown to the next", async () => {
+  service.answer("POST /api/relay/revoke", {});
+  signIn(current);
+  risks.set([{ code: "account_disabled", title: "账号已被停用", body: "", requestId: null }]);
+  appDialog.set("redeem");
+  const answer = ask({ title: "关闭 Korvel 服务", yes: "关闭服务" });
+  await signOut();
+  signIn({ token: "t2", user: { id: "u2", phone: "13900139000" } });
+  expect([risks.get(), appDialog.get(), await answer]).toEqual([[], null, false]);
 });
 
 test("a session that the service ended closes the gate and stops the proxy", async () => {

@@ -15,6 +15,8 @@ import {
   storeSession,
   workspaceId,
 } from "../session/session";
+import { closeQuestion } from "../ui/questions";
+import { forgetToasts } from "../ui/toasts";
 import { Watched } from "../watched";
 import { within } from "../waiting";
 
@@ -94,6 +96,8 @@ async function stopStandby() {
 async function leave(phase: "signedOut" | "expired") {
   session.set({ phase, current: null });
   queries.clear();
+  closeQuestion();
+  forgetToasts();
   await storeSession(null);
 }
 
@@ -101,6 +105,7 @@ async function stopService(during: string, before?: Promise<void>) {
   await serviceGate.writeAnyway(async () => {
     await before;
     await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
+    await attempt(`${during}.teamTools`, () => call("clear_hub_codex_tools"));
     await attempt(`${during}.clearRelayConfig`, async () => {
       const failure = await call("clear_relay_config", {}).then(() => null, textOf);
       // Whoever has signed in since uses the service again.

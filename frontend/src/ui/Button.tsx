@@ -1,4 +1,4 @@
-import type { ButtonHTMLAttributes, ReactNode } from "react";
+import { type ButtonHTMLAttributes, type MouseEvent, type ReactNode, useRef } from "react";
 import { classes } from "./classes";
 import { Spinner } from "./Spinner";
 
@@ -9,6 +9,27 @@ const looks = {
   danger: "bg-danger text-surface hover:bg-danger-strong",
 };
 
+/**
+ * For a button that takes no clicks just now. A disabled one loses the keyboard, and the next Tab begins
+ * at the top of the page: one that has it stays within reach.
+ */
+export function useInactive(
+  inactive: boolean | undefined,
+  onClick?: (event: MouseEvent<HTMLButtonElement>) => void,
+) {
+  const ref = useRef<HTMLButtonElement>(null);
+  const keeps = Boolean(inactive) && ref.current === document.activeElement;
+  return {
+    ref,
+    disabled: inactive && !keeps,
+    "aria-disabled": keeps || undefined,
+    onClick: inactive ? (event: MouseEvent) => event.preventDefault() : onClick,
+  };
+}
+
+const inactiveLook =
+  "disabled:pointer-events-none disabled:opacity-50 aria-disabled:pointer-events-none aria-disabled:opacity-50";
+
 interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   look?: keyof typeof looks;
   icon?: ReactNode;
@@ -16,19 +37,20 @@ interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   busy?: boolean;
 }
 
-export function Button({ look = "plain", icon, busy, disabled, className, children, ...rest }: Props) {
+export function Button({ look = "plain", icon, busy, className, children, ...rest }: Props) {
+  const inactive = useInactive(rest.disabled || busy, rest.onClick);
   return (
     <button
       type="button"
-      disabled={disabled || busy}
       aria-busy={busy || undefined}
       className={classes(
         "inline-flex h-8 shrink-0 items-center justify-center gap-1.5 rounded-lg px-3 font-medium whitespace-nowrap transition-colors",
-        "disabled:pointer-events-none disabled:opacity-50",
+        inactiveLook,
         looks[look],
         className,
       )}
       {...rest}
+      {...inactive}
     >
       {busy ? <Spinner /> : icon}
       {children}
@@ -43,6 +65,7 @@ interface IconProps extends ButtonHTMLAttributes<HTMLButtonElement> {
 }
 
 export function IconButton({ label, icon, className, ...rest }: IconProps) {
+  const inactive = useInactive(rest.disabled, rest.onClick);
   return (
     <button
       type="button"
@@ -50,10 +73,11 @@ export function IconButton({ label, icon, className, ...rest }: IconProps) {
       title={label}
       className={classes(
         "grid size-8 shrink-0 place-items-center rounded-lg text-ink-faint transition-colors hover:bg-sunken hover:text-ink",
-        "disabled:pointer-events-none disabled:opacity-50",
+        inactiveLook,
         className,
       )}
       {...rest}
+      {...inactive}
     >
       {icon}
     </button>

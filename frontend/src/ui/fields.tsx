@@ -6,6 +6,7 @@ import {
   type TextareaHTMLAttributes,
   useId,
 } from "react";
+import { useInactive } from "./Button";
 import { classes } from "./classes";
 
 const box =
@@ -174,6 +175,7 @@ interface SwitchProps {
 
 export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProps) {
   const id = useId();
+  const inactive = useInactive(disabled, () => onChange(!on));
   const control = (
     <button
       type="button"
@@ -181,10 +183,9 @@ export function Switch({ label, hint, on, onChange, disabled, bare }: SwitchProp
       id={id}
       aria-checked={on}
       aria-label={bare ? label : undefined}
-      disabled={disabled}
-      onClick={() => onChange(!on)}
+      {...inactive}
       className={classes(
-        "relative h-5.5 w-9.5 shrink-0 rounded-full transition-colors disabled:opacity-50",
+        "relative h-5.5 w-9.5 shrink-0 rounded-full transition-colors disabled:opacity-50 aria-disabled:opacity-50",
         on ? "bg-accent" : "bg-control",
       )}
     >

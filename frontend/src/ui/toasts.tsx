@@ -38,9 +38,9 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
   setTimeout(() => remove(id), shownForMs);
 }
 
-/** For whoever begins something new: what was said on the topic is over. */
-export const forgetToasts = (topic: string) =>
-  toasts.set(toasts.get().filter((toast) => toast.topic !== topic));
+/** For whoever begins something new: what was said on the topic, or at all, is over. */
+export const forgetToasts = (topic?: string) =>
+  toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
 /** Where the toasts appear. Stands once in the page. */
 export function Toasts() {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FakeRunner, FakeZelvo } from "../../test/fakeZelvo";
 import { bridge } from "../../test/setup";
+import { followChanges } from "./changes";
 import { Coordinator, type Turn } from "./coordinator";
 import { outcomeOf } from "./outcomes";
 import { runnerLimit, Scheduler } from "./scheduler";
@@ -151,6 +152,15 @@ test("Codex waits for the phone's answer, and takes none for a no", async () => 
   await reaches("a", "cancelled");
 });
 
+test("a message cancelled while Codex asks for leave gives none", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  const runner = await working(1);
+  store.beforeApproval = () => cancel("a");
+  runner.tell("item/commandExecution/requestApproval", { itemId: "c", command: "rm x" }, 7);
+  await vi.waitFor(() => expect(answersOf(runner)).toEqual(["decline"]));
+  expect([...store.approvals.values()].map(({ state }) => state)).toEqual(["denied"]);
+});
+
 test("a Codex that has hung is ended, and what it did stays open", async () => {
   await coordinator.submit(turn("a", "t1"));
   const runner = await working(1);
@@ -179,6 +189,47 @@ test.each([
   await reaches("a", end);
   expect(store.kinds("t1")).toContain(note);
   await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
+});
+
+test("a conversation that was refused while others worked on it can go on in a copy once they only hold it", async () => {
+  store.codexThreads.set("t1", "codex-0");
+  bridge.answer("zelvo_codex_thread_running", () => true);
+  let held = true;
+  refuse = (method) => {
+    if (method === "thread/fork") held = false;
+    return method === "thread/resume" && held ? "thread codex-0 already has an active writer" : null;
+  };
+  for (const name of ["a", "b"]) {
+    await coordinator.submit(turn(name, "t1"));
+    await vi.advanceTimersByTimeAsync(11_000);
+    await reaches(name, "failed");
+    expect(store.events.at(-1)).toMatchObject({ payload: { reasonCode: "local_writer_still_active" } });
+  }
+  bridge.answer("zelvo_codex_thread_running", () => false);
+  await coordinator.submit(turn("c", "t1"));
+  await vi.advanceTimersByTimeAsync(11_000);
+  await reaches("c", "failed");
+  expect(store.events.at(-1)).toMatchObject({ payload: { reasonCode: "local_writer_needs_choice" } });
+  await coordinator.submit(turn("d", "t1", { mayFork: true }));
+  await vi.advanceTimersByTimeAsync(11_000);
+  await vi.waitFor(() => expect(store.state("d")).toBe("running"));
+});
+
+test("a message that gives way to a newer one is told as cancelled", async () => {
+  bridge.answer("zelvo_dispatchable_operations", () => []);
+  const told: string[] = [];
+  const stop = followChanges((change) => {
+    if (change.kind === "operation")
+      told.push(`${change.operation.clientOperationId} ${change.operation.state}`);
+  });
+  await coordinator.submit(turn("a", "t1"));
+  await coordinator.submit(turn("other", "t2"));
+  bridge.answer("zelvo_find_operation_by_client", ({ clientOperationId }) =>
+    clientOperationId === "a" ? { ...store.operations[0]!, state: "cancelled", duplicate: true } : null,
+  );
+  await coordinator.submit(turn("b", "t1"));
+  stop();
+  expect(told).toEqual(["a cancelled"]);
 });
 
 test("a conversation that ended before its first message is begun anew, a deleted one is not", async () => {

@@ -1,4 +1,5 @@
 import { report } from "../account/reporter";
+import { t } from "../i18n";
 import { call } from "../native";
 import type {
   CodexProjectInput,
@@ -7,6 +8,7 @@ import type {
   OwnershipRecord,
 } from "../native/contract";
 import { workspaceId } from "../session/session";
+import { toast } from "../ui/toasts";
 import { publish } from "./changes";
 import { recheckOwnership } from "./ownership";
 import { type Project, scratchId } from "./projects";
@@ -124,6 +126,11 @@ export class Coordinator {
       if (!projects.length) throw new Error("尚未登记 Zelvo 授权项目名单，无法接管本机会话");
       await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
     }
+    // Some of what waits behind a message that has failed gives way to this one.
+    const waiting = await call("zelvo_recoverable_operations").then(
+      (unfinished) => unfinished.filter((other) => other.threadId === threadId),
+      () => [],
+    );
     let operation: OperationRecord;
     try {
       const billingScopeId = workspaceId.get();
@@ -137,6 +144,10 @@ export class Coordinator {
     if (operation.duplicate) return operation;
     const { operationId } = operation;
     if (mayFork) this.forkable.add(operationId);
+    for (const { deviceId, clientOperationId } of waiting) {
+      const other = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId }).catch(tell);
+      if (other?.state === "cancelled") publish({ kind: "operation", operation: other });
+    }
     const event = await call("zelvo_timeline_event_for_operation", { operationId, kind: "user.message" });
     if (event) publish({ kind: "event", event });
     // The message is safe: whatever fails from here on is tried again.
@@ -201,7 +212,8 @@ export class Coordinator {
 /** Once for each page: nothing that ran before can still be followed. */
 async function prepare() {
   await call("zelvo_stop_all_runners");
-  await call("zelvo_store_initialize");
+  const { setAside } = await call("zelvo_store_initialize");
+  if (setAside) toast(t("zelvo.storeDamaged", { file: setAside }), "warn");
   await call("zelvo_reconcile_after_restart");
 }
 

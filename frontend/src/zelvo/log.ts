@@ -1,4 +1,4 @@
-import { Watched } from "../watched";
+import { OfUser } from "../session/session";
 
 export type LogKind =
   "connect" | "disconnect" | "task" | "progress" | "done" | "approve" | "deny" | "error" | "info";
@@ -16,9 +16,9 @@ const mostProblems = 30;
 const problemKinds: LogKind[] = ["error", "deny", "disconnect"];
 
 /** What happened on the way to the phones, the newest at the end. Holds no contents, paths or file names. */
-export const activity = new Watched<readonly LogEntry[]>([]);
+export const activity = new OfUser<readonly LogEntry[]>([]);
 /** The problems among them, which stay for longer. */
-export const problems = new Watched<readonly LogEntry[]>([]);
+export const problems = new OfUser<readonly LogEntry[]>([]);
 
 let lastId = 0;
 

@@ -1,8 +1,8 @@
 import { listOf, membersOf } from "../json";
 import { call } from "../native";
+import { OfUser } from "../session/session";
 import { type Json, settingsFile } from "../shell";
 import { oneByOne } from "../waiting";
-import { Watched } from "../watched";
 
 /** A folder that phones may work in. */
 export interface Project {
@@ -38,7 +38,7 @@ export const storeEnabled = (userId: string, enabled: boolean) =>
   inTurn(() => file.set(`remoteControl.enabled.${userId}`, enabled));
 
 /** Those of the user who is signed in. */
-export const allowedProjects = new Watched<readonly Project[]>([]);
+export const allowedProjects = new OfUser<readonly Project[]>([]);
 
 export const loadProjects = (userId: string) =>
   inTurn(async () => {

@@ -87,8 +87,13 @@ export class Run {
 
   private async work(): Promise<boolean> {
     const { threadId, operationId, billingScopeId, runtimeCwd } = this.operation;
+    // An earlier message of the thread may have begun the conversation.
+    this.codexThreadId = (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
     const ownership = await call("zelvo_ownership", { threadId });
-    if (ownership.owner !== "idle") throw new OwnerUnavailable(ownership.owner);
+    // Who only has the conversation open may let go of it, or the user chooses a copy: `converse` sees to that.
+    const isFree =
+      ownership.owner === "idle" || (ownership.owner === "local_external" && !(await this.worksElsewhere()));
+    if (!isFree) throw new OwnerUnavailable(ownership.owner);
     await passThread(ownership, "zelvo", "operation_running");
     this.hasThread = true;
     const claimed = await call("zelvo_claim_operation_for_run", { operationId });
@@ -96,12 +101,18 @@ export class Run {
     if (!claimed) return true;
     publish({ kind: "operation", operation: claimed });
     await this.timeline.record("operation.running");
-    // An earlier message of the thread may have begun the conversation.
-    this.codexThreadId = (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
 
     const runner = (this.runner = await this.startRunner({ billingScopeId }));
-    runner.client.onNormalized(({ type, ...payload }) => {
+    // Codex tells them once more as plain warnings, with the paths of this computer's files.
+    const aboutConfiguration = new Set<string>();
+    runner.client.onNormalized((event) => {
       this.lastActivity = Date.now();
+      if (event.type === "notice") {
+        const { id, message } = event;
+        if (id === "configWarning" || id === "deprecationNotice") aboutConfiguration.add(message);
+        if (aboutConfiguration.has(message)) return;
+      }
+      const { type, ...payload } = event;
       this.timeline.note(`codex.${type}`, payload);
     });
     runner.client.onApproval((request) => this.ask(request));
@@ -140,12 +151,17 @@ export class Run {
           pauseMs = Math.min(2 * pauseMs, 1_000);
           continue;
         }
-        const codexThreadId = this.codexThreadId!;
-        this.runningElsewhere = await call("zelvo_codex_thread_running", { codexThreadId });
+        this.runningElsewhere = await this.worksElsewhere();
         if (this.runningElsewhere || !this.mayFork || forked || !(await this.fork(runner))) throw error;
         forked = true;
       }
     }
+  }
+
+  /** Whether another program on this computer has Codex work on the conversation. */
+  private async worksElsewhere(): Promise<boolean> {
+    const { codexThreadId } = this;
+    return codexThreadId !== null && (await call("zelvo_codex_thread_running", { codexThreadId }));
   }
 
   private speak(runner: Runner): Promise<TurnResult> {

@@ -22,9 +22,8 @@ ngtcp2_settings settings_for(const ConnectionCore::Start& start) {
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
     settings.no_pmtud = 1;
-    settings.qlog.odcid = start.first_id;
     // The stack tells of lost packets in its log only.
-    settings.qlog.write = [](void* user, std::uint32_t, const void* data, std::size_t size) {
+    settings.qlog_write = [](void* user, std::uint32_t, const void* data, std::size_t size) {
         const auto line = text_of(static_cast<const std::uint8_t*>(data), size);
         if (text::holds(line, "packet_lost")) ++static_cast<ConnectionCore*>(user)->lost_packets;
     };
@@ -43,6 +42,7 @@ ngtcp2_transport_params parameters_for(const ConnectionCore::Start& start) {
     parameters.max_idle_timeout = idle_limit;
     if (start.side == TlsSession::Side::server) {
         parameters.original_dcid = start.first_id;
+        parameters.original_dcid_present = true;
         parameters.retry_scid_present = start.second_id.has_value();
         if (start.second_id) parameters.retry_scid = *start.second_id;
     }
@@ -274,21 +274,20 @@ void ConnectionCore::close(std::uint64_t code, const std::string& reason) {
     // What was written before may still go out.
     flush();
     if (lost_) return;
-    ngtcp2_connection_close_error error;
-    ngtcp2_connection_close_error_set_application_error(&error, code, bytes_of(reason),
-                                                        reason.size());
+    ngtcp2_ccerr error;
+    ngtcp2_ccerr_set_application_error(&error, code, bytes_of(reason), reason.size());
     say_goodbye(error);
     lose(reason.empty() ? "closed by this side" : "closed by this side: " + reason);
 }
 
 void ConnectionCore::fail(int error) {
-    ngtcp2_connection_close_error words;
+    ngtcp2_ccerr words;
     switch (error) {
         case NGTCP2_ERR_DRAINING: {
-            ngtcp2_conn_get_connection_close_error(connection_, &words);
-            auto reason = fmt::format("closed by the peer: code {}", words.error_code);
-            if (words.reasonlen > 0) {
-                reason += ", " + text::to_valid_utf8(text_of(words.reason, words.reasonlen));
+            const auto& theirs = *ngtcp2_conn_get_ccerr(connection_);
+            auto reason = fmt::format("closed by the peer: code {}", theirs.error_code);
+            if (theirs.reasonlen > 0) {
+                reason += ", " + text::to_valid_utf8(text_of(theirs.reason, theirs.reasonlen));
             }
             lose(std::move(reason));
             return leave();
@@ -302,20 +301,20 @@ void ConnectionCore::fail(int error) {
             return leave();
         case NGTCP2_ERR_CRYPTO: {
             const auto alert = ngtcp2_conn_get_tls_alert(connection_);
-            ngtcp2_connection_close_error_set_transport_error_tls_alert(&words, alert, nullptr, 0);
+            ngtcp2_ccerr_set_tls_alert(&words, alert, nullptr, 0);
             say_goodbye(words);
             const auto* name =
                 gnutls_alert_get_name(static_cast<gnutls_alert_description_t>(alert));
             return lose(fmt::format("refused: {} (alert {})", name ? name : "unknown", alert));
         }
         default:
-            ngtcp2_connection_close_error_set_transport_error_liberr(&words, error, nullptr, 0);
+            ngtcp2_ccerr_set_liberr(&words, error, nullptr, 0);
             say_goodbye(words);
             return lose(ngtcp2_strerror(error));
     }
 }
 
-void ConnectionCore::say_goodbye(const ngtcp2_connection_close_error& error) {
+void ConnectionCore::say_goodbye(const ngtcp2_ccerr& error) {
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
     ngtcp2_path_storage path;
     ngtcp2_path_storage_zero(&path);
@@ -460,8 +459,8 @@ void ConnectionCore::flush() {
     }
     ngtcp2_conn_update_pkt_tx_time(connection_, now());
 
-    ngtcp2_conn_stat state;
-    ngtcp2_conn_get_conn_stat(connection_, &state);
+    ngtcp2_conn_info state;
+    ngtcp2_conn_get_conn_info(connection_, &state);
     round_trip_ms = state.smoothed_rtt / NGTCP2_MILLISECONDS;
     alarm_.set(std::chrono::steady_clock::time_point(
         std::chrono::nanoseconds(ngtcp2_conn_get_expiry(connection_))));
@@ -491,7 +490,7 @@ void ConnectionCore::consumed(const Stream& stream, std::size_t count) {
 void ConnectionCore::stop_reading(Stream& stream, std::uint64_t code) {
     if (!std::exchange(stream.reads, false) || lost_) return;
     ngtcp2_conn_extend_max_offset(connection_, std::exchange(stream.received, {}).size());
-    if (!stream.gone) ngtcp2_conn_shutdown_stream_read(connection_, stream.id, code);
+    if (!stream.gone) ngtcp2_conn_shutdown_stream_read(connection_, 0, stream.id, code);
     allow_another_after(stream);
     flush_soon();
 }

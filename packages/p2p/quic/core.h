@@ -6,6 +6,9 @@
 
 #include "net/alarm.h"
 #include "p2p/quic/quic.h"
+#if NGTCP2_VERSION_NUM < 0x010000
+#include "p2p/quic/debian12.h"
+#endif
 
 namespace korvel_p2p::quic {
 
@@ -118,7 +121,7 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     void ring();
     // Ends the connection after an error of the stack.
     void fail(int error);
-    void say_goodbye(const ngtcp2_connection_close_error& error);
+    void say_goodbye(const ngtcp2_ccerr& error);
     void lose(std::string reason);
     void leave();
     void allow_another_after(Stream& stream);

@@ -45,17 +45,6 @@ Path state_db_path(const Path& codex_home) {
     return newest;
 }
 
-std::optional<std::string> thread_of_rollout(std::string_view name) {
-    constexpr std::string_view start = "rollout-", end = ".jsonl";
-    constexpr std::size_t id_size = 36;
-    if (!name.starts_with(start) || !name.ends_with(end)) return {};
-    if (name.size() < start.size() + 1 + id_size + end.size()) return {};
-    name.remove_suffix(end.size());
-    const auto id = name.substr(name.size() - id_size);
-    if (name[name.size() - id_size - 1] != '-' || !crypto::parse_uuid(id)) return {};
-    return std::string(id);
-}
-
 Path model_catalog_path() {
     return codex_dir() / ".korvel-model-catalog.json";
 }
@@ -108,15 +97,6 @@ void prune(const Path& folder, const std::string& source_name, OwnPart own_part)
     while (backups.size() > most_backups) remove(most_dispensable(backups, own_part));
 }
 
-void copy_privately(const Path& source, const Path& copy) {
-    std::error_code error;
-    if (std::filesystem::copy_file(source, copy, error)) return files::make_private(copy);
-
-    std::error_code ignored;
-    if (error != std::errc::file_exists) std::filesystem::remove(copy, ignored);
-    throw SystemFailure(error.value());
-}
-
 // Puts a sentence around the system's reason.
 template <class F>
 void with_text(fmt::format_string<const std::string&> text, F&& work) {
@@ -140,7 +120,7 @@ void backup_file_in(const Path& folder, const Path& source, OwnPart own_part) {
 
     with_text("创建备份目录失败: {}", [&] { files::make_private_folder(folder); });
     with_text("备份失败: {}",
-              [&] { copy_privately(source, folder / fmt::format("{}.{}.bak", name, ns)); });
+              [&] { files::copy(source, folder / fmt::format("{}.{}.bak", name, ns)); });
     with_text("读取备份目录失败: {}", [&] { prune(folder, name, own_part); });
 }
 

@@ -21,11 +21,6 @@ Path user_skills_root();
 // Codex's current state database. Codex leaves older ones beside it.
 Path state_db_path(const Path& codex_home);
 
-// The thread whose conversation such a file of Codex's holds:
-// "rollout-2026-03-07T14-05-09-0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c.jsonl". Nothing for other
-// files.
-std::optional<std::string> thread_of_rollout(std::string_view file_name);
-
 // The list of models that Codex reads while Korvel serves it. It may not exist.
 Path model_catalog_path();
 

@@ -12,7 +12,8 @@ void remove_all(App& app) {
     std::set<files::Path> folders = {app.folders().data};
     try {
         const auto codex_home = codex::codex_dir();
-        folders.insert({codex_home, codex_home / ".korvel-snapshot"});
+        folders.insert(
+            {codex_home, codex_home / ".korvel-snapshot", codex_home / ".korvel-backups"});
         // Where the user's own folders for such files are linked from there.
         for (const auto* name : {"config.toml", "auth.json"}) {
             folders.insert(codex::file_behind(codex_home / name).parent_path());

@@ -131,10 +131,15 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
     watch_clicks(app);
     const auto send = [=](GVariant* capabilities) {
         const auto text = reads_markup(capabilities) ? without_markup(body) : body;
-        const char* actions[] = {"default", "", nullptr};
-        auto* arguments = g_variant_new(
-            "(susss^as@a{sv}i)", deployment::product_name, 0, "", title.c_str(), text.c_str(),
-            actions, g_variant_new_array(G_VARIANT_TYPE("{sv}"), nullptr, 0), -1);
+        // Some desktops take a click anywhere for this action, others show it as a button.
+        const char* actions[] = {"default", "打开", nullptr};
+        GVariantDict hints;
+        g_variant_dict_init(&hints, nullptr);
+        // Where desktops look up our name and picture.
+        g_variant_dict_insert(&hints, "desktop-entry", "s", deployment::identifier);
+        auto* arguments =
+            g_variant_new("(susss^as@a{sv}i)", deployment::product_name, 0, deployment::identifier,
+                          title.c_str(), text.c_str(), actions, g_variant_dict_end(&hints), -1);
         shell::call_session_bus(method("Notify"), arguments, [=](GVariant* answer) {
             if (answer && g_variant_is_of_type(answer, G_VARIANT_TYPE("(u)"))) {
                 std::uint32_t notification = 0;
@@ -172,12 +177,17 @@ void notify_system(App& app, const std::string& title, const std::string& body,
 }
 
 bool open_settings() {
-    try {
-        process::start_detached({"gnome-control-center", {"notifications"}});
+    const process::Command settings[] = {
+        {"gnome-control-center", {"notifications"}},
+        {"systemsettings", {"kcm_notifications"}},
+        {"xfce4-notifyd-config"},
+    };
+    for (const auto& command : settings) {
+        if (!process::find_program(command.program)) continue;
+        process::start_detached(command);
         return true;
-    } catch (const Failure&) {
-        return false;
     }
+    return false;
 }
 
 NotificationView view_after(std::string_view kind) {

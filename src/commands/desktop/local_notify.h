@@ -41,7 +41,7 @@ struct NotifyInput {
         json::required("kind", &NotifyInput::kind),
         json::required("title", &NotifyInput::title),
         json::required("body", &NotifyInput::body),
-        json::optional("dedupeKey", &NotifyInput::dedupe_key),
+        json::defaulted("dedupeKey", &NotifyInput::dedupe_key),
     };
 };
 

@@ -5,7 +5,7 @@
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/times.h"
-#include "commands/codex/home.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/pet/desktop_pet.h"
 
 namespace desktop_lib::codex_rollout {
@@ -57,10 +57,10 @@ std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t
         for (const auto& file : files::entries_or_none(day)) {
             const auto name = file.filename().native();
             if (!text::is_valid_utf8(name)) continue;
-            const auto thread_id = commands::codex::thread_of_rollout(name);
-            const auto modified = thread_id ? modified_ms(file) : std::nullopt;
+            const auto parsed = name_of_rollout(name);
+            const auto modified = parsed ? modified_ms(file) : std::nullopt;
             if (!modified || now_ms - *modified > active_for_ms) continue;
-            active.push_back({file, *thread_id, *modified});
+            active.push_back({file, parsed->thread_id, *modified});
         }
     }
     std::ranges::sort(active, std::greater(), [](const RolloutFile& file) {
@@ -133,15 +133,21 @@ std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
 }
 
 std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
-    std::vector<RolloutEvent> running;
+    // By thread, of which several parts may have been written lately.
+    std::map<std::string, RolloutEvent> last;
     offsets_.clear();
     for (const auto& [file, thread_id, modified] : active_rollout_files(sessions_, now_ms)) {
-        auto latest = latest_lifecycle_event(file, thread_id);
+        const auto latest = latest_lifecycle_event(file, thread_id);
         if (!latest) continue;
         offsets_[file] = latest->file_length;
-        if (latest->event && latest->event->kind == RolloutKind::task_started) {
-            running.push_back(std::move(*latest->event));
-        }
+        if (!latest->event) continue;
+        auto& known = last.try_emplace(thread_id, *latest->event).first->second;
+        if (latest->event->at_ms > known.at_ms) known = *latest->event;
+    }
+
+    std::vector<RolloutEvent> running;
+    for (auto& [thread_id, event] : last) {
+        if (event.kind == RolloutKind::task_started) running.push_back(std::move(event));
     }
     return by_time(std::move(running));
 }

@@ -127,6 +127,20 @@ TEST_CASE("beginning anew finds the tasks that run, however long ago they starte
     CHECK(text_of(watcher.poll(now)) == "1 completed");
 }
 
+TEST_CASE("a conversation that goes on in another file is still one task") {
+    Sessions sessions;
+    auto watcher = sessions.watcher();
+    sessions.add(1, record("task_started", 5));
+    auto later = sessions.path(1);
+    later.replace_filename(fmt::format("{}_{}.jsonl", later.stem().native(), id(2)));
+    files::append(later, record("task_complete", 1));
+    Sessions::set_age(later, 0);
+    CHECK(text_of(watcher.reseed(now)) == "");
+    files::append(later, record("task_started"));
+    Sessions::set_age(later, 0);
+    CHECK(text_of(watcher.poll(now)) == "1 started");
+}
+
 TEST_CASE("the last start or end in a file is found from its end") {
     Sessions sessions;
     const auto latest = [&] { return latest_lifecycle_event(sessions.path(1), id(1)); };

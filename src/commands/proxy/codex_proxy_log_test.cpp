@@ -20,7 +20,7 @@ std::set<std::string> names_in(const files::Path& folder) {
 
 TEST_CASE("finished requests stand in the log of their day, old days go once they are counted") {
     TestHome home;
-    home.set("TZ", "Asia/Shanghai");
+    home.set("TZ", "CST-8");
     const desktop_lib::Folders folders{home.path(), home / "data", home / "cache", home / "logs"};
     std::set<std::string> names{"proxy-2026-02-28.jsonl", "proxy-2026-02-27.jsonl",
                                 "proxy-2026-02-27.jsonl.bak", "proxy-notes.jsonl"};

@@ -20,10 +20,13 @@ constexpr auto no_access = "无法访问应用数据目录";
 struct UsageRollupStore {
     std::uint8_t version = 1;
     std::vector<UsageRollupDay> days;
+    // What such a day had when its log went. The clock was ahead then, and the day came again.
+    std::vector<UsageRollupDay> earlier;
 
     static constexpr auto fields = std::tuple{
         json::defaulted("version", &UsageRollupStore::version),
         json::defaulted("days", &UsageRollupStore::days),
+        json::left_out("earlier", &UsageRollupStore::earlier),
     };
 };
 
@@ -52,6 +55,11 @@ struct UsageLogRow {
 
 class DayCount {
  public:
+    explicit DayCount(std::vector<UsageRollupLine> earlier) : lines_(std::move(earlier)) {
+        for (const auto& line : lines_) {
+            places_.try_emplace({line.upstream_id, line.model, line.hour}, places_.size());
+        }
+    }
     void add(UsageLogRow row) {
         auto& line = line_of(row);
         ++line.requests;
@@ -86,10 +94,11 @@ class DayCount {
     std::map<Key, std::size_t> places_;
 };
 
-std::vector<UsageRollupLine> count_log(const std::filesystem::path& path) {
+std::vector<UsageRollupLine> count_log(const std::filesystem::path& path,
+                                       std::vector<UsageRollupLine> earlier) {
     std::ifstream log(path, std::ios::binary);
     if (!log) throw SystemFailure(errno);
-    DayCount count;
+    DayCount count(std::move(earlier));
     std::string line;
     for (std::size_t i = 0; i < most_log_lines && std::getline(log, line); ++i) {
         try {
@@ -132,6 +141,12 @@ UsageRollupStore read_store(const std::filesystem::path& path) {
     }
 }
 
+std::vector<UsageRollupLine> lines_of(const std::vector<UsageRollupDay>& days,
+                                      std::string_view date) {
+    const auto day = std::ranges::find(days, date, &UsageRollupDay::date);
+    return day == days.end() ? std::vector<UsageRollupLine>() : day->lines;
+}
+
 void put(std::vector<UsageRollupDay>& days, UsageRollupDay day) {
     const auto place = std::ranges::lower_bound(days, day.date, {}, &UsageRollupDay::date);
     if (place != days.end() && place->date == day.date) {
@@ -149,15 +164,21 @@ Usage refresh(const Folders& folders) {
     auto store = read_store(path);
 
     std::ranges::sort(store.days, {}, &UsageRollupDay::date);
+    const auto logs = codex_proxy_log::daily_logs(folders.logs);
     std::set<std::string> sealed;
     for (const auto& day : store.days) {
+        if (!day.sealed) continue;
         // Who travels west, or sets the clock back, has a day twice: it isn't over yet.
-        if (day.sealed && day.date < today) sealed.insert(day.date);
+        if (day.date < today) {
+            sealed.insert(day.date);
+        } else if (!std::ranges::count(logs, day.date, &codex_proxy_log::DailyLog::date)) {
+            put(store.earlier, day);
+        }
     }
-    for (const auto& [date, log] : codex_proxy_log::daily_logs(folders.logs)) {
+    for (const auto& [date, log] : logs) {
         if (sealed.contains(date)) continue;
         try {
-            put(store.days, {date, date < today, count_log(log)});
+            put(store.days, {date, date < today, count_log(log, lines_of(store.earlier, date))});
             if (date < today) sealed.insert(date);
         } catch (const Failure& failure) {
             // The day stays as it was counted last, and open.

@@ -84,6 +84,19 @@ TEST_CASE("a day is counted until it is over and then outlasts its log") {
     CHECK(test.sums() == expected);
 }
 
+TEST_CASE("a clock that was ahead for weeks takes nothing from the day that comes again") {
+    Fixture test;
+    test.log("2026-03-10", "{}\n{}\n");
+    test.clock.advance(std::chrono::days(30));
+    CHECK(refresh(test.folders).sealed.contains("2026-03-10"));
+    files::remove_file(test.home / "logs/proxy-2026-03-10.jsonl");
+    test.clock.advance(-std::chrono::days(30));
+    CHECK(test.sums() == "03-10* [- - - - | 2 0 | 0 0 0]\n");
+    test.log("2026-03-10", "{}\n");
+    CHECK(test.sums() == "03-10 [- - - - | 3 0 | 0 0 0]\n");
+    CHECK(test.sums() == "03-10 [- - - - | 3 0 | 0 0 0]\n");
+}
+
 TEST_CASE("many names of models share a line") {
     Fixture test;
     std::string log;

@@ -75,16 +75,19 @@ Path back_up(const Path& codex_home, const Path& database) {
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("创建备份目录失败: {}", failure.message()));
     }
-    const auto copy = folder / fmt::format("state-before-provider-migration-{}.sqlite",
-                                           std::max<std::int64_t>(times::now_ms(), 0) / 1000);
-    try {
-        files::remove_file(copy);
-        Database::open_read_only(database, patience_when_writing)
-            .run("VACUUM INTO ?1", {copy.native()});
-        files::make_private(copy);
-        return copy;
-    } catch (const Failure& failure) {
-        throw Failure(fmt::format("备份会话库失败,已放弃迁移: {}", failure.message()));
+    // The number is the second, or the next one that is free: each copy is the only one of its
+    // time.
+    for (auto number = std::max<std::int64_t>(times::now_ms(), 0) / 1000;; ++number) {
+        const auto path = folder / fmt::format("state-before-provider-migration-{}.sqlite", number);
+        if (files::info(path, files::Links::refuse)) continue;
+        try {
+            files::Replacement copy(path, files::Replacement::own_name(path));
+            Database::open_read_only(database, patience_when_writing)
+                .run("VACUUM INTO ?1", {copy.temporary_path().native()});
+            if (copy.take_place_of({})) return path;
+        } catch (const Failure& failure) {
+            throw Failure(fmt::format("备份会话库失败,已放弃迁移: {}", failure.message()));
+        }
     }
 }
 
@@ -93,7 +96,8 @@ Path back_up(const Path& codex_home, const Path& database) {
 // Codex restores its database from the first record of a thread's file, so that must name the
 // provider too. The rest of the file stays as it is, its times as well.
 void rewrite_provider(const Path& rollout, std::string_view provider) {
-    constexpr std::size_t longest_record = 4 << 20, block_size = 256 * 1024;
+    constexpr std::size_t longest_record = 4 << 20;
+    if (!files::is_file(rollout)) return;
     const files::Reader file(rollout);
     const auto start = file.read(0, longest_record);
     const auto end = std::min(start.find('\n'), start.size());
@@ -110,27 +114,26 @@ void rewrite_provider(const Path& rollout, std::string_view provider) {
     const auto written = std::filesystem::last_write_time(rollout);
     files::Replacement replacement(rollout, temporary_name);
     replacement.write(json::write(*record));
-    for (std::uint64_t place = end;;) {
-        const auto block = file.read(place, block_size);
-        if (block.empty()) break;
-        replacement.write(block);
-        place += block.size();
-    }
+    replacement.write(file, end);
     std::filesystem::last_write_time(replacement.temporary_path(), written);
     replacement.take_place();
 }
 
-// False when Codex has the thread open: it would go on writing into the file that it knows.
-bool move_rollout(const Path& codex_home, const std::string& thread_id, const Path& rollout,
-                  std::string_view provider) {
-    if (!files::is_file(rollout)) return true;
+struct Thread {
+    std::int64_t row;
+    std::string id, rollout_path;
+};
+
+// Does that while Codex can't open the thread. False when it has it open already: it would go on
+// writing into the file that it knows.
+bool while_closed(const Path& codex_home, const Thread& thread, const std::function<void()>& work) {
     const auto locks = codex_home / "thread-writer-locks";
     std::optional<files::Lock> lock;
-    if (files::is_folder(locks)) {
-        lock = files::Lock::take(locks / (thread_id + ".lock"), 0ms);
+    if (files::is_file(thread.rollout_path) && files::is_folder(locks)) {
+        lock = files::Lock::take(locks / (thread.id + ".lock"), 0ms);
         if (!lock) return false;
     }
-    rewrite_provider(rollout, provider);
+    work();
     return true;
 }
 
@@ -156,11 +159,6 @@ struct Moved {
     std::optional<std::string> problem;  // why the others have stayed
 };
 
-struct Thread {
-    std::int64_t row;
-    std::string id, rollout_path;
-};
-
 std::vector<Thread> find_threads(const Database& database, const Order& order) {
     const auto text_in = [&](std::string_view column) {
         return has_column(database, column) ? fmt::format("coalesce({}, '')", column) : "''";
@@ -183,9 +181,8 @@ Moved move_threads(const Path& codex_home, const Path& path, const Order& order)
     json::Array rows;
     try {
         for (const auto& thread : find_threads(database, order)) {
-            if (move_rollout(codex_home, thread.id, thread.rollout_path, order.to)) {
-                rows.push_back(thread.row);
-            }
+            const auto move = [&] { rewrite_provider(thread.rollout_path, order.to); };
+            if (while_closed(codex_home, thread, move)) rows.push_back(thread.row);
         }
     } catch (const std::exception& failure) {
         // Those that have been moved until now count.
@@ -214,8 +211,27 @@ Moved move_threads(const Path& codex_home, const Path& path, const Order& order)
     return moved;
 }
 
-// The same behind a backup. Without one it fails, and nothing is changed.
+// Nothing has been changed by then.
+template <class Count>
+auto counted(Count count) {
+    try {
+        return count();
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("读取会话库失败: {}", failure.message()));
+    }
+}
+
+bool can_move_any(const Path& codex_home, const Path& path, const Order& order) {
+    const auto threads =
+        find_threads(Database::open_read_only(path, patience_when_counting), order);
+    return std::ranges::any_of(
+        threads, [&](const Thread& thread) { return while_closed(codex_home, thread, [] {}); });
+}
+
+// The same behind a backup. Without one it fails, and nothing is changed. Nothing moves, and no
+// backup is made, while Codex has all of them open.
 Moved back_up_and_move(const Path& codex_home, const Path& path, const Order& order) {
+    if (!counted([&] { return can_move_any(codex_home, path, order); })) return {};
     const auto backup = back_up(codex_home, path);
     Moved moved;
     try {
@@ -228,16 +244,6 @@ Moved back_up_and_move(const Path& codex_home, const Path& path, const Order& or
             fmt::format("{}(备份在 {}): {}", order.failure, paths::text_of(backup), *moved.problem);
     }
     return moved;
-}
-
-// Nothing has been changed by then.
-template <class Count>
-auto counted(Count count) {
-    try {
-        return count();
-    } catch (const Failure& failure) {
-        throw Failure(fmt::format("读取会话库失败: {}", failure.message()));
-    }
 }
 
 // ---- Adopting
@@ -297,6 +303,9 @@ Adoption adopt_codex_legacy_threads() {
                               .to = current_provider,
                               .models = current_models(codex_home),
                               .failure = "接入失败"});
+        if (moved.count == 0 && !moved.problem) {
+            return {.skipped = "这些对话正在 Codex 中打开，请退出 Codex 后重试"};
+        }
         return {moved.count, moved.problem};
     } catch (const Failure& failure) {
         return {.skipped = failure.message()};

@@ -1,3 +1,4 @@
+#include <X11/Xlib.h>
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <glib-unix.h>
 #include <linux/close_range.h>
@@ -7,11 +8,14 @@
 #include "base/open_files.h"
 #include "base/program.h"
 #include "shell/common_shell.h"
+#include "shell/desktop_entry.h"
 #include "shell/embedded_files.h"
+#include "shell/gtk/colour_scheme.h"
 #include "shell/gtk/dialogs.h"
 #include "shell/gtk/monitors.h"
 #include "shell/gtk/page_window.h"
 #include "shell/gtk/tray_icon.h"
+#include "shell/opener.h"
 #include "shell/single_instance.h"
 
 namespace korvel::shell {
@@ -29,13 +33,28 @@ Automation asked_automation() {
     return Automation::off;
 }
 
-void set_window_icon() {
-    const auto picture = embedded_page().read("/favicon-32.png").value();
+Reference<GdkPixbuf> picture_of(std::string_view png) {
     const Reference<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
-    gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(picture.data()),
-                            picture.size(), nullptr);
+    gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(png.data()), png.size(),
+                            nullptr);
     gdk_pixbuf_loader_close(loader.get(), nullptr);
-    gtk_window_set_default_icon(gdk_pixbuf_loader_get_pixbuf(loader.get()));
+    return Reference<GdkPixbuf>(
+        GDK_PIXBUF(g_object_ref(gdk_pixbuf_loader_get_pixbuf(loader.get()))));
+}
+
+// For title bars and task bars, and for docks.
+void show_pictures(const Application& application) {
+    const auto large = embedded_page().read("/icon-256.png").value();
+    const auto small_picture = picture_of(embedded_page().read("/favicon-32.png").value());
+    const auto large_picture = picture_of(large);
+    GList second = {.data = large_picture.get()};
+    GList both = {.data = small_picture.get(), .next = &second};
+    gtk_window_set_default_icon_list(&both);
+    try {
+        desktop_entry::install(application, large);
+    } catch (const Failure& failure) {
+        log_line("[shell] no entry for the desktop: {}", failure.message());
+    }
 }
 
 class GtkShell final : public CommonShell {
@@ -46,7 +65,7 @@ class GtkShell final : public CommonShell {
           automation_(asked_automation()),
           context_(make_web_context(application, automation_,
                                     [this] { return windows_.at("main")->view(); })) {
-        set_window_icon();
+        show_pictures(application);
         const auto on_quit = +[](GtkShell* self) -> gboolean {
             self->exit(0);
             return true;
@@ -76,6 +95,17 @@ class GtkShell final : public CommonShell {
             };
             g_unix_signal_add(signal, on_signal, this);
         }
+        // KWin tells windows of an earlier session apart by this, and it is the same for all of
+        // ours.
+        gdk_property_delete(gdk_display_get_default_group(gdk_display_get_default()),
+                            gdk_atom_intern_static_string("WM_COMMAND"));
+        set_launch_context(
+            G_APP_LAUNCH_CONTEXT(gdk_display_get_app_launch_context(gdk_display_get_default())));
+        watch_tray();
+        follow_colour_scheme();
+        // Or it just closes the display, after which GTK would leave without a word.
+        static GtkShell* only = this;
+        XSetIOErrorHandler([](::Display*) -> int { only->end_at_once(); });
     }
 
     void emit(std::string_view event, std::string payload,
@@ -159,13 +189,27 @@ class GtkShell final : public CommonShell {
     // A dialog over a hidden window would be hidden as well.
     GtkWindow* dialog_parent() const {
         const auto& main = *windows_.at("main");
-        return main.visible() ? main.gtk_window() : nullptr;
+        return main.in_sight() ? main.gtk_window() : nullptr;
+    }
+
+    void watch_tray() {
+        const auto found = [](GDBusConnection*, const char*, const char*, gpointer self) {
+            static_cast<GtkShell*>(self)->set_has_tray(true);
+        };
+        const auto lost = [](GDBusConnection* bus, const char*, gpointer self) {
+            if (bus) static_cast<GtkShell*>(self)->set_has_tray(false);
+        };
+        g_bus_watch_name(G_BUS_TYPE_SESSION, "org.kde.StatusNotifierWatcher",
+                         G_BUS_NAME_WATCHER_FLAGS_NONE, found, lost, this, nullptr);
+    }
+    void set_has_tray(bool has_tray) {
+        for (const auto& [label, window] : windows_) window->set_has_tray(has_tray);
     }
 
     void leave_desktop() override {
         instance_->stop_listening();
         // Windows that no longer react would look as if the program hung.
-        for (const auto& [label, window] : windows_) window->hide();
+        for (const auto& [label, window] : windows_) window->withdraw();
         gdk_display_flush(gdk_display_get_default());
     }
 

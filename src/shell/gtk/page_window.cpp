@@ -24,12 +24,23 @@ void keep_hidden_pages_awake(WebKitSettings* settings) {
     webkit_feature_list_unref(features);
 }
 
+// With X's own input method, a page that is drawn without the graphics driver stands still once
+// somebody types.
+bool types_through_x() {
+    const Reference<GtkIMContext> context(gtk_im_multicontext_new());
+    char* text = nullptr;
+    gtk_im_context_get_preedit_string(context.get(), &text, nullptr, nullptr);  // Now GTK chooses.
+    g_free(text);
+    const auto* chosen = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context.get()));
+    return chosen && std::string_view(chosen) == "xim";
+}
+
 Reference<WebKitSettings> make_settings(const WindowOptions& options) {
     Reference<WebKitSettings> settings(webkit_settings_new());
     keep_hidden_pages_awake(settings.get());
     // Pages of text need no graphics driver: loading it would take a fifth of the program's start.
     // Without it a transparent window would get a background, and keep what has moved on.
-    if (!options.transparent) {
+    if (!options.transparent && !types_through_x()) {
         webkit_settings_set_hardware_acceleration_policy(settings.get(),
                                                          WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     }
@@ -82,14 +93,6 @@ gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHit
     return webkit_context_menu_get_n_items(menu) == 0;  // An empty menu does not open.
 }
 
-// What shows before the page is drawn, and beside it while the window grows.
-void take_page_colour(WebKitWebView* view, GParamSpec*, gpointer) {
-    GdkRGBA colour;
-    if (webkit_web_view_get_theme_color(view, &colour)) {
-        webkit_web_view_set_background_color(view, &colour);
-    }
-}
-
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
     log_line("[shell] a page's process ended ({}), the page is loaded again",
              static_cast<int>(reason));
@@ -118,16 +121,19 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
     gtk_window_set_default_size(window_, options.size.width, options.size.height);
     gtk_window_set_resizable(window_, options.resizable);
     gtk_window_set_decorated(window_, options.decorated);
-    gtk_window_set_keep_above(window_, options.always_on_top);
+    // Beside a window that is merely kept above the others, GNOME opens new ones behind those that
+    // are there. A dock is above them too, on every workspace.
+    if (options.always_on_top) gtk_window_set_type_hint(window_, GDK_WINDOW_TYPE_HINT_DOCK);
     gtk_window_set_skip_taskbar_hint(window_, !options.in_taskbar);
     gtk_window_set_accept_focus(window_, options.focusable);
+    // X's own input method would smear a transparent window.
+    if (!options.focusable) webkit_web_view_set_input_method_context(view_, nullptr);
     gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
     if (!options.resizable) set_size(options.size);
-    if (options.transparent) {
-        make_transparent();
-    } else {
-        g_signal_connect(view_, "notify::theme-color", G_CALLBACK(take_page_colour), nullptr);
-    }
+    if (options.transparent) make_transparent();
+    gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window_)),
+                                   GTK_STYLE_PROVIDER(background_.get()),
+                                   GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     gtk_widget_show(GTK_WIDGET(view_));
     connect_signals();
@@ -160,6 +166,27 @@ void PageWindow::make_transparent() {
     gtk_widget_set_app_paintable(widget, true);
     const GdkRGBA nothing = {0, 0, 0, 0};
     webkit_web_view_set_background_color(view_, &nothing);
+}
+
+// What shows before the page is drawn, and beside it while the window grows. WebKit tells it by
+// itself only where it draws with the graphics driver.
+void PageWindow::take_page_colour() {
+    const auto on_answer = +[](GObject* view, GAsyncResult* answer, gpointer self) {
+        auto& window = *static_cast<PageWindow*>(self);
+        const Reference<JSCValue> value(
+            webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(view), answer, nullptr));
+        const GText colour(value ? jsc_value_to_string(value.get()) : nullptr);
+        GdkRGBA parsed;
+        if (colour && gdk_rgba_parse(&parsed, colour.get())) {
+            webkit_web_view_set_background_color(window.view_, &parsed);
+            const auto style = fmt::format("window {{ background: {}; }}", colour.get());
+            gtk_css_provider_load_from_data(window.background_.get(), style.c_str(), -1, nullptr);
+        }
+        if (window.unplaced_) window.show();
+    };
+    webkit_web_view_evaluate_javascript(view_,
+                                        "document.querySelector('meta[name=theme-color]')?.content",
+                                        -1, nullptr, nullptr, nullptr, on_answer, this);
 }
 
 // A page that begins gives its window size and place. Shown earlier, the window would be seen to
@@ -195,10 +222,19 @@ void PageWindow::connect_signals() {
     g_signal_connect(window_, "configure-event", G_CALLBACK(on_configure), this);
 
     const auto on_active = +[](GObject*, GParamSpec*, gpointer self) {
-        const auto& window = *static_cast<PageWindow*>(self);
+        auto& window = *static_cast<PageWindow*>(self);
         window.events_.focus_changed(window.focused());
+        // It may have changed. What is transparent has none.
+        if (!gtk_widget_get_app_paintable(GTK_WIDGET(window.window_))) window.take_page_colour();
     };
     g_signal_connect(window_, "notify::is-active", G_CALLBACK(on_active), this);
+
+    const auto on_scale = +[](GObject*, GParamSpec*, gpointer self) {
+        auto& window = *static_cast<PageWindow*>(self);
+        if (window.fixed_size_) window.set_size(*window.fixed_size_);
+    };
+    g_signal_connect(window_, "notify::scale-factor", G_CALLBACK(on_scale), this);
+    g_signal_connect(gtk_settings_get_default(), "notify::gtk-xft-dpi", G_CALLBACK(on_scale), this);
 }
 
 void PageWindow::note_position() {
@@ -211,6 +247,7 @@ void PageWindow::note_position() {
 }
 
 void PageWindow::show() {
+    put_away_ = false;
     if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
     if (!visible() && place_) {
         gtk_window_set_position(window_, GTK_WIN_POS_NONE);
@@ -220,8 +257,20 @@ void PageWindow::show() {
 }
 
 void PageWindow::hide() {
+    put_away_ = true;
     if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
+    if (has_tray_ || gtk_window_get_skip_taskbar_hint(window_)) return withdraw();
+    gtk_window_iconify(window_);
+    gtk_widget_show(GTK_WIDGET(window_));
+}
+
+void PageWindow::withdraw() {
     gtk_widget_hide(GTK_WIDGET(window_));
+}
+
+void PageWindow::set_has_tray(bool has_tray) {
+    has_tray_ = has_tray;
+    if (put_away_ && !in_sight()) hide();
 }
 
 void PageWindow::unminimise() {
@@ -238,7 +287,7 @@ void PageWindow::focus() {
 
 void PageWindow::center() {
     // A new window is centred by itself, on the monitor that the user looks at.
-    if (unplaced_) return show();
+    if (unplaced_) return take_page_colour();
     const auto screen = monitor();
     if (!screen) return;
     const auto& area = screen->work_area;
@@ -249,11 +298,13 @@ void PageWindow::center() {
 }
 
 void PageWindow::set_size(Size size) {
-    const auto width = static_cast<int>(size.width), height = static_cast<int>(size.height);
+    const auto zoom = page_zoom();
+    const auto width = static_cast<int>(std::ceil(size.width * zoom)),
+               height = static_cast<int>(std::ceil(size.height * zoom));
     int width_now, height_now;
     gtk_window_get_size(window_, &width_now, &height_now);
     const auto frame = this->size();
-    const auto scale = scale_factor();
+    const double scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
     resizing_ = {
         frame,
         {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
@@ -262,7 +313,9 @@ void PageWindow::set_size(Size size) {
         gtk_window_resize(window_, width, height);
     } else {
         // Such a window is as big as what it holds.
+        fixed_size_ = size;
         gtk_widget_set_size_request(GTK_WIDGET(window_), width, height);
+        gtk_widget_queue_resize(GTK_WIDGET(window_));
     }
 }
 
@@ -283,9 +336,7 @@ void PageWindow::return_to_monitors() {
     const auto now = position();
     const Position place = {inside(now.x, area.x, area.width - std::int64_t(width)),
                             inside(now.y, area.y, area.height - std::int64_t(height))};
-    if (place == now) return;
-    set_position(place);
-    events_.moved(place);
+    move(place);
 }
 
 void PageWindow::set_title(const std::string& title) {
@@ -293,15 +344,33 @@ void PageWindow::set_title(const std::string& title) {
 }
 
 void PageWindow::start_dragging() {
-    const auto [position, pressed] = pointer();
+    const auto [start, pressed] = pointer();
     if (!pressed) return;
-    const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
-    gtk_window_begin_move_drag(window_, GDK_BUTTON_PRIMARY, position.x / scale, position.y / scale,
-                               GDK_CURRENT_TIME);
+    const auto place = position();
+    grip_ = {start.x - place.x, start.y - place.y};
+    // No window manager moves a dock.
+    const auto follow = [](GtkWidget*, GdkFrameClock*, gpointer self) -> gboolean {
+        auto& window = *static_cast<PageWindow*>(self);
+        const auto [now, pressed] = pointer();
+        window.move({now.x - window.grip_.x, now.y - window.grip_.y});
+        return pressed ? G_SOURCE_CONTINUE : G_SOURCE_REMOVE;
+    };
+    gtk_widget_add_tick_callback(GTK_WIDGET(window_), follow, this, nullptr);
+}
+
+void PageWindow::move(Position place) {
+    if (place == position()) return;
+    set_position(place);
+    events_.moved(place);
 }
 
 bool PageWindow::visible() const {
     return gtk_widget_get_visible(GTK_WIDGET(window_));
+}
+
+bool PageWindow::in_sight() const {
+    auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+    return visible() && surface && !(gdk_window_get_state(surface) & GDK_WINDOW_STATE_ICONIFIED);
 }
 
 bool PageWindow::focused() const {
@@ -332,7 +401,14 @@ Size PageWindow::size() const {
 }
 
 double PageWindow::scale_factor() const {
-    return gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    return gtk_widget_get_scale_factor(GTK_WIDGET(window_)) * page_zoom();
+}
+
+double PageWindow::page_zoom() const {
+    if (gtk_window_get_resizable(window_)) return 1;
+    int resolution = 0;
+    g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &resolution, nullptr);
+    return resolution > 0 ? resolution / 1024.0 / 96 : 1;
 }
 
 std::optional<Monitor> PageWindow::monitor() const {

@@ -27,11 +27,19 @@ class PageWindow final : public Window {
     // frame, of which they keep something to take hold of.
     void return_to_monitors();
 
+    // Without a tray, what is put away stays in the task bar.
+    void set_has_tray(bool has_tray);
+    // Neither hidden nor minimised.
+    bool in_sight() const;
+    // Hides it for good.
+    void withdraw();
+
     void send_event(std::string_view event, std::string_view json_payload) const {
         bridge_.send_event(view_, event, json_payload);
     }
 
     void show() override;
+    // Where the desktop has no tray to bring it back from, a window of the task bar is minimised.
     void hide() override;
     void unminimise() override;
     void focus() override;
@@ -51,18 +59,28 @@ class PageWindow final : public Window {
 
  private:
     void make_transparent();
+    void take_page_colour();
     void connect_signals();
     void note_position();
+    void move(Position place);
+    // WebKit draws pages larger where the user wants large text. A window that can't be resized
+    // grows with its page.
+    double page_zoom() const;
     void show_once_placed();
 
     PageBridge bridge_;
     const Events events_;
     GtkWindow* window_;
     WebKitWebView* view_;
+    const Reference<GtkCssProvider> background_{gtk_css_provider_new()};
     // Window managers forget where a hidden window was. In GTK's pixels.
     std::optional<GdkPoint> place_;
+    Position grip_;  // Where the user holds it.
+    bool has_tray_ = true;
+    bool put_away_ = false;
     // The timer that shows a window whose page does not place it.
     guint unplaced_ = 0;
+    std::optional<Size> fixed_size_;  // Of a window that can't be resized.
     // A window takes its new size only a moment after it was asked to.
     struct {
         Size from, to;

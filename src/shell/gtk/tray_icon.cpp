@@ -9,7 +9,12 @@ TrayIcon::TrayIcon(const std::string& id, std::function<void(std::string item)> 
 void TrayIcon::update(const Tray& tray) {
     app_indicator_set_icon_full(indicator_.get(), tray.icon.c_str(), tray.tooltip.c_str());
     app_indicator_set_title(indicator_.get(), tray.tooltip.c_str());
-    app_indicator_set_menu(indicator_.get(), GTK_MENU(make_menu(tray.menu)));
+    auto* menu = make_menu(tray.menu);
+    app_indicator_set_menu(indicator_.get(), GTK_MENU(menu));
+    // What a middle click does.
+    const std::unique_ptr<GList, decltype(&g_list_free)> items(
+        gtk_container_get_children(GTK_CONTAINER(menu)), g_list_free);
+    app_indicator_set_secondary_activate_target(indicator_.get(), GTK_WIDGET(items->data));
     app_indicator_set_status(indicator_.get(), APP_INDICATOR_STATUS_ACTIVE);
 }
 

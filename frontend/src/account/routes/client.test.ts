@@ -119,6 +119,26 @@ test("a measurement moves to the fastest route, unless the routes changed meanwh
   expect(routes.origin()).toBe(b);
 });
 
+test("on a backup route the others are tried again every minute", async () => {
+  vi.useFakeTimers();
+  await routes.start();
+  let answering: string = b;
+  bridge.answer("choose_network_route", ({ samples }) => ({ id: "", origin: samples[0]!.origin }));
+  bridge.answer("desktop_route_fetch", ({ url }) => ({
+    ...{ status: url.startsWith(answering) ? 200 : 503, headers: {}, body: `{"ok":true}` },
+  }));
+  const afterMinutes = async (minutes: number) => {
+    await vi.advanceTimersByTimeAsync(minutes * 60_000);
+    return [native.origin, bridge.callsOf("choose_network_route").length];
+  };
+  expect(await afterMinutes(5)).toEqual([a, 0]);
+  await routes.measure();
+  expect(await afterMinutes(2)).toEqual([b, 3]);
+  answering = a;
+  expect(await afterMinutes(5)).toEqual([a, 4]);
+  vi.useRealTimers();
+});
+
 test.each([
   [{ ...catalog, schemaVersion: 2 }, "Invalid route catalog"],
   [{ ...catalog, routes: [] }, "Invalid route catalog"],

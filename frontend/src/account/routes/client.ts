@@ -1,6 +1,7 @@
 import { call, on } from "../../native";
 import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/contract";
 import { Problem } from "../../problem";
+import { runWhile } from "../../watched";
 import { noteAnswer } from "../outage";
 import { report } from "../reporter";
 import { clientHeaders, send } from "../transport";
@@ -17,6 +18,7 @@ export interface EndpointChange {
 
 const probes = 3;
 const startAttempts = 4;
+const backAgainMs = 60_000;
 
 /** Keeps the native route state supplied with a catalog, the user's routes and fresh latencies. */
 class RouteClient {
@@ -104,19 +106,30 @@ class RouteClient {
     );
     if (this.view.get().state?.revision !== state.revision) return;
     this.view.set({ ...this.view.get(), measurements: Object.fromEntries(found) });
-    await this.commit(
-      await this.fastest(state.preferences.manualId ?? null),
-      state.preferences,
-      state,
-      "measured",
-    );
+    const best = await this.fastest(state.preferences.manualId ?? null);
+    if (best !== state.origin) await this.commit(best, state.preferences, state, "measured");
     if (found.some(([origin, { ms }]) => origin === this.origin() && ms !== null)) noteAnswer(true);
+  }
+
+  /** Comes back to the route that failed, until the returned function is called. */
+  private keepMeasuring() {
+    const measure = () =>
+      this.measure().catch((error) =>
+        report({ kind: "network", message: String(error), path: "routes.measure" }),
+      );
+    const timer = setInterval(measure, backAgainMs);
+    return () => clearInterval(timer);
   }
 
   private async load() {
     const development = await call("network_route_is_dev");
     this.view.set({ ...this.view.get(), development });
     const undo = [
+      runWhile(
+        () => rules.isOnBackup(this.view.get().state),
+        this.view.watch,
+        () => this.keepMeasuring(),
+      ),
       on("desktop-network-route-changed", (state) => this.accept(state, "native")),
       on("presence-heartbeat", ({ origin, latencyMs, atMs }) => {
         if (latencyMs !== null) this.note(origin, { ms: latencyMs, from: "heartbeat", atMs });

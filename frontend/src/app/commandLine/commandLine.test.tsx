@@ -1,13 +1,13 @@
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../test/app";
 import type { FakeCodex } from "../../../test/fakeCodex";
 import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { place } from "../../navigation";
 import { giveConsent } from "../../providers/choice";
 import { restoreSession } from "../../signin/lifecycle";
-import { App } from "../App";
 
 let codex: FakeCodex;
 /** Requests that still count. */

@@ -1,11 +1,10 @@
-import { screen, waitFor } from "@testing-library/react";
+import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../test/app";
 import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { session } from "../../session/session";
-import { App } from "../App";
-import { render } from "@testing-library/react";
 import { setupPassed } from "./Setup";
 
 let installed: boolean;
@@ -56,5 +55,5 @@ test("a failed search says why, and the next one may find it", async () => {
   await screen.findByText("检测任务失败: 磁盘错误");
   fillSamples(bridge, service);
   await click("重新检查");
-  await waitFor(() => heading("Codex 已就绪"), { timeout: 4_000 });
+  await heading("Codex 已就绪");
 });

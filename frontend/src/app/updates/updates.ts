@@ -76,9 +76,14 @@ export async function checkForUpdate({ asked }: { asked: boolean }) {
   const before = updates.get();
   change({ phase: "checking", failure: null });
   try {
-    await readPolicy();
-    show(offerIn(await call("check_cached_update", { authToken: authToken() })));
+    // An update is also offered where the service doesn't say whether it is needed.
+    const [, offered] = await Promise.all([
+      readPolicy().catch(() => {}),
+      call("check_cached_update", { authToken: authToken() }),
+    ]);
+    if (!isInstalling()) show(offerIn(offered));
   } catch (error) {
+    if (isInstalling()) return;
     // What nobody asked for fails silently and is tried again soon.
     if (asked) change({ phase: "error", failure: failureText(error, "update.check") });
     else change({ phase: before.offer ? "available" : "idle" });
@@ -112,10 +117,11 @@ export async function installUpdate(confirmed: Offer) {
   const stopListening = on("desktop-update-download-progress", ({ percent }) => {
     change({ percent: Math.max(0, Math.min(100, percent)) });
   });
+  // From now on no check has a say any more.
+  change({ phase: "downloading", percent: 0, failure: null });
   try {
     if (!(await call("check_install_location")).ok) throw new Problem(t("update.installLocationBlocked"));
     expectConfirmed(offerIn(await call("check_cached_update", { authToken: authToken() })));
-    change({ phase: "downloading", percent: 0, failure: null });
     expectConfirmed(offerIn(await call("prepare_cached_update", { authToken: authToken() })));
     change({ phase: "installing" });
     const result = await call("install_cached_update", {

@@ -5,10 +5,12 @@ import { type Plan, type Subscription, useOverview, useWorkspace } from "../../a
 import { credits, day } from "../../format";
 import { t } from "../../i18n";
 import type { ViewProps } from "../../navigation";
+import { refreshBilling } from "../../queries";
 import { Answer } from "../../ui/Answer";
 import { TextButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Figure } from "../../ui/Figure";
+import { Held } from "../../ui/Held";
 import { Page } from "../../ui/Page";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { Empty } from "../../ui/states";
@@ -19,7 +21,7 @@ import { GroupPanel } from "./Plans";
 import { Recharge } from "./Recharge";
 import { Records } from "./records/Records";
 import { groupsOf, holds, modeOf, planName } from "./rules";
-import { buy, plansQuery, readAgain } from "./service";
+import { buy, plansQuery } from "./service";
 import { TeamShelves } from "./Team";
 import { UpgradeDialog } from "./UpgradeDialog";
 
@@ -28,7 +30,7 @@ export default function Billing({ target }: ViewProps) {
   const { team } = useWorkspace();
   const [order, setOrder] = useState<OpenOrder | null>(null);
   // An order may have been paid while the view was closed.
-  useEffect(() => void readAgain(), []);
+  useEffect(() => void refreshBilling(), []);
   const openOrder = order && <OrderCard order={order} onClose={() => setOrder(null)} />;
   return (
     <Page title={t("nav.billing")} intro={t(team ? "teamBilling.desc" : "billing.intro")}>
@@ -54,11 +56,17 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
   const [choice, setChoice] = useState<Choice | null>(null);
   return (
     <>
-      <Status
-        subscription={subscription}
-        balance={overview.data?.account.balance.amountFen}
-        onBoost={() => setBoosting(true)}
-      />
+      <Card>
+        <Held name="billing" height={50}>
+          {overview.isPending ? undefined : (
+            <Status
+              subscription={subscription}
+              balance={overview.data?.account.balance.amountFen}
+              onBoost={() => setBoosting(true)}
+            />
+          )}
+        </Held>
+      </Card>
       {openOrder || (
         <PersonalTabs
           {...{ target, choice, subscription, onOrder }}
@@ -80,7 +88,7 @@ interface StatusProps {
 
 function Status({ subscription, balance, onBoost }: StatusProps) {
   return (
-    <Card>
+    <>
       <dl className="grid gap-4 sm:grid-cols-2">
         {subscription?.plan ? (
           <Figure
@@ -97,11 +105,11 @@ function Status({ subscription, balance, onBoost }: StatusProps) {
         <Figure name={t("billing.currentBalance")} value={balance === undefined ? "—" : credits(balance)} />
       </dl>
       {subscription && !subscription.isTrial && (
-        <TextButton className="mt-3" onClick={onBoost}>
+        <TextButton className="mt-3 self-start" onClick={onBoost}>
           {t("billing.boostEntry")}
         </TextButton>
       )}
-    </Card>
+    </>
   );
 }
 
@@ -150,7 +158,12 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
         <Recharge team={false} onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: false })} />
       ) : (
         <Card title={t(current ? "sub.renew" : "sub.choosePlan")}>
-          <Answer query={plans} failed={t("sub.failed")} offline={t("sub.offline")}>
+          <Answer
+            query={plans}
+            failed={t("sub.failed")}
+            offline={t("sub.offline")}
+            held={{ name: "plans", height: 320 }}
+          >
             {(plans) =>
               group ? (
                 <GroupPanel

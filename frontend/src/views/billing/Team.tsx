@@ -66,7 +66,12 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
             <Recharge team onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: true })} />
           ) : (
             <Card title={t("teamBilling.tabSeats")}>
-              <Answer query={billing} failed={t("sub.failed")} offline={t("sub.offline")}>
+              <Answer
+                query={billing}
+                failed={t("sub.failed")}
+                offline={t("sub.offline")}
+                held={{ name: "seats", height: 320 }}
+              >
                 {() => <SeatShelf {...{ active, end, onOrder }} />}
               </Answer>
             </Card>
@@ -93,7 +98,12 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
   const [paying, setPaying] = useState(false);
   const operation: SeatOperation = end === null ? "initial" : renews ? "renew" : "add";
   return (
-    <Answer query={query} failed={t("sub.failed")} offline={t("sub.offline")}>
+    <Answer
+      query={query}
+      failed={t("sub.failed")}
+      offline={t("sub.offline")}
+      held={{ name: "seatPlans", height: 320 }}
+    >
       {(all) => {
         const plans = seatPlans(all);
         const seats =

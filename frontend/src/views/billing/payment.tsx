@@ -5,13 +5,14 @@ import { RelayOfflineError } from "../../account/client";
 import { yuan } from "../../format";
 import { t } from "../../i18n";
 import { textOf } from "../../problem";
+import { refreshBilling } from "../../queries";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { Notice } from "../../ui/Notice";
 import { Spinner } from "../../ui/Spinner";
 import { AgreementCheck } from "./Agreement";
-import { openPayment, orderQuery, type Purchase, readAgain } from "./service";
+import { openPayment, orderQuery, type Purchase } from "./service";
 
 /** A purchase failed before there was anything to pay. */
 export const purchaseFailure = (error: unknown) =>
@@ -62,7 +63,7 @@ interface PaymentProps {
 export function Payment({ purchase, text, onClose, children }: PaymentProps) {
   const order = useQuery(orderQuery(purchase.orderId)).data;
   const status = order?.status ?? "pending";
-  useEffect(() => void readAgain(), [status]);
+  useEffect(() => void refreshBilling(), [status]);
 
   if (status === "paid" && order?.exceptionState)
     return (

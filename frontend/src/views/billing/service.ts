@@ -4,7 +4,6 @@ import type { Plan } from "../../account/overview";
 import { openAddress } from "../../desktop/openAddress";
 import { t } from "../../i18n";
 import { Problem } from "../../problem";
-import { queries } from "../../queries";
 
 /** An order that was placed and waits for its payment in the browser. */
 export interface Purchase {
@@ -106,12 +105,3 @@ export const pricingQuery = queryOptions({
     }),
   staleTime: 60 * 60_000,
 });
-
-/** After a payment everything may be different that has to do with money. */
-export const readAgain = () =>
-  Promise.all(
-    [
-      ...["account", "subscription-plans", "upgrade-preview", "boostPreview", "team"],
-      ...["recharge-records", "redeem-records", "invoice-overview"],
-    ].map((key) => queries.invalidateQueries({ queryKey: [key] })),
-  );

@@ -18,6 +18,7 @@ import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { Select, TextField } from "../../ui/fields";
+import { LongList } from "../../ui/LongList";
 import { Badge, Notice, type Tone } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { ask } from "../../ui/questions";
@@ -283,36 +284,40 @@ interface GroupsProps {
 function Groups({ groups, locked, onDelete }: GroupsProps) {
   if (!groups.length)
     return <Empty icon={<Search size={20} aria-hidden />} title={t("cleanup.nothingFits")} />;
-  return groups.map((group) => {
-    const { cwd, kind, exists, displayCwd, projectName, totalBytes, sessions } = group;
-    const name = groupName(group);
-    return (
-      <section key={cwd} className="mt-4 border-t border-line pt-3">
-        <header className="flex min-h-8 items-center gap-2 text-sm text-ink-faint">
-          <h3 className="truncate text-base text-ink">{name}</h3>
-          {kind === "temporary" && (
-            <Tag text={t("transfer.group.temporary")} hint={t("cleanup.tempDir.hint")} />
-          )}
-          {kind === "project" && !exists && (
-            <Tag tone="warn" text={t("cleanup.gone")} hint={t("cleanup.gone.hint")} />
-          )}
-          {projectName && <span className="truncate">{displayCwd}</span>}
-          <span className="ml-auto shrink-0">
-            {t("transfer.group.count", { n: sessions.length })} · {freedSize(totalBytes)}
-          </span>
-          <Button look="quiet" disabled={locked} onClick={() => onDelete(name, sessions, true)}>
-            {t("cleanup.deleteGroup")}
-          </Button>
-        </header>
-        {sessions.map((session) => (
+  return (
+    <LongList itemHeight={54} className="flow-root">
+      {groups.flatMap((group) => [
+        <GroupHead key={`group ${group.cwd}`} group={group} locked={locked} onDelete={onDelete} />,
+        ...group.sessions.map((session) => (
           <Session key={session.id} session={session} locked={locked} onDelete={onDelete} />
-        ))}
-      </section>
-    );
-  });
+        )),
+      ])}
+    </LongList>
+  );
 }
 
-interface SessionProps extends Pick<GroupsProps, "locked" | "onDelete"> {
+function GroupHead({ group, locked, onDelete }: Omit<GroupsProps, "groups"> & { group: ProjectGroup }) {
+  const { kind, exists, displayCwd, projectName, totalBytes, sessions } = group;
+  const name = groupName(group);
+  return (
+    <li className="mt-4 flex items-center gap-2 border-t border-line pt-3 text-sm text-ink-faint">
+      <h3 className="truncate text-base text-ink">{name}</h3>
+      {kind === "temporary" && <Tag text={t("transfer.group.temporary")} hint={t("cleanup.tempDir.hint")} />}
+      {kind === "project" && !exists && (
+        <Tag tone="warn" text={t("cleanup.gone")} hint={t("cleanup.gone.hint")} />
+      )}
+      {projectName && <span className="truncate">{displayCwd}</span>}
+      <span className="ml-auto shrink-0">
+        {t("transfer.group.count", { n: sessions.length })} · {freedSize(totalBytes)}
+      </span>
+      <Button look="quiet" disabled={locked} onClick={() => onDelete(name, sessions, true)}>
+        {t("cleanup.deleteGroup")}
+      </Button>
+    </li>
+  );
+}
+
+interface SessionProps extends Omit<GroupsProps, "groups"> {
   session: ArchiveItem;
 }
 
@@ -320,21 +325,23 @@ function Session({ session, locked, onDelete }: SessionProps) {
   const { title, lastActiveMs, memory, bytes } = session;
   const name = title || t("cleanup.untitled");
   return (
-    <Row label={name} hint={activeTime(lastActiveMs)}>
-      {memory === "pending" && (
-        <Tag tone="warn" text={t("cleanup.memory.pending")} hint={t("cleanup.memory.pending.hint")} />
-      )}
-      {memory === "merged" && (
-        <Tag text={t("cleanup.memory.merged")} hint={t("cleanup.memory.merged.hint")} />
-      )}
-      <span className="w-16 text-right text-sm text-ink-faint tabular-nums">{freedSize(bytes)}</span>
-      <IconButton
-        label={t("cleanup.deleteOne", { name })}
-        disabled={locked}
-        icon={<Trash2 size={16} aria-hidden />}
-        onClick={() => onDelete(name, [session], false)}
-      />
-    </Row>
+    <li>
+      <Row label={name} hint={activeTime(lastActiveMs)}>
+        {memory === "pending" && (
+          <Tag tone="warn" text={t("cleanup.memory.pending")} hint={t("cleanup.memory.pending.hint")} />
+        )}
+        {memory === "merged" && (
+          <Tag text={t("cleanup.memory.merged")} hint={t("cleanup.memory.merged.hint")} />
+        )}
+        <span className="w-16 text-right text-sm text-ink-faint tabular-nums">{freedSize(bytes)}</span>
+        <IconButton
+          label={t("cleanup.deleteOne", { name })}
+          disabled={locked}
+          icon={<Trash2 size={16} aria-hidden />}
+          onClick={() => onDelete(name, [session], false)}
+        />
+      </Row>
+    </li>
   );
 }
 

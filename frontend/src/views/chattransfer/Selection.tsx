@@ -7,6 +7,7 @@ import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { TextField } from "../../ui/fields";
+import { LongList } from "../../ui/LongList";
 import { Badge, Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { Spinner } from "../../ui/Spinner";
@@ -79,7 +80,14 @@ export function Selection({ threads, failure, onNext, onBack, ...props }: Props)
         <Answer query={threads} failed={t("transfer.listFailed")}>
           {() =>
             groups.length ? (
-              groups.map((group) => <Group key={group.key} group={group} chosen={chosen} onTick={tick} />)
+              <LongList itemHeight={36} className="flow-root">
+                {groups.flatMap((group) => [
+                  <GroupHead key={`group ${group.key}`} group={group} />,
+                  ...group.threads.map((thread) => (
+                    <Thread key={thread.id} thread={thread} chosen={chosen.has(thread.id)} onTick={tick} />
+                  )),
+                ])}
+              </LongList>
             ) : (
               <Empty
                 icon={search ? <Search size={20} aria-hidden /> : <MessagesSquare size={20} aria-hidden />}
@@ -101,43 +109,46 @@ export function Selection({ threads, failure, onNext, onBack, ...props }: Props)
   );
 }
 
-interface GroupProps {
-  group: ThreadGroup;
-  chosen: ReadonlySet<string>;
+function GroupHead({ group }: { group: ThreadGroup }) {
+  const { groupKind, projectName, groupDisplayCwd } = group.threads[0]!;
+  return (
+    <li className="mt-1 flex items-center gap-2 border-t border-line pt-3 text-sm text-ink-faint">
+      <h3 className="truncate text-ink">{groupTitle(group)}</h3>
+      {groupKind === "temporary" && (
+        <span title={t("cleanup.tempDir.hint")}>
+          <Badge>{t("transfer.group.temporary")}</Badge>
+        </span>
+      )}
+      {projectName && <span className="truncate">{groupDisplayCwd}</span>}
+      <span className="ml-auto shrink-0">
+        {t("transfer.group.count", { n: group.threads.length })} · {transferSize(group.bytes)}
+      </span>
+    </li>
+  );
+}
+
+interface ThreadProps {
+  thread: TransferThread;
+  chosen: boolean;
   onTick: (ids: readonly string[], on: boolean) => void;
 }
 
-function Group({ group, chosen, onTick }: GroupProps) {
-  const { groupKind, projectName, groupDisplayCwd } = group.threads[0]!;
+function Thread({ thread: { id, title, recencyAt, bytes }, chosen, onTick }: ThreadProps) {
   return (
-    <section className="border-t border-line pt-3 pb-1">
-      <header className="flex items-center gap-2 text-sm text-ink-faint">
-        <h3 className="truncate text-ink">{groupTitle(group)}</h3>
-        {groupKind === "temporary" && (
-          <span title={t("cleanup.tempDir.hint")}>
-            <Badge>{t("transfer.group.temporary")}</Badge>
-          </span>
-        )}
-        {projectName && <span className="truncate">{groupDisplayCwd}</span>}
-        <span className="ml-auto shrink-0">
-          {t("transfer.group.count", { n: group.threads.length })} · {transferSize(group.bytes)}
+    <li>
+      <label className="-mx-2 flex min-h-9 items-center gap-2.5 rounded-lg px-2 hover:bg-sunken">
+        <input
+          type="checkbox"
+          className="size-4 shrink-0 accent-accent"
+          checked={chosen}
+          onChange={(event) => onTick([id], event.target.checked)}
+        />
+        <span className="min-w-0 flex-1 truncate">{title}</span>
+        <span className="shrink-0 text-sm text-ink-faint tabular-nums">{transferTime(recencyAt)}</span>
+        <span className="w-18 shrink-0 text-right text-sm text-ink-faint tabular-nums">
+          {transferSize(bytes)}
         </span>
-      </header>
-      {group.threads.map(({ id, title, recencyAt, bytes }) => (
-        <label key={id} className="-mx-2 flex min-h-9 items-center gap-2.5 rounded-lg px-2 hover:bg-sunken">
-          <input
-            type="checkbox"
-            className="size-4 shrink-0 accent-accent"
-            checked={chosen.has(id)}
-            onChange={(event) => onTick([id], event.target.checked)}
-          />
-          <span className="min-w-0 flex-1 truncate">{title}</span>
-          <span className="shrink-0 text-sm text-ink-faint tabular-nums">{transferTime(recencyAt)}</span>
-          <span className="w-18 shrink-0 text-right text-sm text-ink-faint tabular-nums">
-            {transferSize(bytes)}
-          </span>
-        </label>
-      ))}
-    </section>
+      </label>
+    </li>
   );
 }

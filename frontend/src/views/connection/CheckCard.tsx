@@ -37,6 +37,7 @@ export function CheckCard() {
   const { facts, busy } = run;
   const checks = checksOf(facts);
   const coverage = coverageOf(facts);
+  const detour = checks.some(({ why }) => why === "check.configDetour") && facts.detour;
   const copy = () => {
     const { state, measurements } = routes.view.get();
     void copyText(diagnosticsOf(run, state, measurements), t("check.copied"), t("check.copyFailed"));
@@ -79,6 +80,16 @@ export function CheckCard() {
           </li>
         ))}
       </ul>
+      {detour && (
+        <Notice tone="danger" className="mt-4">
+          <strong className="font-medium">{t("check.detourTitle")}</strong>
+          <p>{t("check.detourDesc", { file: detour.file })}</p>
+          <div className="mt-1 flex items-center gap-3">
+            <code className="min-w-0 flex-1 font-mono break-all select-text">{detour.line}</code>
+            <Button onClick={() => void copyText(detour.line)}>{t("common.copy")}</Button>
+          </div>
+        </Notice>
+      )}
       {run.failure && (
         <Notice tone="danger" className="mt-4">
           {run.failure}

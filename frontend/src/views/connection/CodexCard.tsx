@@ -76,10 +76,11 @@ function EarlierConversations() {
 
   const adopt = async () => {
     const { migrated, skipped } = await call("adopt_codex_legacy_threads");
-    void refetch();
+    const left = (await refetch()).data?.active;
     if (skipped) throw new Problem(skipped);
     setAsking(false);
     toast(t("conn.codexEnvironment.legacy.doneTitle", { count: migrated }), "accent");
+    if (left) toast(t("conn.codexEnvironment.legacy.open", { count: left }));
   };
   const count = data.active;
   return (

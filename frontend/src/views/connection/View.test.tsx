@@ -51,6 +51,17 @@ test("a void key is replaced, and the proxy goes on with the new one", async () 
   expect(bridge.callsOf("codex_doctor_summary")).toHaveLength(1);
 });
 
+test("a proxy that catches Codex's requests is named with the line that mends it", async () => {
+  const line = "NO_PROXY=corp,127.0.0.1,localhost";
+  bridge
+    .answer("environment_names_proxy", () => true)
+    .answer("codex_detour", () => ({ file: "/home/ann/.codex/.env", line }));
+  show(<Connection target={null} />);
+  await screen.findByText("发现 1 个问题");
+  screen.getByText(line);
+  screen.getByText("Korvel 直接连接网络 · 环境变量指定了代理");
+});
+
 test("a switch of the service is followed by a new check", async () => {
   await korvelService.stop();
   show(<Connection target={null} />);
@@ -113,10 +124,14 @@ test("earlier conversations are taken over, and what could not be is said", asyn
   await confirm();
   await screen.findByText("没有全部接入：Codex 正在写入");
   bridge.answer("adopt_codex_legacy_threads", () => {
-    left = 0;
-    return { migrated: 12, skipped: null };
+    const migrated = left > 2 ? left - 2 : left;
+    left -= migrated;
+    return { migrated, skipped: null };
   });
   await confirm();
-  await screen.findByText("已接入 12 个对话，重启 Codex 后可见");
+  await screen.findByText("已接入 10 个对话，重启 Codex 后可见");
+  await screen.findByText("另有 2 个对话正在 Codex 中打开，退出 Codex 后可再次接入");
+  await userEvent.click(screen.getByRole("button", { name: "接入对话" }));
+  await confirm();
   await waitFor(() => expect(screen.queryByText("以前的对话")).toBeNull());
 });

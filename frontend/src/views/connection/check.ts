@@ -65,6 +65,8 @@ export function useSelfCheck() {
         note({ appProxy: preference?.mode ?? null }),
       ),
       orNull(call("system_proxy_info")).then((systemProxy) => note({ systemProxy })),
+      orNull(call("environment_names_proxy")).then((environmentProxy) => note({ environmentProxy })),
+      orNull(call("codex_detour")).then((detour) => note({ detour })),
     ]);
     change((now) => ({ ...now, busy: false }));
   }, []);

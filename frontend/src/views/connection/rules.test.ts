@@ -69,6 +69,7 @@ test.each<[string, Facts, string]>([
   ["another tool owns the configuration", { status: { ...status, configOwner: "cli" } }, "warn ok ok ok ok"],
   ["the file can't be read", { status: { ...status, configReadable: false } }, "fail ok ok ok ok"],
   ["the proxy is gone", { proxy: { ...proxy, running: false } }, "fail ok ok ok ok"],
+  ["the office's proxy catches Codex", { detour: { file: ".env", line: "NO_PROXY=x" } }, "fail ok ok ok ok"],
   ["the proxy has another port", { proxy: { ...proxy, port: 1 } }, "fail ok ok ok ok"],
   [
     "somebody changed the key",
@@ -99,6 +100,7 @@ test("the key and the balance of the user's own service are not Korvel's", () =>
     checksOf({ ...fine, ...ended(kind), ownService: true }).flatMap(({ why }) => why ?? []);
   expect(reasons("key_invalid")).toEqual(["check.serviceKeyInvalid", "check.completionBlocked"]);
   expect(reasons("insufficient_balance")).toEqual(["check.serviceBalanceEmpty", "check.completionBlocked"]);
+  expect(reasons("quota_exhausted")).toEqual(["check.completionFailed"]);
 });
 
 test("the question's way is compared with Codex's", () => {

@@ -1,6 +1,7 @@
 import type { AccountOverview } from "../../account/overview";
 import { type Text, t } from "../../i18n";
 import type {
+  CodexDetour,
   CodexProxyStatus,
   Mode,
   ProxyProbeResult,
@@ -79,6 +80,10 @@ export interface Facts {
   account?: AccountOverview | null;
   appProxy?: Mode | null;
   systemProxy?: SystemProxyInfo | null;
+  /** The environment names a proxy, which goes before the system's. */
+  environmentProxy?: boolean | null;
+  /** A Codex that the user starts himself sends its requests to a proxy in place of Korvel. */
+  detour?: CodexDetour | null;
 }
 
 export interface Check {
@@ -110,7 +115,7 @@ export function checksOf(facts: Facts): Check[] {
 
 type Outcome = Omit<Check, "name">;
 
-function configCheck({ hasRelayKey, status, proxy }: Facts): Outcome {
+function configCheck({ hasRelayKey, status, proxy, detour }: Facts): Outcome {
   if (hasRelayKey === undefined || status === undefined || proxy === undefined) return { verdict: "pending" };
   if (hasRelayKey === false) return { verdict: "fail", why: "check.configMissing" };
   if (status === null) return { verdict: "warn", why: "check.configUnknown" };
@@ -122,6 +127,7 @@ function configCheck({ hasRelayKey, status, proxy }: Facts): Outcome {
   const port = localPort(status.baseUrl);
   if (port !== null && !proxy?.running) return { verdict: "fail", why: "check.configProxyGone" };
   if (port !== null && port !== proxy?.port) return { verdict: "fail", why: "check.configPortDrift" };
+  if (port !== null && detour) return { verdict: "fail", why: "check.configDetour" };
   return { verdict: "ok" };
 }
 
@@ -140,12 +146,11 @@ function keyCheck(facts: Facts): Outcome {
 function balanceCheck(facts: Facts): Outcome {
   const { completion, account } = facts;
   if (!completion || account === undefined) return { verdict: "pending" };
+  const spent = completion.kind === "insufficient_balance";
+  if (askedOwnService(facts))
+    return spent ? { verdict: "fail", why: "check.serviceBalanceEmpty" } : { verdict: "ok" };
+  if (spent) return { verdict: "fail", why: "check.balanceEmpty" };
   const subscribed = account?.subscription?.active ?? false;
-  if (completion.kind === "insufficient_balance")
-    return {
-      verdict: "fail",
-      why: askedOwnService(facts) ? "check.serviceBalanceEmpty" : "check.balanceEmpty",
-    };
   if (subscribed)
     return completion.kind === "quota_exhausted"
       ? { verdict: "fail", why: "check.quotaEmpty" }
@@ -187,20 +192,22 @@ export function coverageOf({ completion, status, proxy }: Facts): Text | null {
     : "check.coverageProxyButCodexElsewhere";
 }
 
-export function networkLine({ appProxy, systemProxy }: Facts): string {
+export function networkLine({ appProxy, systemProxy, environmentProxy }: Facts): string {
   const app = appProxy === "system" ? "check.appProxy.system" : "check.appProxy.direct";
-  const system = !systemProxy?.probed
-    ? "check.systemProxy.unknown"
-    : systemProxy.ours
-      ? "check.systemProxy.ours"
-      : systemProxy.pac
-        ? "check.systemProxy.pac"
-        : systemProxy.fixed
-          ? "check.systemProxy.fixed"
-          : "check.systemProxy.none";
+  const system = environmentProxy
+    ? "check.systemProxy.environment"
+    : !systemProxy?.probed
+      ? "check.systemProxy.unknown"
+      : systemProxy.ours
+        ? "check.systemProxy.ours"
+        : systemProxy.pac
+          ? "check.systemProxy.pac"
+          : systemProxy.fixed
+            ? "check.systemProxy.fixed"
+            : "check.systemProxy.none";
   return `${t(app)} · ${t(system)}`;
 }
 
 /** Codex knows no proxy scripts: it may then go another way than Korvel. */
-export const pacDiverges = ({ appProxy, systemProxy }: Facts) =>
-  appProxy === "system" && Boolean(systemProxy?.pac);
+export const pacDiverges = ({ appProxy, systemProxy, environmentProxy }: Facts) =>
+  appProxy === "system" && Boolean(systemProxy?.pac) && !environmentProxy;

@@ -26,6 +26,8 @@ beforeEach(async () => {
 
 const click = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
+/** "OpenAI" makes Codex compact conversations as only Korvel's relay can. */
+const providerName = () => bridge.callsOf("apply_relay_config").at(-1)!.config.providerName;
 
 test("a service is used after the user has agreed to its address, once for each address", async () => {
   await click("使用“实验室”");
@@ -33,11 +35,12 @@ test("a service is used after the user has agreed to its address, once for each 
   await click("使用");
   await screen.findByText("Codex 现在使用“实验室”");
   expect(upstream()).toMatchObject({ baseUrl: "https://studio.example/v1", apiKey: "sk-lab" });
+  expect(providerName()).toBe("自定义 OpenAI API");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "删除“实验室”" }).disabled).toBe(true);
 
   await click("使用“Korvel”");
   await screen.findByText("Codex 现在使用 Korvel");
-  expect(upstream()).toBeNull();
+  expect([upstream(), providerName()]).toEqual([null, "OpenAI"]);
   own.services[0]!.baseUrl = "https://other.example/v1";
   await click("编辑“实验室”");
   await userEvent.type(screen.getByLabelText("API 地址"), "/x");
@@ -62,6 +65,22 @@ test("while the service is off, a choice waits for its start", async () => {
   await click("使用");
   await screen.findByText("已选用“实验室”，开启服务后生效");
   await korvelService.start();
+  expect(upstream()).toMatchObject({ label: "实验室" });
+});
+
+test("a choice made in the middle of a start is taken up after it", async () => {
+  await korvelService.stop();
+  let finish = () => {};
+  bridge.answer("set_codex_catalog_routes", () => new Promise((resolve) => (finish = () => resolve(null))));
+  const started = korvelService.start();
+  await vi.waitFor(() => expect(upstream()).toBeNull());
+  await click("使用“实验室”");
+  await click("使用");
+  await screen.findByText("正在切换到“实验室”…");
+  bridge.answer("set_codex_catalog_routes", () => null);
+  finish();
+  await started;
+  await screen.findByText("Codex 现在使用“实验室”");
   expect(upstream()).toMatchObject({ label: "实验室" });
 });
 
@@ -109,13 +128,14 @@ test("models of several services come into Codex's menu", async () => {
   await click("应用更改");
   await screen.findByText("Codex 的模型菜单已更新，加入了 2 个模型");
   expect(codex.catalog!.specs).toMatchObject([{ relayKey: "lab", customModels: ["my-model", "kimi-k2.5"] }]);
+  expect(providerName()).toBe("自定义 OpenAI API");
 
   await click("删除“实验室”");
   await click("删除");
   await waitFor(() => expect(codex.catalog!.specs).toEqual([]));
   await userEvent.click(screen.getByRole("radio", { name: "只用一个" }));
   await screen.findByText("Codex 现在只使用一个供应商");
-  expect([relayMode(), codex.routes]).toEqual(["exclusive", []]);
+  expect([relayMode(), codex.routes, providerName()]).toEqual(["exclusive", [], "OpenAI"]);
 });
 
 test("a deleted service is gone also when Codex's menu can't follow at once", async () => {

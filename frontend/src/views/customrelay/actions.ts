@@ -31,15 +31,17 @@ export const showServices = (summary: CustomRelaySummary) =>
 /** What is being done gives way to how it ended. */
 const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
 
+/** Changes take effect with the next start: there is nothing to wait for. */
+const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
+
 /** Sends Codex's requests to the service; null stands for Korvel. */
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
-  if (korvelService.isActive())
-    tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
+  if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
   const taken = await switchTo(service && { id: service.id, label: name });
   if (taken === "applied")
     tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
-  if (taken === "stopped") toast(t("customRelay.selectedWhileStopped", { name }));
+  if (taken === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
 }
 
 /** For a service whose address, key or name has changed. */
@@ -48,7 +50,7 @@ export async function followEdit(service: CustomRelayServiceSummary) {
   const chosen = chosenService()?.id === service.id;
   if (chosen) chooseService({ id: service.id, label });
   const concerned = relayMode() === "inject" ? injections()[service.slugKey] : chosen;
-  if (!concerned || !korvelService.isActive()) return;
+  if (!concerned || isOff()) return;
   tell(t("customRelay.editApplying"));
   try {
     if ((await applySettings()) === "applied") tell(t("customRelay.editApplied"), "accent");
@@ -61,9 +63,9 @@ export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   showServices(await call("delete_custom_relay_config", { ownerUserId: owner(), id }));
   setModels(slugKey, null);
   codexRestart.needed.set("settings");
-  if (relayMode() !== "inject" || !korvelService.isActive()) return;
+  if (relayMode() !== "inject") return;
   try {
-    await syncCatalog(serviceGate.capture());
+    if (await korvelService.settled()) await syncCatalog(serviceGate.capture());
   } catch (error) {
     // The service is gone all the same: there is nothing left to delete.
     if (error instanceof Cancelled) return;
@@ -99,15 +101,21 @@ export async function changeMode(mode: RelayMode) {
     return;
   }
   setRelayMode("exclusive");
-  if (!korvelService.isActive()) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   try {
-    await syncCatalog(serviceGate.capture());
+    if (!(await renewService())) return toast(t("catalogInject.switchedExclusiveWhileStopped"));
   } catch (error) {
     setRelayMode("inject");
     throw error;
   }
   codexRestart.needed.set("settings");
   toast(t("catalogInject.switchedExclusive"), "accent");
+}
+
+/** False when the service is off. */
+async function renewService() {
+  const taken = await applySettings();
+  if (taken === "cancelled") throw new Cancelled();
+  return taken === "applied";
 }
 
 async function switchBack() {
@@ -126,7 +134,8 @@ export async function applyModels() {
   const chosen = injections();
   if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
     throw new Problem(t("catalogInject.emptyError"));
-  if (!korvelService.isActive()) return toast(t("catalogInject.savedWhileStopped"));
+  // The name of Codex's provider depends on the mode, too.
+  if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");

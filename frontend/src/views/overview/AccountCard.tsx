@@ -35,7 +35,7 @@ export function AccountCard() {
       title={t("account.title")}
       action={overview.data && <Badge tone={active ? "accent" : "neutral"}>{t(state)}</Badge>}
     >
-      <Answer query={overview} failed={t("account.failed")}>
+      <Answer query={overview} failed={t("account.failed")} held={{ name: "account", height: 184 }}>
         {(data) => <Account {...data} />}
       </Answer>
     </Card>
@@ -45,9 +45,9 @@ export function AccountCard() {
 function Account({ account, subscription }: AccountOverview) {
   const workspace = useWatched(workspaceId);
   const { personal, mayManageBilling } = useWorkspace();
-  const lastDays = useQuery(usageQuery(workspace, "7d")).data?.series;
+  const { data: usage, isPending } = useQuery(usageQuery(workspace, "7d"));
   const balance = account.balance.amountFen;
-  const runway = lastDays ? runwayOf(balance, lastDays) : null;
+  const runway = usage ? runwayOf(balance, usage.series) : null;
   return (
     <div className="flex flex-col gap-4">
       <div>
@@ -58,6 +58,7 @@ function Account({ account, subscription }: AccountOverview) {
           {count(balance * 100)} <span className="text-base font-normal">{t("unit.credit")}</span>
         </div>
         {runway && <RunwayLine runway={runway} personal={personal} subscribed={subscription?.active} />}
+        {isPending && <div className="mt-0.5 h-5" />}
       </div>
       {subscription?.active && (
         <>

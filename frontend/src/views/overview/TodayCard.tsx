@@ -23,7 +23,7 @@ export function TodayCard() {
         </Button>
       }
     >
-      <Answer query={overview} failed={t("today.failed")}>
+      <Answer query={overview} failed={t("today.failed")} held={{ name: "today", height: 184 }}>
         {({ usage }) =>
           usage?.totalTokens ? (
             <Today {...usage} />

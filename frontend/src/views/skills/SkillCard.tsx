@@ -1,9 +1,9 @@
 import { Download, Star } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { t } from "../../i18n";
 import type { SkillHubCategory } from "../../native/contract";
 import { classes } from "../../ui/classes";
-import { NearEnd } from "../../ui/NearEnd";
+import { LongList } from "../../ui/LongList";
 import { Badge } from "../../ui/Notice";
 import { Icon, Publisher, StateBadge, StateHint } from "./parts";
 import { categoryOf, compact, type Shown } from "./rules";
@@ -17,10 +17,9 @@ interface Props {
 }
 
 const card =
-  "relative flex flex-col gap-2.5 rounded-xl border border-line bg-surface p-4 transition-colors " +
-  "has-[h3>button:hover]:border-line-strong";
+  "relative flex flex-col gap-2.5 rounded-xl border border-line bg-surface p-4 transition-colors hover:border-line-strong";
 
-const grid = "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3 transition-opacity";
+const grid = "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3";
 
 /** A skill in a list. A click anywhere but on its buttons opens it. */
 export function SkillCard({ shown, categories, onOpen, children }: Props) {
@@ -86,22 +85,13 @@ interface ListProps {
   children: ReactNode[];
 }
 
-const atOnce = 40;
-
-/** However long the list is, only what the user has scrolled to is drawn. */
-export function SkillList({ stale, children }: ListProps) {
-  const [drawn, setDrawn] = useState(atOnce);
-  return (
-    <>
-      <ul aria-busy={stale} className={classes(grid, stale && "opacity-50 delay-150")}>
-        {children.slice(0, drawn)}
-      </ul>
-      {drawn < children.length && (
-        <NearEnd key={drawn} distance={1000} onReach={() => setDrawn(drawn + atOnce)} />
-      )}
-    </>
-  );
-}
+export const SkillList = ({ stale, children }: ListProps) => (
+  <div aria-busy={stale} className={classes("transition-opacity", stale && "opacity-50 delay-150")}>
+    <LongList itemHeight={90} className={`${grid} pb-3 last:pb-0`}>
+      {children}
+    </LongList>
+  </div>
+);
 
 /** Holds the place of the cards while they are being read. */
 export function SkillPlaceholders() {

@@ -26,22 +26,20 @@ import { type Member, teamService } from "./service";
 export default function Team({ target }: { target: string | null }) {
   const teams = useQuery(workspacesQuery);
   const selected = useWorkspace().team;
+  const team = teams.data?.workspaces.find(({ id }) => id === target) ?? selected;
+  if (team) return <OpenTeam key={team.id} team={team} />;
   return (
-    <Answer query={teams} failed={t("team.failed")}>
-      {({ workspaces }) => {
-        const team = workspaces.find(({ id }) => id === target) ?? selected;
-        if (team) return <OpenTeam key={team.id} team={team} />;
-        return (
-          <Page title={t("team.title")}>
-            <Card>
-              <Empty icon={<UserPlus size={20} aria-hidden />} title={t("team.gone")}>
-                {t("team.goneText")}
-              </Empty>
-            </Card>
-          </Page>
-        );
-      }}
-    </Answer>
+    <Page title={t("team.title")}>
+      <Card>
+        <Answer query={teams} failed={t("team.failed")}>
+          {() => (
+            <Empty icon={<UserPlus size={20} aria-hidden />} title={t("team.gone")}>
+              {t("team.goneText")}
+            </Empty>
+          )}
+        </Answer>
+      </Card>
+    </Page>
   );
 }
 

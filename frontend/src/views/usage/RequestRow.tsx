@@ -22,6 +22,7 @@ const phases = {
   preparing: t("proxy.phase.preparing"),
   processing_assets: t("proxy.phase.processing_assets"),
   waiting_response: t("proxy.phase.waiting_response"),
+  waiting_network: t("proxy.phase.waiting_network"),
   receiving: t("proxy.phase.receiving"),
   reasoning: t("proxy.phase.reasoning"),
   writing: t("proxy.phase.writing"),

@@ -92,16 +92,23 @@ const reported = {
 type Reported = keyof typeof reported;
 
 interface Failure {
-  code: Reported | "auth" | "balance" | "rate_limited" | "server" | "rejected" | "unknown";
+  code:
+    Reported | "auth" | "balance" | "service_balance" | "rate_limited" | "server" | "rejected" | "unknown";
   remedy: "connection" | "billing" | null;
 }
 
 /** Why a request failed: the proxy's word for it, else what the answer's status means. */
-export function failureOf({ failure, status }: Pick<ProxyEvent, "failure" | "status">): Failure {
+export function failureOf({
+  failure,
+  status,
+  upstreamId,
+}: Pick<ProxyEvent, "failure" | "status" | "upstreamId">): Failure {
   if (failure && Object.hasOwn(reported, failure)) {
     return { code: failure as Reported, remedy: reported[failure as Reported] };
   }
-  if (status === 402) return { code: "balance", remedy: "billing" };
+  // A service of the user's own has its own prices.
+  if (status === 402)
+    return upstreamId ? { code: "service_balance", remedy: null } : { code: "balance", remedy: "billing" };
   return { code: meaningOf(status ?? 0), remedy: null };
 }
 

@@ -150,8 +150,12 @@ test.each([
   ["something_new", 404, "rejected", null],
   ["something_new", null, "unknown", null],
 ])("failure %s with status %s is %s", (failure, status, code, remedy) => {
-  expect(failureOf({ failure, status })).toEqual({ code, remedy });
+  expect(failureOf({ failure, status, upstreamId: null })).toEqual({ code, remedy });
   expect(hasFailed(list({ failure, status })[0]!)).toBe(true);
+});
+
+test("Korvel can't be paid for what the user's own service has refused", () => {
+  expect(failureOf({ failure: null, status: 402, upstreamId: "r1" }).remedy).toBeNull();
 });
 
 const measured = { durMs: 5000, readyMs: 300, assetsMs: 200, uploadMs: 100, ttfbMs: 2000 };

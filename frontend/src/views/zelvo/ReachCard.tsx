@@ -12,6 +12,7 @@ import { InstallDialog } from "../../codex/InstallDialog";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import { Problem } from "../../problem";
+import { korvelService } from "../../service/control";
 import { switchOn } from "../../service/switching";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
@@ -78,6 +79,11 @@ export function ReachCard({ now }: { now: Situation }) {
     await standby.start().catch((error) => failureText(error, "zelvo.start"));
     void standby.checkReadiness();
   };
+  /** Points Codex at the service anew. */
+  const renew = async () => {
+    await korvelService.renew();
+    await standby.checkReadiness();
+  };
 
   const change = async (wanted: boolean) => {
     const text = wanted
@@ -89,9 +95,11 @@ export function ReachCard({ now }: { now: Situation }) {
     const yes = t(wanted ? "remote.on.yes" : "remote.off.yes");
     if (!(await ask({ title, text, yes }))) return;
     if (!wanted) return run(() => standby.stop());
-    if (now.service !== "on") return setOpen("service");
-    if (readiness && !readiness.ok) return setOpen("readiness");
-    return run(start);
+    return run(async () => {
+      if (!(await korvelService.settled())) return setOpen("service");
+      await start();
+      if (!standby.state.get().readiness?.ok) setOpen("readiness");
+    });
   };
 
   const install = (then: "start" | null) => {
@@ -126,6 +134,7 @@ export function ReachCard({ now }: { now: Situation }) {
             {{
               service: () => setOpen("service"),
               check: () => run(() => standby.checkReadiness()),
+              renew: () => run(renew),
               install: () => install(null),
               bind: () => setOpen("bind"),
               refresh: () => run(syncGrants),
@@ -139,7 +148,7 @@ export function ReachCard({ now }: { now: Situation }) {
             bare
             label={t("remote.switch")}
             on={on}
-            disabled={busy || now.service === "changing" || reach === "checking"}
+            disabled={busy || now.service === "changing"}
             onChange={(wanted) => void change(wanted)}
           />
         </div>
@@ -158,6 +167,11 @@ export function ReachCard({ now }: { now: Situation }) {
           readiness={readiness}
           onClose={() => setOpen(null)}
           onInstall={() => install("start")}
+          onRenew={async () => {
+            await renew();
+            await start();
+            setOpen(null);
+          }}
         />
       )}
       {open === "install" && (
@@ -207,7 +221,7 @@ interface RemedyProps {
   reach: Reach;
   busy: boolean;
   readiness: Readiness | null;
-  children: Record<"service" | "check" | "install" | "bind" | "refresh" | "start", () => void>;
+  children: Record<"service" | "check" | "renew" | "install" | "bind" | "refresh" | "start", () => void>;
 }
 
 /** The buttons for what is in the way. */
@@ -229,6 +243,8 @@ function Remedy({ reach, busy, readiness, children: actions }: RemedyProps) {
       buttons.push(button(t("remote.install"), actions.install, "primary"));
     else if (readiness?.failureKind === "not_working")
       buttons.push(button(t("remote.reinstall"), actions.install));
+    else if (readiness?.failureKind === "relay_not_applied")
+      buttons.push(button(t("remote.renew"), actions.renew, "primary"));
     buttons.push(button(t("remote.check"), actions.check, "plain", t("remote.check.tip")));
   }
   return buttons.length > 0 && <div className="mt-3 flex flex-wrap gap-2">{buttons}</div>;
@@ -266,11 +282,27 @@ function ServiceDialog({ onClose, onStart }: DialogProps & { onStart: () => Prom
   );
 }
 
-function ReadinessDialog({
-  readiness: { failureKind, remedy, reason, codexPath },
-  onClose,
-  onInstall,
-}: DialogProps & { readiness: Readiness; onInstall: () => void }) {
+interface ReadinessProps extends DialogProps {
+  readiness: Readiness;
+  onInstall: () => void;
+  onRenew: () => Promise<void>;
+}
+
+function ReadinessDialog({ onClose, onInstall, onRenew, ...props }: ReadinessProps) {
+  // As it was when the dialog opened, whose own work changes it.
+  const [{ failureKind, remedy, reason, codexPath }] = useState(props.readiness);
+  if (failureKind === "relay_not_applied")
+    return (
+      <ActionDialog
+        title={t("remote.ready.notApplied")}
+        action={t("remote.renewAndStart")}
+        cancel={t("remote.later")}
+        onCancel={onClose}
+        onAction={onRenew}
+      >
+        {reason}
+      </ActionDialog>
+    );
   const broken = failureKind === "not_working";
   const opens = remedy === "open_official_app";
   const title = broken

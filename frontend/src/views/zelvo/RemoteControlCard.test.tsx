@@ -5,6 +5,7 @@ import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
 import { korvelService } from "../../service/control";
+import { serviceGate } from "../../session/gate";
 import { session } from "../../session/session";
 import { activity } from "../../zelvo/log";
 import { allowedProjects } from "../../zelvo/projects";
@@ -45,6 +46,21 @@ test("with the service off the switch asks for the service first", async () => {
   await press("确认开启");
   await screen.findByText("开启服务后才能接收手机任务");
   expect(bridge.callsOf("p2p_start")).toEqual([]);
+});
+
+test("where only Codex's configuration is out of force, the service is started anew", async () => {
+  serviceGate.open();
+  let replaced = false;
+  bridge.answer("dev_tools_status", () => ({
+    codex: { installed: true, applied: !replaced || bridge.callsOf("apply_relay_config").length > 0 },
+  }));
+  show(<RemoteControlCard />);
+  await screen.findByText("打开右边的开关，这台电脑就会接收手机任务。");
+  replaced = true;
+  await press("接收手机任务", "switch");
+  await press("确认开启");
+  await press("重新开启服务并接收任务");
+  await screen.findByText("手机还不能派发任务");
 });
 
 test("without Codex it offers the installation", async () => {

@@ -67,9 +67,12 @@ const texts = {
   "remote.ready.notWorkingText": "点击下方按钮安装 Codex CLI，安装后会自动重新检测。",
   "remote.ready.openFirst": "请先打开一次 ChatGPT",
   "remote.ready.installFirst": "需要先安装 Codex CLI",
+  "remote.ready.notApplied": "Codex 的配置没有生效",
   "remote.ready.found": "检测到的任务程序：{path}",
   "remote.installAndStart": "一键安装并接收任务",
   "remote.reinstallAndStart": "重新安装 Codex CLI 并接收任务",
+  "remote.renew": "重新开启服务",
+  "remote.renewAndStart": "重新开启服务并接收任务",
 
   "remote.phone": "绑定的手机",
   "remote.phone.none": "尚未绑定手机",

@@ -178,6 +178,11 @@ test.each([
   ["item/started", command([{ type: "listFiles", path: null }]), { title: "已列出的文件" }],
   ["item/started", { item: { type: "mcpToolCall", server: "docs", tool: "find" } }, { title: "docs · find" }],
   ["item/started", { item: { type: "userMessage" } }, null],
+  [
+    "item/completed",
+    { item: { type: "plan", id: "p", text: "# Plan" } },
+    { type: "assistant-message", text: "# Plan" },
+  ],
   ["item/completed", { item: { type: "fileChange", id: "f", status: "declined" } }, { ok: false }],
   ["thread/name/updated", {}, { title: "标题已更新", message: "Codex 更新了会话标题。", level: "info" }],
   [

@@ -90,8 +90,9 @@ export class AppServerClient {
     return thread;
   }
 
+  /** Without what was said before, which may be long. */
   resumeThread(threadId: string, options: ThreadOptions) {
-    return this.request("thread/resume", { threadId, ...threadFields(options) });
+    return this.request("thread/resume", { threadId, ...threadFields(options), excludeTurns: true });
   }
 
   startTurn(threadId: string, text: string, options: TurnInput) {
@@ -108,7 +109,7 @@ export class AppServerClient {
   }
 
   async forkThread(threadId: string): Promise<string> {
-    const answer = await this.request("thread/fork", { threadId });
+    const answer = await this.request("thread/fork", { threadId, excludeTurns: true });
     const fork = membersOf(answer.thread).id ?? answer.threadId ?? answer.id;
     if (typeof fork !== "string" || !fork) throw new Error("thread/fork 未返回新的 threadId");
     return fork;

@@ -36,6 +36,9 @@ export const eventOf: (method: string, params: Members) => CodexEvent | null = (
 
 const asNotice: Reader = (params, method) => noticeOf(method, params);
 
+/** In plan mode the plan is all that the assistant says. */
+export const isAnswer = ({ type }: Members) => type === "agentMessage" || type === "plan";
+
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const idOf = (params: Members) => firstText(params.itemId, params.processId, params.processHandle) ?? "";
 
@@ -88,7 +91,7 @@ const readers: Record<string, Reader> = {
   },
   "item/completed": ({ item }) => {
     const done = membersOf(item);
-    if (done.type === "agentMessage")
+    if (isAnswer(done))
       return { type: "assistant-message", text: textOf(done.text), itemId: textOf(done.id) };
     const tool = toolItem(done);
     const ok = !/fail|error|abort|denied|declined/i.test(textOf(done.status));

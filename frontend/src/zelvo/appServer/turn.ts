@@ -1,5 +1,6 @@
 import { firstText, type Members, membersOf } from "../../json";
 import { type AppServerClient, closeText, type ThreadOptions, type TurnInput } from "./client";
+import { isAnswer } from "./events";
 
 export interface TurnOptions extends ThreadOptions, TurnInput {
   /** The thread to go on with; a new one without it. */
@@ -83,8 +84,9 @@ export class CodexTurn {
     const listening = [
       on("item/agentMessage/delta", ({ delta, text }) => (running += firstPart(delta, text))),
       on("item/completed", ({ item }) => {
-        const { type, text, result } = membersOf(item);
-        if (type === "agentMessage" && firstText(text)) final = String(text);
+        const done = membersOf(item);
+        const { type, text, result } = done;
+        if (isAnswer(done) && firstText(text)) final = String(text);
         if (type === "imageGeneration" && firstText(result)) images.push(String(result));
       }),
       on("turn/started", ({ turn }) => {

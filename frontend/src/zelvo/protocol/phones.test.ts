@@ -205,21 +205,28 @@ test("a phone that has gone does not count as looking at a thread", async () => 
   await vi.waitFor(() => expect(protocol.shows("phone-1", "t1")).toBe(false));
 });
 
-test("who follows a thread hears of each event once, or that some are missing", async () => {
+test("who follows a thread hears of each event once and in order, or that some are missing", async () => {
   await greet();
   await greet("peer-2", "phone-2");
-  bridge.answer("zelvo_timeline_page", ({ input }) => ({
-    ...{ threadId: input.threadId, epoch: "e1", verdict: "ok", startSeq: 7, endSeq: 7 },
-    ...{ events: [], hasNewer: false },
-  }));
+  const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
+  let written: number[] = [];
+  bridge.answer("zelvo_timeline_page", ({ input: { threadId, afterSeq } }) => {
+    const events = written.filter((seq) => seq > afterSeq!).map((seq) => ({ ...event, seq }));
+    const endSeq = events.at(-1)?.seq ?? afterSeq!;
+    return { threadId, epoch: "e1", verdict: "ok", startSeq: afterSeq!, endSeq, events, hasNewer: false };
+  });
   await ask("thread.subscribe", { threadId: "t1", afterSeq: 7 });
   sent = [];
-  const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
-  for (const seq of [7, 8, 10]) publish({ kind: "event", event: { ...event, seq } });
-  await vi.waitFor(() => expect(sent).toHaveLength(2));
-  expect(sent).toMatchObject([
-    { peer: "peer-1", msg: { type: "timeline.event", body: { seq: 8 } } },
-    { peer: "peer-1", msg: { type: "sync.gap", body: { expectedSeq: 9, receivedSeq: 10 } } },
+  // Several write at once, and the first to write may be the last to tell.
+  written = [8, 9, 10, 11];
+  for (const seq of [7, 8, 11, 9]) publish({ kind: "event", event: { ...event, seq } });
+  await vi.waitFor(() => expect(sent).toHaveLength(4));
+  for (const seq of [10, 13]) publish({ kind: "event", event: { ...event, seq } });
+  await vi.waitFor(() => expect(sent).toHaveLength(5));
+  expect(sent.every(({ peer }) => peer === "peer-1")).toBe(true);
+  expect(sent.map(({ msg }) => [msg.type, msg.body])).toMatchObject([
+    ...[8, 9, 10, 11].map((seq) => ["timeline.event", { seq }]),
+    ["sync.gap", { expectedSeq: 12, receivedSeq: 13 }],
   ]);
   sent = [];
   publish({

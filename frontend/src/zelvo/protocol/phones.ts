@@ -35,10 +35,18 @@ interface Phone {
   /** By this the store knows the phone. Null until it has said hello on this connection. */
   deviceId: string | null;
   /** How far it has followed each thread. */
-  following: Map<string, { epoch: string; lastSeq: number }>;
+  following: Map<string, Followed>;
   /** Pictures that it has sent and not used yet. */
   uploads: Map<string, string>;
   looksAt: { threadId: string | null; at: number } | null;
+}
+
+/** Where a phone stands in a thread. */
+interface Followed {
+  epoch: string;
+  lastSeq: number;
+  /** The newest event that came before others were told: those are being fetched. */
+  ahead?: TimelineRecord;
 }
 
 type Send = (peer: string, message: ZelvoEnvelope) => Promise<unknown>;
@@ -56,9 +64,16 @@ const notWhole = "…\n（内容太长，手机上看不全，只能拒绝。）
 
 const threadGone = () => new Refusal("thread_not_available", "这条会话当前无法访问。");
 const projectGone = () => new Refusal("project_not_available", "所选项目当前无法访问，请在电脑端重新选择。");
-// The native side's words for a conversation outside the projects that phones may work in.
-const outOfReach = "这条本机会话当前无法访问";
-// And for a phone that is not connected.
+// What the native side refuses for good, in its own words: to try again would not help.
+const lasting: Record<string, () => Refusal> = {
+  这条本机会话当前无法访问: threadGone,
+  审批已经处理或过期: () => new Refusal("approval_not_pending", "这项请求已经处理过，或者已经过期。"),
+  审批已经过期: () => new Refusal("approval_not_pending", "这项请求已经过期。"),
+  "未找到电脑上的 ChatGPT 应用": () =>
+    new Refusal("codex_app_not_found", "电脑上没有安装 ChatGPT，无法重启它的连接。"),
+  "prompt 为空或超过本机安全上限": () => new Refusal("prompt_too_long", "这条消息太长，请分成几条发送。"),
+};
+// Its words for a phone that is not connected.
 const gone = "该设备的直连会话已断开";
 const mismatch = "手机与电脑的 Zelvo 协议不兼容，请更新两端客户端。";
 const helloNeeded = () => new Refusal("hello_required", "连接尚未完成 Zelvo 握手。", true);
@@ -126,7 +141,7 @@ export class PhoneProtocol {
     } catch (error) {
       // It asks again when it is back.
       if (error === gone) return this.greetAnew(peer);
-      const refusal = error instanceof Refusal ? error : error === outOfReach ? threadGone() : null;
+      const refusal = error instanceof Refusal ? error : lasting[String(error)]?.();
       if (!refusal) this.noteFailure(message.type, error);
       await this.postRefusal(peer, refusal ?? failed, message.id);
     }
@@ -458,14 +473,45 @@ export class PhoneProtocol {
   }
 
   private tellEvent(peer: string, phone: Phone, event: TimelineRecord) {
-    const { threadId, epoch, seq: receivedSeq } = event;
+    const { threadId, epoch, seq } = event;
     const followed = phone.following.get(threadId);
-    if (!followed || (followed.epoch === epoch && receivedSeq <= followed.lastSeq)) return;
-    const expectedSeq = followed.lastSeq + 1;
-    if (followed.epoch !== epoch || receivedSeq > expectedSeq)
-      return void this.post(peer, "sync.gap", { threadId, epoch, expectedSeq, receivedSeq });
-    followed.lastSeq = receivedSeq;
+    if (!followed || (followed.epoch === epoch && seq <= followed.lastSeq)) return;
+    if (followed.epoch !== epoch) return this.tellGap(peer, followed, event);
+    const isFetching = followed.ahead !== undefined;
+    if (!isFetching && seq === followed.lastSeq + 1) return this.passOn(peer, followed, event);
+    followed.ahead = event;
+    if (!isFetching) void this.catchUp(peer, phone, followed);
+  }
+
+  private passOn(peer: string, followed: Followed, event: TimelineRecord) {
+    followed.lastSeq = event.seq;
     void this.post(peer, "timeline.event", event);
+  }
+
+  private tellGap(
+    peer: string,
+    { lastSeq }: Followed,
+    { threadId, epoch, seq: receivedSeq }: TimelineRecord,
+  ) {
+    void this.post(peer, "sync.gap", { threadId, epoch, expectedSeq: lastSeq + 1, receivedSeq });
+  }
+
+  /** Events are written by several at once, and some are told late or by nobody: the store has them in their order. */
+  private async catchUp(peer: string, phone: Phone, followed: Followed) {
+    while (followed.ahead && followed.ahead.seq > followed.lastSeq) {
+      const { threadId, epoch } = followed.ahead;
+      const input = { threadId, epoch, afterSeq: followed.lastSeq, limit: longestPage, maxBytes: null };
+      const page = await call("zelvo_timeline_page", { input, projects: places() }).catch(() => null);
+      // The phone has asked for the thread anew.
+      if (phone.following.get(threadId) !== followed) return;
+      const next = page?.events.filter(({ seq }) => seq > followed.lastSeq) ?? [];
+      if (next[0]?.seq !== followed.lastSeq + 1) {
+        this.tellGap(peer, followed, followed.ahead);
+        break;
+      }
+      for (const event of next) this.passOn(peer, followed, event);
+    }
+    delete followed.ahead;
   }
 
   private postRefusal(peer: string, { code, message, retryable }: Refusal, replyTo?: string) {

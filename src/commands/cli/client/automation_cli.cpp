@@ -13,6 +13,7 @@
 #include "base/text.h"
 #include "commands/cli/client/endpoint.h"
 #include "commands/codex/home.h"
+#include "commands/codex/tool/loopback.h"
 #include "net/http_client.h"
 
 namespace desktop_lib::automation_cli {
@@ -169,6 +170,9 @@ int run_codex(const Application& application, const Words& arguments) {
     // Codex gets what its caller has opened for it, and nothing of ours.
     for (const auto number : open_descriptors()) {
         if (!inherited.contains(number)) fcntl(number, F_SETFD, FD_CLOEXEC);
+    }
+    for (const auto& [name, value] : commands::codex::loopback_variables()) {
+        setenv(name.c_str(), value->c_str(), 1);
     }
     const auto reason = become(program, arguments);
     try {

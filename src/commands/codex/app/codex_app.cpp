@@ -24,7 +24,10 @@ class Information {
  public:
     explicit Information(const path& bundle) {
         const auto text = files::read_if_exists(bundle / "Contents/Info.plist", 1 << 20);
-        if (text) plist_from_memory(text->data(), text->size(), &root_);
+        if (!text) return;
+        const auto read =
+            plist_is_binary(text->data(), text->size()) ? plist_from_bin : plist_from_xml;
+        read(text->data(), text->size(), &root_);
     }
     Information(const Information&) = delete;
     ~Information() { plist_free(root_); }

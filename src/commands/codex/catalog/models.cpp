@@ -1,6 +1,7 @@
 #include "commands/codex/catalog/models.h"
 
 #include "base/text.h"
+#include "bridge/embedded.h"
 
 namespace desktop_lib::commands::codex_catalog {
 
@@ -66,6 +67,12 @@ std::string slug_of(const json::Value& entry) {
     return slug ? *slug : "";
 }
 
+json::Object embedded_model(std::string_view file) {
+    auto entry = *json::parse(embedded_file(file)).object();
+    entry.set("base_instructions", embedded_file("model-instructions.md"));
+    return entry;
+}
+
 std::vector<std::string> listed(const json::Array& entries) {
     std::vector<std::string> slugs;
     for (const auto& entry : entries) {
@@ -76,22 +83,53 @@ std::vector<std::string> listed(const json::Array& entries) {
 
 Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
 
-// A model that Codex doesn't know behaves like the first one in its menu.
-json::Object Models::copy_for(const std::string& model) const {
-    const auto* known = find(base_, model);
-    if (!known) {
-        const auto rank = [](const json::Value& entry) {
-            return std::pair(!is_listed(entry), priority_of(entry));
-        };
-        known = &*std::ranges::min_element(base_, {}, rank);
+// The model that Codex itself takes an unknown one for: the longest name that begins its own, which
+// may stand in one folder: "lab/gpt-5.5-mine".
+const json::Value* Models::kin_of(std::string_view model) const {
+    const json::Value* kin = nullptr;
+    for (const auto& entry : base_) {
+        const auto slug = slug_of(entry);
+        if (model.starts_with(slug) && (!kin || slug.size() > slug_of(*kin).size())) kin = &entry;
     }
-    auto copy = *known->object();
-    if (slug_of(*known) != model) copy.set("display_name", model);
+    const auto slash = model.find('/');
+    if (kin || slash == 0 || slash == model.npos) return kin;
+
+    constexpr auto in_words = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_-";
+    const bool is_word = model.substr(0, slash).find_first_not_of(in_words) == model.npos;
+    const auto name = model.substr(slash + 1);
+    return is_word && !name.contains('/') ? kin_of(name) : nullptr;
+}
+
+// What Codex makes of a model that is like none of its own: any service understands the requests.
+json::Object Models::plain_entry() const {
+    auto entry = embedded_model("plain-model.json");
+    // Earlier versions of Codex refuse a list without these.
+    for (const auto* key : {"supports_reasoning_summaries", "supports_parallel_tool_calls"}) {
+        if (base_[0][key].boolean()) entry.set(key, false);
+    }
+    return entry;
+}
+
+json::Object Models::entry_for(const std::string& model) const {
+    const auto* kin = kin_of(model);
+    auto entry = kin ? *kin->object() : plain_entry();
+    if (!kin || slug_of(*kin) != model) {
+        entry.set("display_name", model);
+        entry.erase("description");
+    }
     // These praise or replace the model that was copied.
-    copy.erase("upgrade");
-    copy.erase("availability_nux");
-    show(copy);
-    return copy;
+    entry.erase("upgrade");
+    entry.erase("availability_nux");
+    show(entry);
+    return entry;
+}
+
+// Behind all others.
+void Models::add(const std::string& slug, json::Object entry) {
+    const auto last = priority_of(*std::ranges::max_element(entries_, {}, priority_of));
+    entry.set("slug", slug);
+    entry.set("priority", last + 1);
+    entries_.push_back(std::move(entry));
 }
 
 void Models::show_only(const std::vector<std::string>& slugs) {
@@ -106,10 +144,7 @@ void Models::show_only(const std::vector<std::string>& slugs) {
     }
     for (const auto& slug : menu) {
         wanted_.push_back(slug);
-        if (find(entries_, slug)) continue;
-        auto entry = copy_for(slug);
-        entry.set("slug", slug);
-        entries_.push_back(std::move(entry));
+        if (!find(entries_, slug)) add(slug, entry_for(slug));
     }
 }
 
@@ -148,22 +183,18 @@ void Models::inject(const CatalogInjectionSpec& spec) {
     auto names = spec.include_default_models ? spec.default_models : std::vector<std::string>();
     names.insert(names.end(), spec.custom_models.begin(), spec.custom_models.end());
 
-    auto priority = priority_of(*std::ranges::max_element(entries_, {}, priority_of));
     for (const auto& name : cleaned(names)) {
-        auto entry = copy_for(name);
+        auto entry = entry_for(name);
         const auto slug = fmt::format("{}--{}", spec.relay_key, name);
         if (find(entries_, slug)) continue;
-        entry.set("slug", slug);
         entry.set("display_name",
                   fmt::format("{} · {}", spec.relay_label, *entry.find("display_name")->string()));
-        entry.set("priority", ++priority);
-
         if (const auto reasoning = spec.model_reasoning.find(name);
             reasoning != spec.model_reasoning.end()) {
             set_reasoning(entry, reasoning->second);
         }
         wanted_.push_back(slug);
-        entries_.push_back(std::move(entry));
+        add(slug, std::move(entry));
         ++injected_;
     }
 }

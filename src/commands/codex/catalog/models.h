@@ -3,7 +3,7 @@
 #include "base/json/records.h"
 
 // Lists of models in the form that Codex reads. An entry has many members, more with each version
-// of Codex, and Codex refuses a list that lacks one: new entries are copies of Codex's own.
+// of Codex, and they decide how Codex speaks with the model's service.
 namespace desktop_lib::commands::codex_catalog {
 
 struct ModelReasoning {
@@ -72,7 +72,10 @@ class Models {
     std::vector<ModelWindow> windows() const;
 
  private:
-    json::Object copy_for(const std::string& model) const;
+    const json::Value* kin_of(std::string_view model) const;
+    json::Object plain_entry() const;
+    json::Object entry_for(const std::string& model) const;
+    void add(const std::string& slug, json::Object entry);
     const json::Value* find_level(std::string_view effort) const;
     void set_reasoning(json::Object& entry, const ModelReasoning& reasoning) const;
 
@@ -83,6 +86,8 @@ class Models {
 };
 
 std::string slug_of(const json::Value& entry);
+// One that the program carries, with instructions that suit any model.
+json::Object embedded_model(std::string_view file);
 // The slugs of the models that Codex's menu shows.
 std::vector<std::string> listed(const json::Array& entries);
 

@@ -4,7 +4,6 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/process.h"
-#include "bridge/embedded.h"
 #include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_catalog {
@@ -116,7 +115,7 @@ Source read_source(App& app) {
         }
     }
     if (told) return {executable, std::move(told->models), told->version.value_or(unknown_version)};
-    return {executable, {json::parse(embedded_file("codex-model.json"))}, unknown_version};
+    return {executable, {embedded_model("codex-model.json")}, unknown_version};
 }
 
 }  // namespace desktop_lib::commands::codex_catalog

@@ -99,8 +99,7 @@ Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate) 
 namespace {
 
 // Nothing when the file has changed meanwhile: Codex writes it too and doesn't know the lock.
-std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
-                                   const codex::Path& codex_home, const Intent& intent,
+std::optional<Outcome> edit_locked(const codex::Path& codex_home, const Intent& intent,
                                    const std::function<void(Session&)>& mutate) {
     const auto path = codex_home / "config.toml";
     const auto target = run(Step::read, [&] { return codex::file_behind(path); });
@@ -118,7 +117,6 @@ std::optional<Outcome> edit_locked(const codex_lock::ConfigLock& lock,
         codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_settings);
     });
 
-    const auto confirmed = run(Step::locked, [&] { return lock.confirm(); });
     const bool written =
         run(Step::write, [&] { return files::write_atomic_over(target, found, new_text); });
     return written ? std::optional(Outcome::written) : std::nullopt;
@@ -130,10 +128,10 @@ Outcome edit_in(const codex::Path& codex_home, const Intent& intent,
                 const std::function<void(Session&)>& mutate) {
     try {
         if (intent.create_home) run(Step::prepare, [&] { files::make_folders(codex_home); });
-        const codex_lock::ConfigLock lock = run(
-            Step::locked, [&] { return codex_lock::ConfigLock::acquire(codex_home, intent.who); });
+        const codex_lock::ConfigLock lock =
+            run(Step::locked, [&] { return codex_lock::ConfigLock(codex_home, intent.who); });
         for (int attempt = 0; attempt < most_attempts; ++attempt) {
-            if (const auto outcome = edit_locked(lock, codex_home, intent, mutate)) return *outcome;
+            if (const auto outcome = edit_locked(codex_home, intent, mutate)) return *outcome;
         }
         throw EditError(Step::verify, changed_meanwhile);
     } catch (const EditError& error) {

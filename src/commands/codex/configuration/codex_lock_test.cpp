@@ -30,10 +30,9 @@ struct CodexHome : TestHome {
 TEST_CASE("the lock names its holder and vanishes with it") {
     const CodexHome home;
     {
-        const auto lock = ConfigLock::acquire(home.path, "desktop");
+        const ConfigLock lock(home.path, "desktop");
         CHECK(home.read(".codex/.korvel.lock/owner") ==
               fmt::format("pid={}\nwho=desktop\n", getpid()));
-        lock.confirm();
     }
     CHECK_FALSE(files::is_folder(home.lock));
 }
@@ -43,8 +42,8 @@ TEST_CASE("whoever finds the lock taken waits five seconds") {
     home.leave_lock(-24h);
     times::StoppedClock clock(times::now_ms());
 
-    auto waiting = std::async(std::launch::async,
-                              [&] { return ConfigLock::acquire(home.path, "desktop").confirm(); });
+    auto waiting =
+        std::async(std::launch::async, [&] { const ConfigLock lock(home.path, "desktop"); });
     while (waiting.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
     CHECK_THROWS_WITH(waiting.get(), "另一个程序正在修改本机配置，请稍后重试。");
     CHECK(files::is_folder(home.lock));
@@ -53,10 +52,16 @@ TEST_CASE("whoever finds the lock taken waits five seconds") {
 TEST_CASE("one of many takes over what a dead program has left, the others wait for it") {
     struct Case {
         std::chrono::seconds age;
-        std::string_view owner;
+        std::string owner;
     };
-    // No process ever gets this number.
-    for (const auto& [age, owner] : {Case{61s, ""}, Case{3s, "pid=2000000000\nwho=desktop\n"}}) {
+    const Case cases[] = {
+        {61s, ""},
+        // No process ever gets this number. The clock was wrong then.
+        {-24h, "pid=2000000000\nwho=desktop\n"},
+        // After a start of the computer we may have the same number.
+        {0s, fmt::format("pid={}\nwho=desktop\n", getpid())},
+    };
+    for (const auto& [age, owner] : cases) {
         const CodexHome home;
         home.leave_lock(age, owner);
 
@@ -64,7 +69,7 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
         std::vector<std::jthread> threads;
         for (int i = 0; i < 8; ++i) {
             threads.emplace_back([&] {
-                const auto lock = ConfigLock::acquire(home.path, "desktop");
+                const ConfigLock lock(home.path, "desktop");
                 CHECK(++holders == 1);
                 std::this_thread::sleep_for(2ms);
                 --holders;
@@ -74,16 +79,4 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
         threads.clear();
         CHECK(served == 8);
     }
-}
-
-TEST_CASE("a holder that was taken for dead may neither write nor release") {
-    const CodexHome home;
-    {
-        const auto asleep = ConfigLock::acquire(home.path, "desktop");
-        home.leave_lock(61s);
-        const auto next = ConfigLock::acquire(home.path, "desktop-hub-tools");
-        CHECK_THROWS_AS(asleep.confirm(), Failure);
-        next.confirm();
-    }
-    CHECK_FALSE(files::is_folder(home.lock));
 }

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <ctime>
+
 #include "base/text.h"
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/hidden_config.h"
@@ -141,13 +143,14 @@ TEST_CASE("broken files can't stall the preview") {
         while (text.size() < 128 * 1024) text += part;
         return text;
     };
-    const auto start = std::chrono::steady_clock::now();
+    const auto start = std::clock();
     for (const auto* part : {"a:[", "a:\"b", "[a]\nb=", "api_key:{", "\n", "a:\"\"\"", "\\u=\"",
                              "'=", "\"", "\n[\n", "\n[a", "a=1\n"}) {
         CAPTURE(part);
         CHECK(shown(repeated(part)).size() > 0);
     }
-    CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(5));
+    // Of the processor's time, which others don't use up.
+    CHECK(std::clock() - start < 5 * CLOCKS_PER_SEC);
 }
 
 namespace {

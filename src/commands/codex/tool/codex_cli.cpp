@@ -3,6 +3,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/loopback.h"
 #include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/codex/tool/terminals.h"
@@ -72,7 +73,8 @@ CodexDoctorSummary codex_doctor_summary() {
     if (programs.empty()) return {};
     try {
         // It ends with a failure when a check has failed: the report counts all the same.
-        const auto result = process::run({programs[0], {"doctor", "--json"}}, 60s);
+        const auto result =
+            process::run({programs[0], {"doctor", "--json"}, codex::loopback_variables()}, 60s);
         const auto report = json::try_parse(result.output);
         if (report && (*report)["checks"].object()) return summary_of(*report, programs[0]);
     } catch (const SystemFailure&) {
@@ -86,6 +88,7 @@ CodexDoctorSummary codex_doctor_summary() {
 void add_commands(Commands& commands) {
     commands.in_background("codex_cli_status", codex_cli_status);
     commands.in_background("codex_doctor_summary", codex_doctor_summary);
+    commands.in_background("codex_detour", codex::codex_detour);
     commands.in_background("list_terminal_apps", list_terminal_apps);
     commands.in_background("open_codex_cli", open_codex_cli, "terminal", "directory");
 }

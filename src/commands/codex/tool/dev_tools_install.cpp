@@ -1,5 +1,7 @@
 #include "commands/codex/tool/dev_tools_install.h"
 
+#include <poll.h>
+
 #include "base/files.h"
 #include "base/log.h"
 #include "base/process.h"
@@ -51,10 +53,12 @@ struct InstallLog {
 };
 constexpr Event<InstallLog> log_event{"dev-tool-install-log"};
 
+using Variables = std::map<std::string, std::optional<std::string>>;
+
 // Makes a program take the proxy that we would take.
-std::map<std::string, std::optional<std::string>> proxy_variables(const std::string& url) {
+Variables proxy_variables(const std::string& url) {
     const auto proxy = network_proxy::proxy_for(url).url;
-    std::map<std::string, std::optional<std::string>> variables;
+    Variables variables;
     for (const auto* name : {"HTTPS_PROXY", "HTTP_PROXY", "ALL_PROXY"}) {
         variables[name] = variables[text::lower_ascii(name)] =
             proxy.empty() ? std::nullopt : std::optional(proxy);
@@ -100,17 +104,28 @@ class Installation {
  public:
     Installation(App& app, std::string tool) : app_(app), tool_(std::move(tool)) {}
 
-    // False when the program fails. What it prints goes to the page.
-    bool run(const process::Command& command) {
+    // False when the program fails. What it prints, errors too, goes to the page. What it leaves
+    // running may run on.
+    bool run(const std::vector<std::string>& words, const Variables& environment) {
+        process::Command command{"/bin/bash", {"-c", "exec \"$@\" 2>&1", "bash"}, environment};
+        command.arguments.insert(command.arguments.end(), words.begin(), words.end());
         process::Child child(command, process::Stdio::null, process::Stdio::pipe,
                              process::Stdio::null);
         child.stop_after(time_limit);
         Lines lines;
         std::array<char, 16 * 1024> block;
-        while (const auto count = read(child.output.number(), block.data(), block.size())) {
-            if (count < 0 && errno == EINTR) continue;
-            if (count < 0) break;
+        // The program's end counts, not the pipe's, which others may hold open. By then the pipe
+        // holds its last words.
+        for (int last_reads = 4; last_reads > 0;) {
+            const bool ended = child.has_ended();
+            pollfd output{.fd = child.output.number(), .events = POLLIN};
+            const auto ready = poll(&output, 1, ended ? 0 : 100);
+            if (ready == 0 && ended) break;
+            if (ready <= 0) continue;
+            const auto count = read(child.output.number(), block.data(), block.size());
+            if (count <= 0) break;
             show(lines.add({block.data(), static_cast<std::size_t>(count)}));
+            if (ended) --last_reads;
         }
         show(lines.add("\n"));
         return child.wait().succeeded();
@@ -142,18 +157,18 @@ bool install_codex(Installation& installation) {
 
     installation.reach(Stage::download);
     const auto protocols = url.starts_with("https:") ? "=https" : "=http";
-    const process::Command download = {
-        "curl",
-        {"-fsSL", "--proto", protocols, "--proto-redir", protocols, "-o", script, url},
-        environment};
-    if (!installation.run(download)) return false;
+    if (!process::find_program("curl")) {
+        throw Failure("安装 Codex CLI 需要 curl，这台电脑上没有。请先安装 curl，再重试。");
+    }
+    if (!installation.run(
+            {"curl", "-fsSL", "--proto", protocols, "--proto-redir", protocols, "-o", script, url},
+            environment)) {
+        return false;
+    }
 
     installation.reach(Stage::install);
     environment["CODEX_NON_INTERACTIVE"] = "1";
-    // Errors belong into the same log.
-    const process::Command install = {
-        "/bin/bash", {"-c", "exec /bin/bash \"$0\" 2>&1", script}, environment};
-    return installation.run(install) && codex_cli_path();
+    return installation.run({"/bin/bash", script}, environment) && codex_cli_path();
 }
 
 }  // namespace

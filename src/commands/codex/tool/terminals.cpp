@@ -7,8 +7,10 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/loopback.h"
 #include "commands/codex/tool/program.h"
 #include "commands/codex/tool/vscode_bridge.h"
+#include "shell/opener.h"
 
 namespace desktop_lib::commands::codex_cli {
 
@@ -24,10 +26,19 @@ struct Terminal {
     const char* name;
     const char* run_option;  // Before the program that it shall run; may be empty.
 };
+// Debian's name for whichever is installed. Mostly that is one of the others, which then come
+// first.
+constexpr auto any_terminal = "x-terminal-emulator";
 constexpr Terminal terminals[] = {
-    {"gnome-terminal", "GNOME Terminal", "--"}, {"konsole", "Konsole", "-e"},
-    {"xfce4-terminal", "Xfce Terminal", "-x"},  {"kitty", "kitty", ""},
-    {"alacritty", "Alacritty", "-e"},           {"xterm", "XTerm", "-e"},
+    {"gnome-terminal", "GNOME Terminal", "--"},
+    {"kgx", "GNOME Console", "--"},
+    {"ptyxis", "Ptyxis", "--"},
+    {"konsole", "Konsole", "-e"},
+    {"xfce4-terminal", "Xfce Terminal", "-x"},
+    {"kitty", "kitty", ""},
+    {"alacritty", "Alacritty", "-e"},
+    {"xterm", "XTerm", "-e"},
+    {any_terminal, "终端", "-e"},
 };
 
 path codex_program() {
@@ -39,10 +50,10 @@ path codex_program() {
 std::string script_text(const path& script, const path& directory) {
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
-        "#!/bin/sh\nrm -f -- {}\n{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
+        "#!/bin/sh\nrm -f -- {}\n{}{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
         shell_word(script),
         codex_home ? fmt::format("export CODEX_HOME={}\n", shell_word(codex_home)) : "",
-        shell_word(directory), shell_word(codex_program()));
+        codex::loopback_script, shell_word(directory), shell_word(codex_program()));
 }
 
 path write_script(App& app, const path& directory) {
@@ -68,6 +79,7 @@ path write_script(App& app, const path& directory) {
 std::vector<TerminalApp> list_terminal_apps() {
     std::vector<TerminalApp> found;
     for (const auto& terminal : terminals) {
+        if (std::string_view(terminal.program) == any_terminal && !found.empty()) continue;
         if (process::find_program(terminal.program)) {
             found.push_back({terminal.program, terminal.name});
         }
@@ -94,6 +106,7 @@ void open_codex_cli(App& app, const std::string& id, const std::string& director
 
     const auto script = write_script(app, directory);
     process::Command command{id};
+    command.environment = app.on_window_thread(shell::launch_environment);
     if (*terminal->run_option) command.arguments.push_back(terminal->run_option);
     command.arguments.push_back(script);
     try {

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/tool/vscode_package.h"
+#include "shell/opener.h"
 
 namespace desktop_lib::commands::vscode_bridge {
 
@@ -163,8 +164,9 @@ void open_codex(App& app, const files::Path& executable, const std::string& dire
             .codex_home = codex_home ? std::optional<std::string>(codex_home) : std::nullopt,
         });
 
-    process::Child editor({program, {directory}}, process::Stdio::null, process::Stdio::null,
-                          process::Stdio::null);
+    const auto environment = app.on_window_thread(shell::launch_environment);
+    process::Child editor({program, {directory}, environment}, process::Stdio::null,
+                          process::Stdio::null, process::Stdio::null);
     const auto end = times::steady_now() + opening_time;
     std::optional<std::string> answer;
     while (!(answer = request.answer()) && times::steady_now() < end) {

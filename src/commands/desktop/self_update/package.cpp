@@ -144,7 +144,6 @@ void install_program(std::string_view package, const Path& program) {
     for (replacement.write(piece); left > 0; replacement.write(piece)) piece = next_piece();
     if (chmod(replacement.temporary_path().c_str(), 0755) != 0) throw SystemFailure(errno);
     replacement.take_place();
-    files::flush_folder(program.parent_path());
 }
 
 }  // namespace desktop_lib::commands::self_update

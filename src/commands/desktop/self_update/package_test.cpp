@@ -72,7 +72,8 @@ TEST_CASE("an installation that fails or is ended at any step leaves a whole pro
             const auto child = fork();
             if (child == 0) {
                 int count = 0;
-                const DiskWatch watch([&](std::string_view, const std::string&) {
+                const DiskWatch watch([&](std::string_view, const std::string& path) {
+                    if (path == home / "bin") return 0;  // The new one is there already.
                     if (++count == step && ended) _exit(1);
                     return count == step ? ENOSPC : 0;
                 });

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "bridge/embedded.h"
 #include "commands/codex/configuration/relay_config.h"
 #include "commands/proxy/codex_http_proxy/server.h"
@@ -64,8 +65,13 @@ std::filesystem::path picture_file(App& app, const TraySnapshot& snapshot) {
     const auto folder = app.folders().cache / "tray";
     const auto path = folder / name;
     if (const auto info = files::info(path); info && info->size == picture.size()) return path;
-    files::make_folders(folder);
-    files::write_atomic(path, picture);
+    try {
+        files::make_folders(folder);
+        files::write_atomic(path, picture);
+    } catch (const Failure& failure) {
+        // On a full disk, say. The tray serves without its picture too.
+        log_line("[tray] no picture: {}", failure.message());
+    }
     return path;
 }
 

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "commands/hub/mcp/directory.h"
 #include "commands/hub/mcp/queries.h"
+#include "commands/network/network_proxy/network_proxy.h"
 #include "deployment.h"
 
 namespace desktop_lib::hub_mcp {
@@ -174,6 +175,7 @@ void run_stdio() {
     // A client that has gone is the end of the output, not of a sudden the end of the program.
     std::signal(SIGPIPE, SIG_IGN);
     std::ios::sync_with_stdio(false);
+    commands::network_proxy::take_over_environment();
     serve(std::cin, std::cout);
 }
 

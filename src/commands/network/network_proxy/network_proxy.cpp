@@ -48,10 +48,46 @@ void save_preference(const std::filesystem::path& path, const ProxyPreference& p
     }
 }
 
+namespace {
+
+constexpr auto variable_names = std::array{"http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY",
+                                           "all_proxy",  "ALL_PROXY",  "no_proxy",    "NO_PROXY"};
+
+// Where the application leaves what its environment says. Proxies may have passwords.
+std::filesystem::path environment_path() {
+    return path().replace_filename("network-environment.json");
+}
+
+void leave_environment() {
+    json::Object variables;
+    for (const auto* name : variable_names) {
+        if (const auto* value = std::getenv(name)) variables.add(name, value);
+    }
+    const auto text = json::write(variables);
+    if (files::read_if_exists(environment_path()).value_or("{}") == text) return;
+    files::write_atomic(environment_path(), text);
+}
+
+}  // namespace
+
+void take_over_environment() {
+    try {
+        const auto text = files::read_if_exists(environment_path());
+        const auto variables = text ? json::try_parse(*text) : std::nullopt;
+        for (const auto* name : variable_names) {
+            const auto* value = variables ? (*variables)[name].string() : nullptr;
+            if (value) setenv(name, value->c_str(), 0);
+        }
+    } catch (const Failure& failure) {
+        log_line("[network-proxy] the application's environment is unknown: {}", failure.message());
+    }
+}
+
 void on_start(App&) {
     try {
         const std::scoped_lock lock(preference_lock());
         if (!files::info(path())) save_preference(path(), read_preference(path()));
+        leave_environment();
     } catch (const Failure& failure) {
         log_line("[network-proxy] initialization failed: {}", failure.message());
     }
@@ -104,16 +140,18 @@ std::vector<std::string> excepted_by_environment() {
     return hosts;
 }
 
+std::string proxy_of_environment(bool secure) {
+    auto proxy = variable({secure ? "https_proxy" : "http_proxy", "all_proxy"});
+    // Desktops write it so for any version; libcurl would speak the fourth.
+    if (proxy.starts_with("socks:")) proxy.replace(0, 5, "socks5h");
+    return proxy;
+}
+
 std::string system_proxy(const std::string& url) {
     const auto excepted = excepted_by_environment();
     if (std::ranges::find(excepted, "*") != excepted.end() || is_excepted(url, excepted)) return {};
     const bool secure = url.starts_with("https:");
-    if (auto proxy = variable({secure ? "https_proxy" : "http_proxy", "all_proxy"});
-        !proxy.empty()) {
-        // Desktops write it so for any version; libcurl would speak the fourth.
-        if (proxy.starts_with("socks:")) proxy.replace(0, 5, "socks5h");
-        return proxy;
-    }
+    if (auto proxy = proxy_of_environment(secure); !proxy.empty()) return proxy;
 
     const auto settings = system_settings();
     if (is_excepted(url, settings.exceptions)) return {};
@@ -141,6 +179,9 @@ void add_commands(Commands& commands) {
     commands.in_background("network_proxy_preference", preference);
     commands.in_background("set_network_proxy_mode", set_mode, "mode", "cliRequestId");
     commands.in_background("system_proxy_info", system_proxy_info);
+    // It goes before what the desktop's settings say.
+    commands.in_background("environment_names_proxy",
+                           [] { return !proxy_of_environment(true).empty(); });
 }
 
 }  // namespace desktop_lib::commands::network_proxy

@@ -33,6 +33,10 @@ void save_preference(const std::filesystem::path& path, const ProxyPreference& p
 // Creates the file at the start. Never fails.
 void on_start(App& app);
 
+// Programs of ours that others start, as Codex does with the team's tools, don't get the variables
+// of the application's environment that name proxies. This takes them over. Never fails.
+void take_over_environment();
+
 // The start of every client for the outside: the proxy is chosen anew for each request, by what the
 // user and the system want at that moment. The caller adds limits and a name:
 //

@@ -21,25 +21,39 @@ Task<std::string> read_source(std::string url) {
         const auto path = percent_decoded(address->path);
         co_return co_await blocking([&] { return files::read(path, most); });
     }
-    // Requests wait for it, and give up after ten to fifteen seconds.
-    const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
-    if (!answer.ok())
-        throw Failure(fmt::format("the proxy script's server says {}", answer.status));
-    co_return answer.body;
+    for (int redirects = 0;; ++redirects) {
+        // Requests wait for it, and give up after ten to fifteen seconds.
+        const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
+        if (answer.ok()) co_return answer.body;
+        const auto* location = answer.headers.find("location");
+        const auto from = Url::parse(url);
+        const auto target = location && from ? from->join(*location) : std::nullopt;
+        if (answer.status / 100 != 3 || !target || !target->is_http() || redirects == 4) {
+            throw Failure(fmt::format("the proxy script's server says {}", answer.status));
+        }
+        url = target->text();
+    }
 }
+
+constexpr auto no_script = "what lies at the proxy script's address is no script";
 
 }  // namespace
 
 // Read anew after ten minutes. While that fails, as it does outside of the office, the script that
-// was read last counts.
+// was read last counts. A page in its place, as networks show to guests, is not read at each
+// request.
 Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
     const auto held = co_await mutex_.lock();
     const auto url = script_url_();
     if (url.empty()) throw Failure("there is no proxy script any more");
+    if (loaded_.url == url && times::steady_now() < loaded_.good_until) {
+        if (!loaded_.script) throw Failure(no_script);
+        co_return loaded_.script;
+    }
     const bool known = loaded_.script && loaded_.url == url;
-    if (known && times::steady_now() < loaded_.good_until) co_return loaded_.script;
     try {
         const auto source = co_await read_source(url);
+        if (!known) loaded_ = {url, nullptr, times::steady_now() + 1min};
         auto script = co_await blocking([&] { return std::make_shared<PacScript>(source); });
         loaded_ = {url, std::move(script), times::steady_now() + 10min};
     } catch (const Failure& failure) {
@@ -56,6 +70,15 @@ Task<std::vector<http::ProxyChoice>> PacBridge::proxies_for(std::string url) {
     const auto script = co_await current_script();
     co_return co_await blocking(
         [&] { return script->proxies_for(address->text(), *address->host); });
+}
+
+void PacBridge::sort(std::vector<http::ProxyChoice>& proxies) {
+    silent_.with([&](auto& silent) {
+        const auto now = times::steady_now();
+        std::erase_if(silent, [&](const auto& entry) { return now - entry.second > 5min; });
+        std::ranges::stable_partition(
+            proxies, [&](const auto& proxy) { return !silent.contains(proxy.url); });
+    });
 }
 
 // ---- The proxy
@@ -113,8 +136,9 @@ Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyCho
 
 Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
     const bool tunnel = exchange.method() == "CONNECT";
-    const auto proxies = co_await proxies_for(tunnel ? fmt::format("https://{}/", exchange.target())
-                                                     : exchange.target());
+    auto proxies = co_await proxies_for(tunnel ? fmt::format("https://{}/", exchange.target())
+                                               : exchange.target());
+    sort(proxies);
     http::Body body;
     if (!tunnel) {
         body = (co_await exchange.read_body(256 << 20)).data;
@@ -123,9 +147,12 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
     for (const auto& proxy : proxies) {
         // Clients wait ten to fifteen seconds: one that is silent must leave time for the next.
         const auto limit = &proxy == &proxies.back() ? 15s : 4s;
+        const auto start = times::steady_now();
         const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, limit)
                                  : co_await try_request(exchange, body, proxy, limit);
         if (done) co_return true;
+        const auto end = times::steady_now();
+        if (end - start >= limit) silent_.with([&](auto& silent) { silent[proxy.url] = end; });
     }
     co_return false;
 }

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "base/guarded.h"
 #include "base/times.h"
 #include "commands/network/network_proxy/pac_script.h"
 #include "net/http_server.h"
@@ -23,7 +24,7 @@ class PacBridge {
  private:
     struct Loaded {
         std::string url;
-        std::shared_ptr<PacScript> script;
+        std::shared_ptr<PacScript> script;  // Null: what lies there is none.
         times::Steady good_until;
     };
 
@@ -31,11 +32,14 @@ class PacBridge {
     Task<bool> serve_by_script(http::Exchange& exchange);
     Task<std::vector<http::ProxyChoice>> proxies_for(std::string url);
     Task<std::shared_ptr<PacScript>> current_script();
+    // Those that said nothing lately go last.
+    void sort(std::vector<http::ProxyChoice>& proxies);
 
     const std::function<std::string()> script_url_;
     const std::string user_;  // With the password.
     TaskMutex mutex_;
-    Loaded loaded_;  // Guarded by the mutex.
+    Loaded loaded_;                                         // Guarded by the mutex.
+    Guarded<std::map<std::string, times::Steady>> silent_;  // Since when, by the proxy's address.
     http::Server server_;
 };
 

@@ -96,20 +96,13 @@ std::vector<http::ProxyChoice> read_answer(std::string_view answer) {
 }  // namespace
 
 struct PacScript::Engine {
-    explicit Engine(const std::string& source)
-        : group(JSContextGroupCreate()), context(JSGlobalContextCreateInGroup(group, nullptr)) {
-        JSContextGroupSetExecutionTimeLimit(group, 1, nullptr, nullptr);
+    explicit Engine(const std::string& source) {
+        JSContextGroupSetExecutionTimeLimit(owned_group.get(), 1, nullptr, nullptr);
         add("dnsResolve", resolve);
         add("myIpAddress", own_address);
         run(std::string(embedded_file("pac.js")));
         run(source);
     }
-    Engine(const Engine&) = delete;
-    ~Engine() {
-        JSGlobalContextRelease(context);
-        JSContextGroupRelease(group);
-    }
-
     void check(JSValueRef exception) const {
         if (!exception) return;
         throw Failure(
@@ -127,8 +120,15 @@ struct PacScript::Engine {
                             kJSPropertyAttributeNone, nullptr);
     }
 
-    JSContextGroupRef group;
-    JSGlobalContextRef context;
+    struct Release {
+        void operator()(const OpaqueJSContextGroup* group) const { JSContextGroupRelease(group); }
+        void operator()(OpaqueJSContext* context) const { JSGlobalContextRelease(context); }
+    };
+    // Members of their own: a page that is no script ends the constructor.
+    const std::unique_ptr<const OpaqueJSContextGroup, Release> owned_group{JSContextGroupCreate()};
+    const std::unique_ptr<OpaqueJSContext, Release> owned_context{
+        JSGlobalContextCreateInGroup(owned_group.get(), nullptr)};
+    const JSGlobalContextRef context = owned_context.get();
 };
 
 // An engine for one answer.

@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 
 #include "base/guarded.h"
+#include "base/text.h"
 #include "base/times.h"
 #include "base/url.h"
 
@@ -75,6 +76,48 @@ void read_fixed_proxies(GSettings* settings, SystemSettings& result) {
     result.socks = socks.address("socks5h");
 }
 
+// Plasma has settings of its own, which GLib knows only with add-ons that few have.
+void read_plasma_proxies(SystemSettings& result) {
+    const std::unique_ptr<GKeyFile, decltype(&g_key_file_unref)> file(g_key_file_new(),
+                                                                      g_key_file_unref);
+    const auto path = std::filesystem::path(g_get_user_config_dir()) / "kioslaverc";
+    if (!g_key_file_load_from_file(file.get(), path.c_str(), G_KEY_FILE_NONE, nullptr)) return;
+    const auto value = [&](const char* key) {
+        const std::unique_ptr<char, decltype(&g_free)> text(
+            g_key_file_get_string(file.get(), "Proxy Settings", key, nullptr), g_free);
+        return std::string(text ? text.get() : "");
+    };
+    // "http://host 3128"
+    const auto address = [&](const char* key, std::string_view scheme) {
+        auto text = value(key);
+        if (const auto start = text.find("://"); start != text.npos) text.erase(0, start + 3);
+        if (text.empty()) return text;
+        std::ranges::replace(text, ' ', ':');
+        return fmt::format("{}://{}", scheme, text);
+    };
+
+    const auto type = value("ProxyType");
+    if (type == "1") {
+        result.http = address("httpProxy", "http");
+        result.https = address("httpsProxy", "http");
+        result.socks = address("socksProxy", "socks5h");
+        if (result.https.empty() && result.socks.empty()) result.https = result.http;
+        const auto exceptions = value("NoProxyFor");
+        for (const auto part : text::split(exceptions, ",")) {
+            if (const auto host = text::trim(part); !host.empty()) {
+                result.exceptions.emplace_back(host);
+            }
+        }
+    } else if (type == "2") {
+        result.pac_url = value("Proxy Config Script");
+    }
+}
+
+bool is_plasma() {
+    const auto* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktop && std::string_view(desktop) == "KDE";
+}
+
 SystemSettings read_settings() {
     // Asking for settings that are not installed would end the process.
     auto* installed = g_settings_schema_source_get_default();
@@ -91,6 +134,8 @@ SystemSettings read_settings() {
     } else if (mode == "manual") {
         read_fixed_proxies(settings.get(), result);
         result.exceptions = texts_of(settings.get(), "ignore-hosts");
+    } else if (is_plasma()) {
+        read_plasma_proxies(result);
     }
     return result;
 }

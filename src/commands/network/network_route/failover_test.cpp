@@ -2,7 +2,6 @@
 
 #include "application/application.h"
 #include "commands/network/network_route/state.h"
-#include "deployment.h"
 #include "net/http_server.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"
@@ -14,11 +13,6 @@ using namespace std::chrono_literals;
 TEST_CASE("three failures of the network in a row change the route") {
     TestHome home;
     home.set("KORVEL_ROUTE_STATE_DEV", "1");
-    // Known for the whole process from the first look on.
-    if (!deployment::development()) {
-        MESSAGE("runs only apart from other files' tests");
-        return;
-    }
     std::atomic<int> measured = 0;
     http::Server relay({}, [&](http::Exchange& exchange) -> Task<void> {
         ++measured;

@@ -43,7 +43,7 @@ struct RoutePreferences {
     static constexpr auto fields = std::tuple{
         json::required("catalog", &RoutePreferences::catalog),
         json::required("custom", &RoutePreferences::custom),
-        json::optional("manualId", &RoutePreferences::manual_id),
+        json::defaulted("manualId", &RoutePreferences::manual_id),
     };
 };
 

@@ -175,25 +175,34 @@ void tell_established(const Session& session, const proto::Hello& hello, times::
     session.app.background().start(watch_upgrade(session.app, session.peer, look, connect_ms));
 }
 
-void enter(const Session& session, const proto::Hello& hello) {
-    sessions().with([&](Sessions& sessions) {
-        sessions.insert_or_assign(
-            session.peer, LiveSession{session.connection, hello.device_label, hello.app_version,
-                                      hello.protocol, times::now_ms(), session.outgoing});
-    });
-    emit_connection_count(session.app);
-}
+// The session stands among the live ones while this lives.
+class Entry {
+ public:
+    Entry(const Session& session, const proto::Hello& hello) : session_(session) {
+        sessions().with([&](Sessions& sessions) {
+            sessions.insert_or_assign(
+                session.peer, LiveSession{session.connection, hello.device_label, hello.app_version,
+                                          hello.protocol, times::now_ms(), session.outgoing});
+        });
+        emit_connection_count(session.app);
+    }
+    Entry(const Entry&) = delete;
+    ~Entry() {
+        // A newer session of the same phone stays.
+        const bool was_there = sessions().with_even_broken([&](Sessions& sessions) {
+            const auto found = sessions.find(session_.peer);
+            if (found == sessions.end() || found->second.outgoing != session_.outgoing) {
+                return false;
+            }
+            sessions.erase(found);
+            return true;
+        });
+        if (was_there) emit_connection_count(session_.app);
+    }
 
-// A newer session of the same phone stays.
-void leave(const Session& session) {
-    const bool was_there = sessions().with([&](Sessions& sessions) {
-        const auto found = sessions.find(session.peer);
-        if (found == sessions.end() || found->second.outgoing != session.outgoing) return false;
-        sessions.erase(found);
-        return true;
-    });
-    if (was_there) emit_connection_count(session.app);
-}
+ private:
+    const Session& session_;
+};
 
 Task<void> serve_connection(App& app, Connection connection) {
     Session session{app, connection, connection.peer().text()};
@@ -211,14 +220,14 @@ Task<void> serve_connection(App& app, Connection connection) {
     tell_established(session, hello, begun);
     session.outgoing =
         std::make_shared<Outgoing>([connection] { connection.close(0, "the phone doesn't read"); });
+    std::optional<Entry> entry;
     try {
-        enter(session, hello);
+        entry.emplace(session, hello);
     } catch (const Failure&) {
         log_line("p2p: 会话表锁异常，拒绝服务 {}", session.peer);
         co_return;
     }
     co_await run_session(session, std::move(*handshake));
-    leave(session);
 }
 
 // The connections of each phone, the newest last.
@@ -237,9 +246,12 @@ Task<void> serve_some(App& app, Connection connection, Served& served) {
         oldest.close(0, "too many connections");
         --excess;
     }
-    const auto place = own.insert(own.end(), connection);
+    struct Place {
+        ~Place() { own.erase(place); }
+        std::list<Connection>& own;
+        const std::list<Connection>::iterator place;
+    } const until_served{own, own.insert(own.end(), connection)};
     co_await serve_connection(app, std::move(connection));
-    own.erase(place);
 }
 
 // Anybody in the network may try to connect, thousands of times a second: the window would have no

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "commands/proxy/image_optimizer.h"
 

@@ -143,7 +143,8 @@ void EndEventGuard::end() {
     if (std::exchange(ended_, true)) return;
     --stats_.requests_active;
     known.dur_ms = age_ms();
-    if (!known.status) known.failure = "client_aborted";
+    // One that had no upstream to wait for has failed by that.
+    if (!known.status && !known.failure) known.failure = "client_aborted";
     auto end = answered ? std::move(known) : early_end(known);
     end.kind = "end";
     end.at_ms = now_ms();

@@ -7,6 +7,8 @@
 #include "commands/network/network_route/network_route.h"
 #include "commands/proxy/codex_http_proxy/answering.h"
 #include "commands/proxy/codex_http_proxy/gate.h"
+#include "commands/proxy/codex_http_proxy/paths.h"
+#include "commands/proxy/codex_http_proxy/patience.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "commands/proxy/codex_http_proxy/tool_fallback.h"
 #include "commands/proxy/deepseek_compaction.h"
@@ -147,7 +149,8 @@ std::string url_of(const ProxyUpstreamConfig& upstream, std::string_view target)
 // Gives a large body in pieces and notes when the last one was taken.
 std::function<std::string_view()> upload(http::Body body, std::optional<std::uint64_t>& upload_ms) {
     return [body = std::move(body), &upload_ms, sent = std::size_t(0),
-            start = times::steady_now()]() mutable -> std::string_view {
+            start = times::Steady()]() mutable -> std::string_view {
+        if (sent == 0) start = times::steady_now();
         if (body && sent < body->size()) {
             const auto piece = std::string_view(*body).substr(sent, upload_piece);
             sent += piece.size();
@@ -266,7 +269,8 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
 // Waits for the head of the answer.
 Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     ProxyShared& proxy, const http::Exchange& exchange, const Destination& destination,
-    http::Body body, bool compressed, std::optional<std::uint64_t>& upload_ms) {
+    http::Body body, bool compressed, std::optional<std::uint64_t>& upload_ms,
+    std::function<bool(const http::RequestError&)> keep_trying) {
     http::Request request{.method = exchange.method(),
                           .url = url_of(destination.upstream, exchange.target()),
                           .headers = outgoing_headers(exchange.headers(), destination, compressed)};
@@ -275,6 +279,7 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     } else {
         request.body_pieces = upload(std::move(body), upload_ms);
     }
+    request.keep_trying = std::move(keep_trying);
     try {
         co_return co_await proxy.client.open(std::move(request));
     } catch (const http::RequestError& error) {
@@ -313,11 +318,28 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
     known.ready_ms = running.age_ms();
     running.show_phase("waiting_response");
 
+    const auto report = [&](std::optional<std::string_view> code) {
+        if (auto* app = proxy.sink.app()) {
+            network_route::model_result(*app, destination->route, code);
+        }
+    };
+    const auto keep_trying = [&](const http::RequestError& error) {
+        if (!can_wait(exchange.headers()) || outgoing->second_try) return false;
+        // By now there may be another way. Codex asks again when it is told of the failure.
+        const auto now = choose_destination(proxy, request);
+        if (!now || now->upstream != destination->upstream) return false;
+        known.failure = classify_send_failure(error);
+        known.error = "upstream_unreachable: " + err_chain(error);
+        report(*known.failure);
+        running.show_phase("waiting_network");
+        return true;
+    };
+
     std::optional<std::uint64_t> upload_ms;
     auto answer = co_await send(proxy, exchange, *destination, std::move(outgoing->body),
-                                known.encoding.has_value(), upload_ms);
+                                known.encoding.has_value(), upload_ms, keep_trying);
     const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
-    if (auto* app = proxy.sink.app()) network_route::model_result(*app, destination->route, code);
+    report(code);
     if (!answer) {
         const auto& error = answer.error();
         if (outgoing->second_try && error.connecting) {
@@ -332,6 +354,7 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
             {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试",
              std::string(*code), "upstream_unreachable: " + err_chain(error)});
     }
+    known.error = known.failure = std::nullopt;
     known.ttfb_ms = running.age_ms();
     known.upload_ms = upload_ms;
     take_head(running, **answer);

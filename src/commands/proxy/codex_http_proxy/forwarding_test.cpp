@@ -241,6 +241,45 @@ TEST_CASE("a broken upstream never looks like a finished answer") {
     CHECK(codex_proxy_status().requests_active == 0);
 }
 
+TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are told") {
+    std::optional<http::Server> upstream(std::in_place, http::ServerOptions(),
+                                         TestUpstream::answer_ok);
+    const auto port = upstream->port();
+    const TestProxy proxy(fmt::format("http://127.0.0.1:{}/v1", port));
+    upstream.reset();
+    CHECK(proxy.ask("POST", "/v1/responses", "{}").status == 502);
+
+    const auto turn =
+        proxy.request("POST", "/v1/responses", "{}", {{"x-codex-turn-metadata", "{}"}});
+    const auto ask = [&] { return http::Client().fetch_now(turn).status; };
+    auto client = std::async(std::launch::async, ask);
+    CHECK(client.wait_for(100ms) == std::future_status::timeout);
+    upstream.emplace(http::ServerOptions{.port = port}, TestUpstream::answer_ok);
+    CHECK(client.get() == 200);
+    auto end = proxy.last("end", 2);
+    CHECK(end.status == 200);
+    CHECK(end.failure == std::nullopt);
+    CHECK(end.error == std::nullopt);
+
+    // The user gives up, or chooses another service.
+    upstream.reset();
+    {
+        const auto leaving = Runtime::shared().start([](http::Request request) -> Task<void> {
+            co_await http::Client().fetch(std::move(request));
+        }(turn));
+        std::this_thread::sleep_for(100ms);
+    }
+    end = proxy.last("end", 3);
+    CHECK(end.status == std::nullopt);
+    CHECK(end.failure == "net_refused");
+    client = std::async(std::launch::async, ask);
+    CHECK(client.wait_for(100ms) == std::future_status::timeout);
+    set_codex_proxy_upstream_override(
+        ProxyUpstreamConfig{.base_url = "http://127.0.0.1:1/v1", .api_key = "key"});
+    CHECK(client.get() == 502);
+    CHECK(codex_proxy_status().requests_active == 0);
+}
+
 TEST_CASE("a client that leaves ends its request upstream") {
     // Before the answer, and in the middle of one.
     for (const bool answers : {false, true}) {

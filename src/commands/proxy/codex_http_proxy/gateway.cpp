@@ -1,6 +1,7 @@
 #include "commands/proxy/codex_http_proxy/gateway.h"
 
 #include "commands/network/network_route/network_route.h"
+#include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 
 namespace desktop_lib::commands::codex_http_proxy {

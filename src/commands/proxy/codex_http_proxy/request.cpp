@@ -1,6 +1,7 @@
 #include "commands/proxy/codex_http_proxy/request.h"
 
 #include "base/text.h"
+#include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
@@ -10,23 +11,6 @@ namespace {
 constexpr std::size_t longest_model_name = 96;
 
 }  // namespace
-
-bool path_ends_with(std::string_view path, std::initializer_list<std::string_view> endings) {
-    path = without_trailing_slashes(path);
-    return std::ranges::any_of(endings, [&](auto ending) { return path.ends_with(ending); });
-}
-
-bool is_responses_path(std::string_view path) {
-    return path_ends_with(path, {"/responses"});
-}
-
-bool is_tool_path(std::string_view path) {
-    return path_ends_with(path, {"/images/generations", "/images/edits", "/alpha/search"});
-}
-
-bool is_codex_model_path(std::string_view path) {
-    return path_ends_with(path, {"/responses", "/responses/compact"}) || is_tool_path(path);
-}
 
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model) {
     const auto name = text::trim(model ? std::string_view(*model) : "");

@@ -12,17 +12,6 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
 
-// ---- Paths. Slashes at the end don't count.
-
-bool path_ends_with(std::string_view path, std::initializer_list<std::string_view> endings);
-bool is_responses_path(std::string_view path);
-// Pictures and web search.
-bool is_tool_path(std::string_view path);
-// Those whose requests name a model of Codex's.
-bool is_codex_model_path(std::string_view path);
-
-// ---- What a request says
-
 // A body, and where the values in it lie when it is JSON.
 struct Content {
     http::Body bytes;

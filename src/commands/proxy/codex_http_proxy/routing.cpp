@@ -2,6 +2,8 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "commands/codex/rollout/lifecycle.h"
+#include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/request.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 
@@ -31,7 +33,7 @@ TurnMetadata turn_metadata(const http::Headers& headers) {
 
 std::optional<std::string> thread_hash(const TurnMetadata& turn) {
     if (!turn.thread_id || turn.thread_id->empty()) return std::nullopt;
-    return crypto::sha256_hex(*turn.thread_id).substr(0, 8);
+    return codex_rollout::hash_thread_id(*turn.thread_id);
 }
 
 namespace {
@@ -49,7 +51,7 @@ std::optional<std::string> thread_key(const IncomingRequest& request) {
             return key_of("thread", *id);
         }
     }
-    if (!without_trailing_slashes(request.path).ends_with("/alpha/search")) return std::nullopt;
+    if (!is_search_path(request.path)) return std::nullopt;
     return key_of("thread", request.content.string({"id"}).value_or(""));
 }
 
@@ -108,8 +110,8 @@ RouteDecision tool_route(const SessionRoutes& sessions, const IncomingRequest& r
                          const std::vector<CatalogRoute>& routes) {
     using enum RouteDecision::Kind;
     const auto& headers = request.exchange.headers();
-    const bool belongs_to_turn = headers.find("x-codex-image-turn-id") &&
-                                 !without_trailing_slashes(request.path).ends_with("/alpha/search");
+    const bool belongs_to_turn =
+        headers.find("x-codex-image-turn-id") && !is_search_path(request.path);
     const auto key =
         belongs_to_turn
             ? key_of("turn", visible_header(headers, "x-codex-image-turn-id").value_or(""))

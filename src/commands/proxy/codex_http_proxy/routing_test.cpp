@@ -115,6 +115,13 @@ TEST_CASE("a request goes to the service of its model, a tool request where its 
     CHECK(services.ask(image, "img", s1) == "该会话的供应商已移除，请重新选择模型。");
 }
 
+TEST_CASE("a list of values names a route too, without those that it doesn't need") {
+    const auto route = json::read<CatalogRoute>(R"(["lab",["https://lab.test/v1","key"]])");
+    REQUIRE(route.upstream);
+    CHECK(route.upstream->api_key == "key");
+    CHECK_FALSE(json::read<CatalogRoute>(R"(["lab"])").upstream);
+}
+
 TEST_CASE("another service sees its own key and nothing that is meant for Korvel's") {
     Services services;
     services.set_routes();

@@ -44,6 +44,8 @@ Guarded<std::optional<ProxyServer>>& state() {
 // The same for the window's thread, which can't wait until a start has found its port.
 std::atomic<bool> running = false;
 
+// ---- The token
+
 // Whether another user answered where Codex expects us. What Codex has sent meanwhile he knows.
 std::atomic<bool> port_was_taken = false;
 
@@ -52,11 +54,41 @@ void look_who_listens(std::uint16_t port) {
     if (socket && socket->user != geteuid()) port_was_taken = true;
 }
 
-// Codex keeps the token that it was given: after a restart of the proxy it still has to be good.
-std::string local_token() {
-    const auto key = codex::auth_field("OPENAI_API_KEY");
-    if (key && codex::is_local_token(*key) && !port_was_taken) return *key;
+std::filesystem::path token_file(const App& app) {
+    return app.folders().data / "codex-proxy-token";
+}
+
+std::string kept_token(const App& app) {
+    try {
+        return files::read_if_exists(token_file(app)).value_or("");
+    } catch (const Failure&) {
+        return "";
+    }
+}
+
+void keep_token(const App& app, const std::string& token) {
+    try {
+        files::write_atomic(token_file(app), token);
+    } catch (const Failure& failure) {
+        log_line("[codex-proxy] the token may change with the next start: {}", failure.message());
+    }
+}
+
+std::string new_local_token() {
     return std::string(codex::local_token_start) + crypto::new_token();
+}
+
+// Codex keeps the token that it was given for as long as it runs: it has to be good after a restart
+// of the proxy, and when the service was off meanwhile, which takes it out of Codex's files.
+std::string local_token(const App* app) {
+    const auto given = codex::auth_field("OPENAI_API_KEY").value_or("");
+    const auto kept = app ? kept_token(*app) : "";
+    const auto token = port_was_taken                 ? new_local_token()
+                       : codex::is_local_token(given) ? given
+                       : codex::is_local_token(kept)  ? kept
+                                                      : new_local_token();
+    if (app && token != kept) keep_token(*app, token);
+    return token;
 }
 
 // ---- The server
@@ -144,7 +176,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     look_who_listens(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
-                                                       .local_token = local_token(),
+                                                       .local_token = local_token(app),
                                                        .generation = crypto::new_plain_uuid(),
                                                        .client = http::Client(client_options())});
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });

@@ -1,5 +1,6 @@
 #include "commands/proxy/codex_http_proxy/tool_fallback.h"
 
+#include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 
 namespace desktop_lib::commands::codex_http_proxy::tool_fallback {

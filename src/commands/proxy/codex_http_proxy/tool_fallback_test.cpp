@@ -2,6 +2,9 @@
 
 #include <doctest/doctest.h>
 
+#include <future>
+
+#include "base/times.h"
 #include "support/test_proxy.h"
 
 using namespace desktop_lib::commands::codex_http_proxy;
@@ -94,20 +97,44 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
     CHECK(ends[1].status == 502);
     CHECK(ends[1].failure == "net_refused");
     CHECK(ends[1].error->starts_with("tool_fallback_connect: no connection to "));
+
+    // Who takes a request and hangs up may have done the work, and will want to be paid.
+    TestUpstream gone([](http::Exchange& exchange) -> Task<void> { co_return exchange.cut(); });
+    send_to(gone.url());
+    main.take();
+    for (const auto* path : {"/v1/images/generations", "/v1/responses"}) {
+        CAPTURE(path);
+        CHECK(proxy.ask("POST", path, "{}", {{"x-codex-turn-metadata", "{}"}}).status == 502);
+        CHECK(gone.take().size() == 1);
+        CHECK(main.take().empty());
+    }
     CHECK(codex_proxy_status().requests_active == 0);
 }
 
 TEST_CASE("a refusal that arrives slowly reaches the client whole") {
-    TestUpstream other([](http::Exchange& exchange) -> Task<void> {
+    Signal begun;
+    TestUpstream other([&](http::Exchange& exchange) -> Task<void> {
         co_await exchange.begin_answer(500, {});
         co_await exchange.write("first ");
-        co_await sleep_for(2100ms);
+        co_await begun.wait();
         co_await exchange.write("last");
         co_await exchange.finish();
     });
     TestUpstream main;
     const TestProxy proxy(main.url());
     send_to(other.url());
-    CHECK(proxy.ask("POST", "/v1/alpha/search", "{}").body == "first last");
+    const auto ask = [](const TestProxy& proxy, Signal begun) -> Task<std::string> {
+        const auto answer =
+            co_await http::Client().open(proxy.request("POST", "/v1/alpha/search", "{}"));
+        begun.give();
+        std::string text;
+        while (const auto piece = co_await answer->read()) text += *piece;
+        co_return text;
+    };
+    times::StoppedClock clock;
+    auto text =
+        std::async(std::launch::async, [&] { return Runtime::shared().run(ask(proxy, begun)); });
+    while (text.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
+    CHECK(text.get() == "first last");
     CHECK(main.take().empty());
 }

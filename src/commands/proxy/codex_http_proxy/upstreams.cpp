@@ -7,11 +7,6 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-std::string_view without_trailing_slashes(std::string_view text) {
-    while (text.ends_with('/')) text.remove_suffix(1);
-    return text;
-}
-
 std::optional<RoutedModel> routed_model(std::string_view name) {
     const auto dashes = name.find("--");
     if (dashes == name.npos || dashes == 0 || dashes + 2 == name.size()) return std::nullopt;
@@ -31,17 +26,6 @@ std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute
     const auto* route = find_route(routes, parts->route_key);
     if (!route) return std::nullopt;
     return CatalogMatch{route->upstream, std::string(parts->model)};
-}
-
-std::string_view strip_v1_if_base_carries_it(std::string_view base, std::string_view path) {
-    if (base.ends_with("/v1") && path.starts_with("/v1")) path.remove_prefix(3);
-    return path;
-}
-
-std::string_view gateway_origin(std::string_view base) {
-    base = without_trailing_slashes(base);
-    if (base.ends_with("/v1")) base.remove_suffix(3);
-    return base;
 }
 
 // ---- Commands

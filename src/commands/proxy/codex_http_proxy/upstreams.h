@@ -17,12 +17,13 @@ struct ProxyUpstreamConfig {
     std::optional<std::string> relay_id;
     std::optional<std::string> label;
 
+    bool operator==(const ProxyUpstreamConfig&) const = default;
     static constexpr auto fields = std::tuple{
         json::required("baseUrl", &ProxyUpstreamConfig::base_url),
         json::required("apiKey", &ProxyUpstreamConfig::api_key),
-        json::optional("modelOverride", &ProxyUpstreamConfig::model_override),
-        json::optional("relayId", &ProxyUpstreamConfig::relay_id),
-        json::optional("label", &ProxyUpstreamConfig::label),
+        json::defaulted("modelOverride", &ProxyUpstreamConfig::model_override),
+        json::defaulted("relayId", &ProxyUpstreamConfig::relay_id),
+        json::defaulted("label", &ProxyUpstreamConfig::label),
     };
 };
 
@@ -33,7 +34,7 @@ struct CatalogRoute {
 
     static constexpr auto fields = std::tuple{
         json::required("relayKey", &CatalogRoute::relay_key),
-        json::optional("upstream", &CatalogRoute::upstream),
+        json::defaulted("upstream", &CatalogRoute::upstream),
     };
 };
 
@@ -52,14 +53,6 @@ struct CatalogMatch {
 };
 std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
                                                   const std::optional<std::string>& model);
-
-// The path to append to a base address, so that "/v1" stands in the whole only once.
-std::string_view strip_v1_if_base_carries_it(std::string_view base, std::string_view path);
-
-// The base address without "/v1": below it lie the gateway's own endpoints.
-std::string_view gateway_origin(std::string_view base);
-
-std::string_view without_trailing_slashes(std::string_view text);
 
 // Commands. They fail while the proxy does not run, and then change nothing.
 void update_codex_proxy_upstream(const ProxyUpstreamConfig& config);

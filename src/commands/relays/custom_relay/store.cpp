@@ -132,9 +132,11 @@ std::string relay_key_of(const CustomRelayService& service) {
     return std::string(text::first_characters(key, 8));
 }
 
-std::vector<provider_oauth::OwnedBinding> oauth_bindings(App& app) {
+std::optional<std::vector<provider_oauth::OwnedBinding>> oauth_bindings(App& app) {
+    const auto store = read_store(store_path(app));
+    if (store.accounts.empty()) return {};
     std::vector<provider_oauth::OwnedBinding> bindings;
-    for (const auto& account : read_store(store_path(app)).accounts) {
+    for (const auto& account : store.accounts) {
         for (const auto& service : account.services) {
             if (service.oauth) bindings.push_back({account.owner_user_id, *service.oauth});
         }

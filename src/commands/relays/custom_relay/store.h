@@ -131,6 +131,8 @@ CustomRelayService find_service(App& app, const std::string& owner, const std::s
 // Names the service in model names: the key, "--" and the model.
 std::string relay_key_of(const CustomRelayService& service);
 
-std::vector<provider_oauth::OwnedBinding> oauth_bindings(App& app);
+// The accounts that services use. Nothing when no user has anything there: the file may be missing
+// only for a while, as when it is being restored.
+std::optional<std::vector<provider_oauth::OwnedBinding>> oauth_bindings(App& app);
 
 }  // namespace desktop_lib::commands::custom_relay

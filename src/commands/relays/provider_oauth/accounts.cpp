@@ -49,6 +49,12 @@ bool lasts(const Account& account) {
     return account.expires_at > now() + renew_before_s;
 }
 
+// A clock that was ahead may not end it for days.
+bool pauses(const Account& account) {
+    const auto left = account.refresh_blocked_until - now();
+    return left > 0 && left <= pause_after_failure_s;
+}
+
 }  // namespace
 
 std::int64_t now() {
@@ -62,23 +68,33 @@ Manager::Manager(std::filesystem::path path, Refresh refresh)
 
 // ---- The store
 
-void Manager::change_and_save() {
+void Manager::change_and_save(Room room) {
     changed_ = true;
-    save_if_changed();
+    save_if_changed(std::move(room));
 }
 
-void Manager::save_if_changed() {
+void Manager::save_if_changed(Room room) {
     if (!changed_) return;
     try {
-        // Private from its first byte on, and on the disk before it counts.
-        files::Replacement file(path_);
-        file.write(json::to_text(store_));
-        file.take_place();
-        files::flush_folder(path_.parent_path());
+        if (!room) room = std::make_unique<files::Replacement>(path_);
+        room->write(json::to_text(store_));
+        room->take_place();
     } catch (const Failure&) {
         throw Failure(not_saved);
     }
     changed_ = false;
+}
+
+Manager::Room Manager::make_room() {
+    constexpr std::size_t growth = 64 << 10;  // New tokens may be longer.
+    const std::scoped_lock lock(mutex_);
+    try {
+        auto room = std::make_unique<files::Replacement>(path_);
+        room->reserve(json::to_text(store_).size() + growth);
+        return room;
+    } catch (const Failure&) {
+        throw Failure(not_saved);
+    }
 }
 
 Account* Manager::find(const std::string& owner, const std::string& account_id) {
@@ -171,7 +187,7 @@ Task<Account> Manager::usable_account(OwnedBinding binding,
     });
     if (account.reauth) throw Failure(sign_in_again);
     if (is_good(account) && lasts(account)) co_return account;
-    if (account.refresh_blocked_until > now()) throw Failure(not_now);
+    if (pauses(account)) throw Failure(not_now);
     // The service may have replaced the refresh token by the time the caller gives up: its answer
     // must not be lost.
     co_return co_await to_the_end(renew(account, std::move(turn)));
@@ -206,30 +222,35 @@ void Manager::finish(std::chrono::milliseconds patience) {
 
 Task<Account> Manager::renew(Account account, TaskMutex::Held) {
     const Renewal under_way(*this);
+    // The service takes a refresh token once, so its answer must find room on the disk.
+    auto room = co_await blocking([&] { return make_room(); });
     auto renewed = account;
     std::optional<Failure> failure;
     try {
         co_await refresh_(renewed);
         ++renewed.generation;
         renewed.refresh_blocked_until = 0;
+    } catch (const Unreachable&) {
+        throw;  // Whoever asks next may try at once.
     } catch (const Failure& reason) {
         failure = reason;
         renewed.refresh_blocked_until = now() + pause_after_failure_s;
         renewed.reauth = reason.message() == sign_in_again || reason.message() == another_account;
     }
-    auto stored = co_await blocking([&] { return commit_refresh(account, renewed); });
+    auto stored =
+        co_await blocking([&] { return commit_refresh(account, renewed, std::move(room)); });
     if (failure) throw *failure;
     co_return stored;
 }
 
-Account Manager::commit_refresh(const Account& before, const Account& after) {
+Account Manager::commit_refresh(const Account& before, const Account& after, Room room) {
     const std::scoped_lock lock(mutex_);
     auto* stored = find(before.owner, before.id);
     if (!stored) throw Failure(sign_in_again);
     // A new sign-in meanwhile has brought better tokens.
     if (stored->generation != before.generation) return *stored;
     *stored = after;
-    change_and_save();
+    change_and_save(std::move(room));
     return after;
 }
 
@@ -278,7 +299,7 @@ namespace {
 void remove_unused_accounts(App& app, Manager& manager) {
     // Nobody signs in between the two steps.
     const std::scoped_lock lock(custom_relay::mutation_lock());
-    std::vector<OwnedBinding> bindings;
+    std::optional<std::vector<OwnedBinding>> bindings;
     try {
         bindings = custom_relay::oauth_bindings(app);
     } catch (const Failure&) {
@@ -286,7 +307,7 @@ void remove_unused_accounts(App& app, Manager& manager) {
         return;
     }
     try {
-        manager.retain_bindings(bindings);
+        if (bindings) manager.retain_bindings(*bindings);
     } catch (const Failure&) {
         log_line("provider oauth orphan cleanup could not persist");
     }
@@ -306,7 +327,7 @@ Task<void> keep_fresh(App& app, Manager& manager) {
         const auto accounts = co_await blocking([&] { return manager.accounts(); });
         for (const auto& account : accounts) {
             if (account.provider != Provider::chatgpt || account.reauth || lasts(account) ||
-                account.refresh_blocked_until > now()) {
+                pauses(account)) {
                 continue;
             }
             app.background().start(renew_in_background(manager, account.binding()));

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <filesystem>
-
+#include "base/files.h"
 #include "bridge/app.h"
 #include "commands/relays/provider_oauth/binding.h"
 #include "net/runtime.h"
@@ -14,6 +13,11 @@ namespace desktop_lib::commands::provider_oauth {
 inline constexpr auto sign_in_again = "账号授权已失效，请在 Pivra 中重新登录该账号。";
 inline constexpr auto another_account = "登录账号或工作区与原账号不一致，请添加为新的供应商。";
 inline constexpr auto not_supported = "此账号登录方式已停止支持，当前仅支持 ChatGPT。";
+
+// Nobody was there to be asked, so nothing has been done: it may work later.
+class Unreachable : public Failure {
+    using Failure::Failure;
+};
 
 std::int64_t now();
 
@@ -86,7 +90,7 @@ struct Store {
 class Manager {
  public:
     // Gets new tokens for an account. Fails with `sign_in_again` or `another_account` when there
-    // will never be any.
+    // will never be any, as Unreachable when nobody was asked.
     using Refresh = std::function<Task<void>(Account&)>;
 
     Manager(std::filesystem::path path, Refresh refresh);
@@ -125,12 +129,15 @@ class Manager {
     class Renewal;
     Task<Account> usable_account(OwnedBinding binding, std::function<bool(const Account&)> is_good);
     Task<Account> renew(Account account, TaskMutex::Held turn);
-    Account commit_refresh(const Account& before, const Account& after);
+    // What takes the file's place next, with room for all that it may hold.
+    using Room = std::unique_ptr<files::Replacement>;
+    Room make_room();
+    Account commit_refresh(const Account& before, const Account& after, Room room);
     TaskMutex refresh_lock(const std::string& account_id);
 
     Account* find(const std::string& owner, const std::string& account_id);
-    void change_and_save();
-    void save_if_changed();
+    void change_and_save(Room room = {});
+    void save_if_changed(Room room = {});
 
     const std::filesystem::path path_;
     const Refresh refresh_;

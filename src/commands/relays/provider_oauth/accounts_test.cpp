@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "base/times.h"
+#include "support/disk_watch.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -129,6 +130,32 @@ TEST_CASE("a failed renewal is tried again after half a minute, a refused accoun
     }
 }
 
+TEST_CASE("an account service that could not be reached may be asked again at once") {
+    Accounts accounts;
+    const auto ask = [&] {
+        return accounts.outcome(accounts.manager->valid_account(accounts.ann));
+    };
+    const auto reachable = std::exchange(
+        accounts.service, [](Account&) -> Task<void> { co_return throw Unreachable("offline"); });
+    CHECK(ask() == "offline");
+    accounts.service = reachable;
+    CHECK(ask() == "access-2");
+}
+
+TEST_CASE("a renewal that failed while the clock was ahead is tried again when it is right") {
+    Accounts accounts;
+    const auto renew = [&] {
+        return accounts.outcome(accounts.manager->renewed_account(accounts.ann));
+    };
+    // No certificate is good then.
+    accounts.service = [](Account&) -> Task<void> { co_return throw Failure("busy"); };
+    accounts.clock.advance(24h);
+    CHECK(renew() == "busy");
+    accounts.clock.advance(-24h);
+    accounts.service = [](Account&) -> Task<void> { co_return; };
+    CHECK(renew() == "access-2");
+}
+
 TEST_CASE("new tokens are kept although nobody waits for them any more") {
     Accounts accounts;
     {
@@ -177,6 +204,22 @@ TEST_CASE("accounts that can't be saved are saved with the next change") {
     accounts.manager->retain_bindings({{"me", {Provider::grok, "1"}}, second});
     CHECK(accounts.manager->accounts().size() == 1);
     CHECK_THROWS_WITH(accounts.manager->account(accounts.ann), sign_in_again);
+}
+
+TEST_CASE("without room for new tokens the old ones are not used up") {
+    Accounts accounts;
+    const auto ask = [&] {
+        return accounts.outcome(accounts.manager->valid_account(accounts.ann));
+    };
+    {
+        const DiskWatch full([](std::string_view call, const std::string&) {
+            return call == "reserve" ? ENOSPC : 0;
+        });
+        CHECK(ask() == "无法保存账号授权，请检查磁盘空间和文件权限后重试。");
+    }
+    CHECK(accounts.refreshes == 0);
+    CHECK(ask() == "access-1");
+    CHECK(accounts.saved_refresh_token() == "refresh-1");
 }
 
 TEST_CASE("only a file that is whole is read") {

@@ -27,12 +27,6 @@ const http::Client& client() {
     return client;
 }
 
-Failure transport_error(const http::RequestError& error) {
-    log_line("provider oauth transport error: timeout={}, connect={}", error.timed_out,
-             error.connecting);
-    return Failure("无法连接账号授权服务，请检查系统代理或 TUN 模式及网络环境后重试。");
-}
-
 // What a token says about its user. Whoever issued it came over an encrypted connection, so that
 // its signature adds nothing.
 Value claims(std::string_view token) {
@@ -56,13 +50,25 @@ std::int64_t expiry(const Value& answer, const Value& access_claims) {
     return expires_at;
 }
 
+[[noreturn]] void transport_error(const http::RequestError& error) {
+    log_line("provider oauth transport error: timeout={}, connect={}", error.timed_out,
+             error.connecting);
+    fail(error);
+}
+
 }  // namespace
+
+void fail(const http::RequestError& error) {
+    constexpr auto text = "无法连接账号授权服务，请检查系统代理或 TUN 模式及网络环境后重试。";
+    if (error.unreachable) throw Unreachable(text);
+    throw Failure(text);
+}
 
 Task<std::unique_ptr<http::Stream>> send(http::Request request) {
     try {
         co_return co_await client().open(std::move(request));
     } catch (const http::RequestError& error) {
-        throw transport_error(error);
+        transport_error(error);
     }
 }
 
@@ -72,7 +78,7 @@ Task<Reply> read_json(http::Stream& answer) {
         body = co_await http::read_whole(answer, most_bytes);
     } catch (const http::RequestError& error) {
         if (error.too_large) throw Failure("账号服务响应过大。");
-        throw transport_error(error);
+        transport_error(error);
     }
     if (auto value = json::try_parse(body)) co_return Reply{answer.status, std::move(*value)};
     log_line("provider oauth non-json response: HTTP {}", answer.status);

@@ -8,6 +8,9 @@
 // user; the log gets statuses only, never what was sent or answered.
 namespace desktop_lib::commands::provider_oauth::auth {
 
+// Tells why a request got no answer.
+[[noreturn]] void fail(const http::RequestError& error);
+
 struct Reply {
     int status = 0;
     json::Value value;

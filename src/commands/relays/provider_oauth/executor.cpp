@@ -7,6 +7,7 @@
 #include "commands/relays/provider_oauth/auth.h"
 #include "commands/relays/provider_oauth/response.h"
 #include "deployment.h"
+#include "net/retry.h"
 
 namespace desktop_lib::commands::provider_oauth {
 
@@ -47,7 +48,30 @@ Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedR
     } catch (const http::RequestError& error) {
         log_line("provider oauth execution transport failed: timeout={}, connect={}",
                  error.timed_out, error.connecting);
-        throw Failure("无法连接账号授权服务，请检查系统代理或 TUN 模式及网络环境后重试。");
+        auth::fail(error);
+    }
+}
+
+// The answer to the account, with new tokens if the first ones are refused.
+Task<std::unique_ptr<http::Stream>> ask(Manager& manager, const OwnedBinding& binding,
+                                        const PreparedRequest& request) {
+    auto account = co_await manager.valid_account(binding);
+    auto answer = co_await send(account, request);
+    if (answer->status != 401) co_return answer;
+    answer.reset();
+    account = co_await manager.valid_account_after_rejection(binding, account.access_token);
+    co_return co_await send(account, request);
+}
+
+Task<std::unique_ptr<http::Stream>> ask_when_reachable(Manager& manager,
+                                                       const OwnedBinding& binding,
+                                                       const PreparedRequest& request) {
+    for (RetryPause pause;; co_await pause.next()) {
+        try {
+            co_return co_await ask(manager, binding, request);
+        } catch (const Unreachable&) {
+            if (!request.can_wait) throw;
+        }
     }
 }
 
@@ -218,15 +242,7 @@ Task<void> pass_refusal(Upstream& upstream, http::Exchange& exchange) {
 
 Task<void> execute(Manager& manager, OwnedBinding binding, PreparedRequest request,
                    http::Exchange& exchange) {
-    auto account = co_await manager.valid_account(binding);
-    auto answer = co_await send(account, request);
-    if (answer->status == 401) {
-        answer.reset();
-        account = co_await manager.valid_account_after_rejection(binding, account.access_token);
-        answer = co_await send(account, request);
-    }
-
-    Upstream upstream(std::move(answer));
+    Upstream upstream(co_await ask_when_reachable(manager, binding, request));
     if (!upstream.ok()) co_return co_await pass_refusal(upstream, exchange);
     if (request.endpoint == Endpoint::models) {
         co_return co_await answer_models(upstream, exchange);

@@ -6,6 +6,7 @@
 #include "base/url.h"
 #include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
+#include "commands/proxy/codex_http_proxy/patience.h"
 #include "commands/proxy/codex_http_proxy/visible_header.h"
 #include "commands/relays/provider_oauth/images.h"
 
@@ -141,6 +142,7 @@ PreparedRequest prepare_request(Endpoint endpoint, std::string_view query,
     if (auto* members = request.body.object()) normalize(endpoint, *members);
     request.announced_version = announced_version(endpoint, query, headers);
     request.headers = session_headers(endpoint, headers);
+    request.can_wait = codex_http_proxy::can_wait(headers);
     return request;
 }
 

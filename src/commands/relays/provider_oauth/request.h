@@ -20,6 +20,7 @@ struct PreparedRequest {
     std::string announced_version;
     json::Value body;
     bool stream_requested = false;  // By the client; the backend is always asked for a stream.
+    bool can_wait = false;          // Until the backend can be reached.
 };
 
 // Fails with a sentence for the user. Blocks.

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/tool/dev_tools.h"
 
 namespace desktop_lib::commands::codex_cleanup {
@@ -88,19 +89,9 @@ std::optional<Memories> read_memories(const Path& codex_home) {
 
 // The folder in which the conversation worked, as its first record tells.
 std::optional<std::string> session_cwd(const Path& path) {
-    constexpr std::size_t longest_record = 256 * 1024;
-    std::string start;
-    try {
-        start = files::Reader(path).read(0, longest_record);
-    } catch (const SystemFailure&) {
-        return {};
-    }
-    const auto end = start.find('\n');
-    if (end == start.npos) return {};
-    const auto record = json::try_parse(std::string_view(start).substr(0, end));
-    const auto* cwd = record ? (*record)["payload"]["cwd"].string() : nullptr;
-    if (!cwd || (*record)["type"] != "session_meta" || text::trim(*cwd).empty()) return {};
-    return std::string(text::trim(*cwd));
+    const auto facts = codex_rollout::session_facts(path);
+    const auto cwd = text::trim(facts["cwd"].text());
+    return cwd.empty() ? std::nullopt : std::optional<std::string>(cwd);
 }
 
 std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, bool& readable) {
@@ -113,26 +104,34 @@ std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, 
 
     const auto titles = read_titles(codex_home);
     const auto memories = read_memories(codex_home);
-    std::vector<ArchiveItem> items;
+    std::map<std::string, ArchiveItem> items;
     for (const auto& path : entries) {
-        const auto id = codex::thread_of_rollout(path.filename().native());
-        const auto info = id ? files::info(path, files::Links::refuse) : std::nullopt;
+        const auto name = codex_rollout::name_of_rollout(path.filename().native());
+        const auto info = name ? files::info(path, files::Links::refuse) : std::nullopt;
         if (!info || !info->is_file()) continue;
-        ArchiveItem item{
-            .id = *id,
-            .path = paths::text_of(path),
-            .bytes = info->size,
-            .last_active_ms = std::max<std::int64_t>(info->modified_ns / 1'000'000, 0)};
-        if (const auto title = titles.find(*id); title != titles.end()) item.title = title->second;
+        // A thread may have several files, which Codex deletes together.
+        auto& item = items[name->thread_id];
+        item.bytes += info->size;
+        const auto modified_ms = std::max<std::int64_t>(info->modified_ns / 1'000'000, 0);
+        if (item.path.empty() || modified_ms > item.last_active_ms) {
+            item.path = paths::text_of(path);
+            item.last_active_ms = modified_ms;
+        }
+    }
+
+    std::vector<ArchiveItem> result;
+    for (auto& [id, item] : items) {
+        item.id = id;
+        if (const auto title = titles.find(id); title != titles.end()) item.title = title->second;
         if (memories) {
-            const auto memory = memories->find(*id);
+            const auto memory = memories->find(id);
             item.memory = memory == memories->end() ? MemoryState::not_extracted
                           : memory->second          ? MemoryState::merged
                                                     : MemoryState::pending;
         }
-        items.push_back(std::move(item));
+        result.push_back(std::move(item));
     }
-    return items;
+    return result;
 }
 
 // ---- Groups

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <map>
 
+#include "base/files.h"
+
 namespace desktop_lib::commands::skill_hub {
 
 namespace {
@@ -156,6 +158,14 @@ SkillFrontmatter parse_frontmatter(std::string_view skill_file) {
         return {value_of(entries, "name"), value_of(entries, "description")};
     } catch (const Failure& failure) {
         throw Failure(fmt::format("invalid YAML frontmatter: {}", failure.message()));
+    }
+}
+
+std::optional<SkillFrontmatter> read_frontmatter(const std::filesystem::path& folder) {
+    try {
+        return parse_frontmatter(files::read_text(folder / "SKILL.md", most_skill_file_bytes));
+    } catch (const Failure&) {
+        return {};
     }
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,5 +38,9 @@ struct SkillFrontmatter {
 
 // Fails with an English reason.
 SkillFrontmatter parse_frontmatter(std::string_view skill_file);
+
+inline constexpr std::size_t most_skill_file_bytes = 2 << 20;
+// Of the skill in this folder; nothing when its file tells nothing.
+std::optional<SkillFrontmatter> read_frontmatter(const std::filesystem::path& folder);
 
 }  // namespace desktop_lib::commands::skill_hub

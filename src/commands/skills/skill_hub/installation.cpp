@@ -25,8 +25,6 @@ namespace desktop_lib::commands::skill_hub {
 
 namespace {
 
-constexpr std::size_t most_skill_file_bytes = 2 << 20;
-
 // Fails with an English reason.
 void check_files(const std::vector<SkillPackageFile>& files) {
     if (files.empty() || files.size() > most_package_files) {
@@ -208,6 +206,8 @@ SkillInstallStatus install_with_roots(const Path& skills_root, const Path& state
     write_package(staged.path(), package.files);
     // Until the owner record is written, this tells whose the folder is.
     write_file(staged.path() / marker_file, marker_text(marker), false);
+    io_step("flush package files", staged.path(), "无法写入 Skill 文件，请检查目录权限",
+            [&] { files::flush_tree(staged.path()); });
 
     std::optional<Path> backup;
     if (status.state == SkillState::update_available) {

@@ -16,16 +16,6 @@ namespace desktop_lib::commands::skill_hub {
 
 namespace {
 
-constexpr std::size_t most_skill_file_bytes = 2 << 20;
-
-std::optional<SkillFrontmatter> read_frontmatter(const Path& folder) {
-    try {
-        return parse_frontmatter(files::read_text(folder / "SKILL.md", most_skill_file_bytes));
-    } catch (const Failure&) {
-        return {};
-    }
-}
-
 bool is_managed(const std::optional<OwnerMarker>& marker, const std::string& name) {
     return marker && marker->id == name && valid_id(name) && Version::parse(marker->version) &&
            valid_checksum(marker->checksum);

@@ -5,8 +5,10 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/paths.h"
+#include "base/text.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
+#include "commands/skills/skill_hub/front_matter.h"
 #include "commands/skills/skill_hub/names.h"
 
 namespace desktop_lib::commands::skill_hub {
@@ -36,17 +38,39 @@ struct Place {
     }
 };
 
+}  // namespace
+
+struct SkillEntry {
+    explicit SkillEntry(const toml::Item& item)
+        : enabled(item["enabled"].boolean().value_or(true)) {
+        if (const auto path = item["path"].string()) {
+            place.emplace(*path);
+        } else if (const auto text = item["name"].string()) {
+            name = text::trim(*text);
+        }
+    }
+
+    std::optional<Place> place;
+    std::optional<std::string> name;
+    bool enabled;
+};
+
+namespace {
+
 // People write the skill's folder as well as its file.
 struct Skill {
-    explicit Skill(const Path& folder) : folder(folder), file(folder / "SKILL.md") {}
+    explicit Skill(const Path& folder)
+        : folder(folder), file(folder / "SKILL.md"), name(paths::text_of(folder.filename())) {
+        if (const auto about = read_frontmatter(folder)) name = text::trim(about->name);
+    }
 
     Place folder, file;
+    std::string name;
 
-    bool is_named_by(const Place& place) const { return place == folder || place == file; }
-    bool is_named_by(const toml::Item& entry) const {
-        const auto path = entry["path"].string();
-        return path && is_named_by(Place(*path));
+    bool is_named_by(const SkillEntry& entry) const {
+        return entry.place ? entry.place == folder || entry.place == file : entry.name == name;
     }
+    bool is_named_by(const toml::Item& entry) const { return is_named_by(SkillEntry(entry)); }
 };
 
 const toml::Item& skill_entries(const toml::Document& config) {
@@ -62,8 +86,8 @@ std::string stripped_skill_config(const std::string& text, const Path& folder) {
     const Skill skill(folder);
     const auto is_managed = [&](const toml::Item& entry) {
         const auto path = entry["path"].string();
-        return path && (paths::is_inside(*path, root) || paths::leads_inside(*path, root) ||
-                        skill.is_named_by(Place(*path)));
+        return skill.is_named_by(entry) ||
+               (path && (paths::is_inside(*path, root) || paths::leads_inside(*path, root)));
     };
 
     auto config = [&] {
@@ -140,16 +164,8 @@ toml::Document read_codex_config() {
     }
 }
 
-struct SkillSwitches::Entry {
-    Place place;
-    bool enabled;
-};
-
 SkillSwitches::SkillSwitches(const toml::Document& config) {
-    for (const auto& entry : skill_entries(config).items()) {
-        const auto path = entry["path"].string();
-        if (path) entries_.push_back({Place(*path), entry["enabled"].boolean().value_or(true)});
-    }
+    for (const auto& entry : skill_entries(config).items()) entries_.emplace_back(entry);
 }
 SkillSwitches::~SkillSwitches() = default;
 
@@ -158,7 +174,7 @@ bool SkillSwitches::is_on(const Path& folder) const {
     // As in Codex, the last one counts.
     const auto entry =
         std::ranges::find_if(entries_ | std::views::reverse,
-                             [&](const Entry& entry) { return skill.is_named_by(entry.place); });
+                             [&](const SkillEntry& entry) { return skill.is_named_by(entry); });
     return entry == entries_.rend() || entry->enabled;
 }
 

@@ -12,12 +12,16 @@
 //     path = "/home/me/.agents/skills/code-review/SKILL.md"
 //     enabled = false
 //
-// Without an entry a skill is on, so switching it on removes what names it. Everything here takes
-// the skill's folder and fails in sentences for the user.
+// Codex itself also writes `name = "code-review"` in place of the path. Without an entry a skill is
+// on, so switching it on removes what names it. Everything here takes the skill's folder and fails
+// in sentences for the user.
 namespace desktop_lib::commands::skill_hub {
 
 // The file as it stands; empty when there is none.
 toml::Document read_codex_config();
+
+// An entry of those.
+struct SkillEntry;
 
 // For looking at many skills.
 class SkillSwitches {
@@ -27,8 +31,7 @@ class SkillSwitches {
     bool is_on(const Path& folder) const;
 
  private:
-    struct Entry;
-    std::vector<Entry> entries_;
+    std::vector<SkillEntry> entries_;
 };
 
 bool skill_enabled(const toml::Document& config, const Path& folder);

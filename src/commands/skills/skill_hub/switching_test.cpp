@@ -89,6 +89,32 @@ TEST_CASE("an entry names a skill by its file, its folder or a link, and the las
     CHECK(skill_enabled(read_codex_config(), folder));
 }
 
+TEST_CASE("an entry names a skill as the skill calls itself, too") {
+    const Skills home;
+    home.write(home.skills / "alpha" / "SKILL.md", "---\nname: first-skill\ndescription: d\n---\n");
+    struct Case {
+        std::string entries;
+        bool alpha, beta;
+    };
+    const Case cases[] = {
+        {"name = 'first-skill'\nenabled = false", false, true},
+        {"name = ' beta '\nenabled = false", true, false},
+        {"name = 'alpha'\nenabled = false", true, true},
+        {"name = 'first-skill'\nenabled = false\n[[skills.config]]\nname = 'first-skill'", true,
+         true},
+    };
+    for (const auto& [entries, alpha, beta] : cases) {
+        CAPTURE(entries);
+        home.write_config("[[skills.config]]\n" + entries);
+        CHECK(skill_enabled(read_codex_config(), home / home.skills / "alpha") == alpha);
+        CHECK(skill_enabled(read_codex_config(), home / home.skills / "beta") == beta);
+        for (const auto* id : {"alpha", "beta"}) {
+            set_skill_hub_skill_enabled(id, true);
+            CHECK(skill_enabled(read_codex_config(), home / home.skills / id));
+        }
+    }
+}
+
 TEST_CASE("a skill that is a link can be switched on after Codex has named it by its true place") {
     const Skills home;
     home.write("repository/SKILL.md", "");

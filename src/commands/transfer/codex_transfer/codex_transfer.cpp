@@ -48,6 +48,12 @@ LanPackageFile pack(const App& app, const LanTransferRuntime& session, std::size
             .file = file};
 }
 
+// Of several conversations the user has to know which one can't travel.
+[[noreturn]] void fail_for(const std::string& thread_id, const Failure& failure) {
+    const auto thread = query_thread(codex::codex_dir(), thread_id);
+    throw Failure(fmt::format("“{}”：{}", text::clamp_text(thread.title, 40), failure.message()));
+}
+
 LanTransferOffer start_codex_chat_transfer(App& app, const std::vector<std::string>& thread_ids,
                                            const std::string& account_id) {
     if (thread_ids.empty() || thread_ids.size() > most_threads) {
@@ -66,9 +72,14 @@ LanTransferOffer start_codex_chat_transfer(App& app, const std::vector<std::stri
         std::uint64_t bytes = 0;
         auto& packages = session.state.packages;
         app.emit(prepared, {0, thread_ids.size()});
-        for (const auto& id : thread_ids) {
-            packages.push_back(pack(app, session, packages.size() + 1, std::string(text::trim(id)),
-                                    account_id.size()));
+        for (const auto& given_id : thread_ids) {
+            const std::string id(text::trim(given_id));
+            try {
+                packages.push_back(pack(app, session, packages.size() + 1, id, account_id.size()));
+            } catch (const Failure& failure) {
+                if (thread_ids.size() == 1) throw;
+                fail_for(id, failure);
+            }
             bytes += packages.back().bytes;
             if (bytes > most_bytes) {
                 throw Failure("所选聊天记录总大小超过 8 GB,请分批迁移。");

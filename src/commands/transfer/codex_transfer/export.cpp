@@ -5,43 +5,23 @@
 #include "chat-transfer/identity.h"
 #include "chat-transfer/package.h"
 #include "commands/codex/codex_projects.h"
+#include "commands/transfer/codex_transfer/attachments.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/staging.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
-using korvel_chat_transfer::BlobDescriptor;
 using korvel_chat_transfer::Compatibility;
-using zelvo_codex::ProjectedBlob;
 
 namespace {
 
 constexpr auto cannot_create = "暂时无法创建迁移文件。";
-
-BlobDescriptor descriptor_of(const ProjectedBlob& blob) {
-    const auto if_known = [](const std::string& text) {
-        return text.empty() ? std::nullopt : std::optional(text);
-    };
-    return {"sha256:" + blob.sha256, blob.bytes.size(), if_known(blob.mime), if_known(blob.name)};
-}
 
 std::optional<korvel_chat_transfer::ProjectDescriptor> project_of(const Path& codex_home,
                                                                   const std::string& thread_id) {
     const auto project = codex_projects::project_of_thread(codex_home, thread_id);
     if (!project) return {};
     return korvel_chat_transfer::ProjectDescriptor{project->id, project->name, project->roots};
-}
-
-// Takes the attachments over, so that their memory is free when the package is sealed.
-void write_blobs(const Path& folder, std::vector<ProjectedBlob> blobs) {
-    if (blobs.empty()) return;
-    friendly("blobs_dir", cannot_create, [&] { files::make_folders(folder); });
-    for (const auto& blob : blobs) {
-        friendly("write_blob", cannot_create, [&] {
-            files::write_all(files::create(folder / blob.sha256, files::Existing::replace),
-                             blob.bytes);
-        });
-    }
 }
 
 }  // namespace
@@ -66,6 +46,12 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         align_imported_prefix(std::move(rollout.events), entry, thread, codex_home);
     if (events.empty()) throw Failure("这条聊天尚无可迁移内容。");
 
+    const auto staging = friendly("create_staging", cannot_create, [] { return Staging(); });
+    const auto payload = staging.path() / "payload";
+    const auto attachments = payload / "blobs";
+    auto blobs = friendly("write_blob", cannot_create, [&] {
+        return write_attachments(app, attachments, events, std::move(rollout.blobs));
+    });
     PortableConversation conversation{
         .conversation_id = conversation_id,
         .title = thread.title,
@@ -75,16 +61,13 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         .source = {registry.device_id, "desktop", "macos", thread.cli_version, thread.history_mode},
         .project = project_of(codex_home, thread_id),
         .events = std::move(events),
+        .blobs = std::move(blobs),
         .created_at = times::to_rfc3339(times::utc_now()),
     };
     if (entry) conversation.base_snapshot_ids = {entry->snapshot_id};
-    std::ranges::transform(rollout.blobs, std::back_inserter(conversation.blobs), descriptor_of);
     conversation.snapshot_id =
         korvel_chat_transfer::snapshot_id(conversation_id, conversation.events, conversation.blobs);
 
-    const auto staging = friendly("create_staging", cannot_create, [] { return Staging(); });
-    const auto payload = staging.path() / "payload";
-    write_blobs(payload / "blobs", std::move(rollout.blobs));
     friendly("write_conversation", cannot_create,
              [&] { korvel_chat_transfer::write_portable_conversation(payload, conversation); });
 
@@ -115,7 +98,8 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
          .snapshot_id = conversation.snapshot_id,
          .base_events = std::move(conversation.events),
          .imported_event_count = entry ? imported_boundary(*entry, thread_id) : std::nullopt,
-         .events_schema = RegistryThread::current_schema});
+         .events_schema = RegistryThread::current_schema},
+        attachments);
     return {package_bytes, stored_bytes};
 }
 

@@ -26,15 +26,23 @@ struct Stages {
 constexpr Stages preview_stages{"preview_staging", "preview_open", "preview_validate"};
 constexpr Stages import_stages{"import_staging", "open_package", "validate_package"};
 
-// The conversation in a package, proven to be complete.
-PortableConversation open_package(const StoredPackage& package, const Stages& stages) {
-    const auto staging =
-        friendly(stages.staging, "暂时无法读取迁移文件。", [] { return Staging(); });
-    const auto payload = staging.path() / "payload";
+// An opened package, proven to be complete.
+struct Received {
+    Staging staging;
+    PortableConversation conversation;
+
+    Path payload() const { return staging.path() / "payload"; }
+};
+Received open_package(const StoredPackage& package, const Stages& stages) {
+    Received received{friendly(stages.staging, "暂时无法读取迁移文件。", [] { return Staging(); }),
+                      {}};
+    const auto payload = received.payload();
     friendly(stages.open, "迁移密码不正确,或文件已经损坏。",
              [&] { korvel_chat_transfer::open_archive(package.file, payload, package.password); });
-    return friendly(stages.validate, "迁移文件校验失败,无法导入。",
-                    [&] { return korvel_chat_transfer::validate_payload(payload).conversation; });
+    received.conversation = friendly(stages.validate, "迁移文件校验失败,无法导入。", [&] {
+        return korvel_chat_transfer::validate_payload(payload).conversation;
+    });
+    return received;
 }
 
 ProjectMatch match_local_project(const std::optional<ProjectDescriptor>& project,
@@ -69,8 +77,8 @@ ImportOutcome outcome_of(const std::optional<RelatedThread>& local) {
 }
 
 // Gives the conversation a thread of its own and remembers it; after a failure there is neither.
-Task<std::string> add_thread(App& app, const PortableConversation& conversation,
-                             std::string work_dir) {
+Task<std::string> add_thread(App& app, const Received& received, std::string work_dir) {
+    const auto& conversation = received.conversation;
     const auto codex_home = codex::codex_dir();
     const auto programs = co_await blocking(remote::codex_spawn_candidates);
     if (programs.empty()) throw Failure("请先安装或打开 ChatGPT。");
@@ -89,7 +97,8 @@ Task<std::string> add_thread(App& app, const PortableConversation& conversation,
                          .snapshot_id = conversation.snapshot_id,
                          .base_events = conversation.events,
                          .imported_event_count = conversation.events.size(),
-                         .events_schema = RegistryThread::current_schema});
+                         .events_schema = RegistryThread::current_schema},
+                        received.payload() / "blobs");
         });
         co_return thread_id;
     } catch (const Failure& failure) {
@@ -106,7 +115,8 @@ Task<std::string> add_thread(App& app, const PortableConversation& conversation,
 }  // namespace
 
 ChatpackPreview preview_received_chatpack(const std::string& upload_id) {
-    const auto conversation = open_package(received_package_of(upload_id), preview_stages);
+    const auto conversation =
+        open_package(received_package_of(upload_id), preview_stages).conversation;
     ChatpackPreview preview{.title = conversation.title,
                             .event_count = conversation.events.size(),
                             .compatibility = conversation.compatibility};
@@ -138,10 +148,11 @@ Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std
     const auto package = received_package_of(upload_id);
     work_dir = std::string(text::trim(work_dir));
     if (work_dir.empty()) throw Failure("请先选择这条聊天在本机的工作目录。");
-    const auto conversation = co_await blocking([&] {
+    const auto received = co_await blocking([&] {
         if (!files::is_folder(work_dir)) throw Failure("所选的工作目录不存在,请重新选择。");
         return open_package(package, import_stages);
     });
+    const auto& conversation = received.conversation;
 
     ImportReport report{.conversation_id = conversation.conversation_id,
                         .snapshot_id = conversation.snapshot_id,
@@ -161,7 +172,7 @@ Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std
     if (report.outcome == ImportOutcome::unchanged || report.outcome == ImportOutcome::newer_kept) {
         report.imported_thread_id = local->thread_id;
     } else {
-        report.imported_thread_id = co_await add_thread(app, conversation, work_dir);
+        report.imported_thread_id = co_await add_thread(app, received, work_dir);
     }
     co_return report;
 }

@@ -184,6 +184,14 @@ Task<std::string> import_session(AppServer& codex) {
     co_return *thread_id;
 }
 
+// Codex imports nothing any more once a power cut has emptied its list of what it has imported.
+// Some file systems leave zeros.
+void remove_empty_import_list(const Path& codex_home) {
+    const auto list = codex_home / "external_agent_session_imports.json";
+    const auto text = files::read_if_exists(list);
+    if (text && text->find_first_not_of('\0') == text->npos) files::remove_file(list);
+}
+
 // Codex sees the one session in `home`, and writes into the user's own Codex home.
 Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
     try {
@@ -216,6 +224,7 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
         if (!files::is_folder(work_folder)) throw Failure("所选的工作目录不存在,请重新选择。");
         const auto real_folder = friendly("adapter_workdir", "暂时无法读取所选的工作目录。",
                                           [&] { return paths::canonical(work_folder); });
+        friendly("import_list", cannot_prepare, [&] { remove_empty_import_list(codex_home); });
         auto home = friendly("adapter_temp", cannot_prepare, [] { return Staging(); });
         write_session(home.path(), conversation, paths::text_of(real_folder), opening);
         return home;

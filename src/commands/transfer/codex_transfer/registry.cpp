@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/json/outline.h"
+#include "commands/transfer/codex_transfer/attachments.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 
 namespace desktop_lib::commands::codex_transfer {
@@ -58,35 +59,47 @@ std::string device_id_in(const RegistryFile& file) {
     return id.empty() ? new_device_id() : id;
 }
 
-// What Codex adds when it has imported a conversation. Nobody said it.
-bool is_import_marker(const PortableEvent& event) {
-    return event.kind == "codex.assistant-message" &&
-           event.payload == json::Object{{"text", "<EXTERNAL SESSION IMPORTED>"}};
-}
-
 void follow(PortableEvent& event, std::span<const PortableEvent> before) {
     event.parent_event_ids.clear();
     if (!before.empty()) event.parent_event_ids.push_back(before.back().event_id);
 }
 
-// The number of events at the start that stand for the recorded ones; nothing when they differ.
-std::optional<std::size_t> matching_prefix(const std::vector<PortableEvent>& events,
-                                           std::span<const PortableEvent> recorded,
-                                           const ThreadRow& thread, const Path& codex_home) {
-    std::size_t place = 0;
+// A record of Codex's that was sent with a picture, or would be now. The picture's file may have
+// changed or vanished since, and with it how the record reads.
+bool is_same_with_other_media(const PortableEvent& recorded, const PortableEvent& read) {
+    const auto has_media = [](const PortableEvent& event) {
+        return event.payload[zelvo_codex::blob_media].array() != nullptr;
+    };
+    return recorded.origin.native_thread_id == read.origin.native_thread_id &&
+           recorded.created_at == read.created_at && (has_media(recorded) || has_media(read));
+}
+
+// How many of the recorded events the thread begins with, and how many of its own stand for them.
+struct Common {
+    std::size_t recorded = 0, read = 0;
+};
+Common common_start(const std::vector<PortableEvent>& events,
+                    std::span<const PortableEvent> recorded, const ThreadRow& thread,
+                    const Path& codex_home) {
+    Common common;
     for (const auto& event : recorded) {
+        const auto* read = common.read < events.size() ? &events[common.read] : nullptr;
         const auto matches = [&](const std::string& kind, const json::Value& payload) {
-            return place < events.size() && events[place].kind == kind &&
-                   events[place].payload == payload;
+            return read && read->kind == kind && read->payload == payload;
         };
-        if (!matches(event.kind, event.payload)) {
+        if (!matches(event.kind, event.payload) &&
+            !(read && is_same_with_other_media(event, *read))) {
             const auto content = read_back(event, thread, codex_home);
-            if (!content) continue;
-            if (!matches(content->kind, content->payload)) return {};
+            if (!content) {
+                ++common.recorded;
+                continue;
+            }
+            if (!matches(content->kind, content->payload)) break;
         }
-        ++place;
+        ++common.recorded;
+        ++common.read;
     }
-    return place;
+    return common;
 }
 
 }  // namespace
@@ -105,7 +118,8 @@ TransferRegistry load_registry(const App& app, const Wanted& wanted) {
     return registry;
 }
 
-void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry) {
+void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry,
+                 const Path& attachments) {
     static std::mutex mutex;
     const std::scoped_lock lock(mutex);
     const auto path = registry_path(app);
@@ -115,6 +129,7 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
 
     std::optional<files::Replacement> replacement;
     friendly("registry_write", message, [&] {
+        keep_attachments(app, thread_id, attachments);
         const RegistryFile known(path);
         if (files::is_file(path) && !known.device_id()) files::set_aside(path);
         // A program that was killed may have left one.
@@ -146,30 +161,22 @@ Alignment align_imported_prefix(std::vector<PortableEvent> events, const Registr
                                 const ThreadRow& thread, const Path& codex_home) {
     if (!entry) return {std::move(events)};
     const std::span recorded(entry->base_events);
-    const auto event_at = [&](std::size_t place) {
-        return events.begin() + static_cast<std::ptrdiff_t>(place);
-    };
-    const auto take_out = [&](std::size_t place) {
-        const auto next = events.erase(event_at(place));
-        if (next != events.end()) follow(*next, std::span(events).first(place));
-    };
-
-    if (const auto boundary = imported_boundary(*entry, thread.id)) {
-        // Then the import has put the title in front.
-        if (!user_begins(recorded) && user_begins(events)) take_out(0);
-        // Usually at the boundary itself; before it where Codex has dropped empty messages.
-        const auto imported = recorded.first(std::min<std::size_t>(*boundary, recorded.size()));
-        const auto place =
-            matching_prefix(events, imported, thread, codex_home).value_or(*boundary);
-        if (place < events.size() && is_import_marker(events[place])) take_out(place);
+    const bool is_imported = imported_boundary(*entry, thread.id).has_value();
+    if (is_imported && !user_begins(recorded) && user_begins(events)) {
+        // The import has put the title in front.
+        events.erase(events.begin());
+        if (!events.empty()) follow(events[0], {});
     }
 
-    const auto known = matching_prefix(events, recorded, thread, codex_home);
-    if (!known) return {std::move(events), false};
+    const auto common = common_start(events, recorded, thread, codex_home);
+    // The user may have edited what was said here, and then the rest is new. What came from
+    // elsewhere can't be edited: it isn't what was recorded.
+    if (is_imported && common.recorded < recorded.size()) return {std::move(events), false};
     auto result = entry->base_events;
-    for (auto event = event_at(*known); event != events.end(); ++event) {
-        follow(*event, result);
-        result.push_back(std::move(*event));
+    result.resize(common.recorded);
+    for (auto& event : std::span(events).subspan(common.read)) {
+        follow(event, result);
+        result.push_back(std::move(event));
     }
     return {std::move(result)};
 }

@@ -36,8 +36,10 @@ struct TransferRegistry {
 using Wanted =
     std::function<bool(const std::string& thread_id, const std::string& conversation_id)>;
 TransferRegistry load_registry(const App& app, const Wanted& wanted);
-// Adds or replaces one entry and leaves the others as they are by then.
-void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry);
+// Adds or replaces one entry and leaves the others as they are by then. Keeps the conversation's
+// attachments, which lie in this folder.
+void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry,
+                 const Path& attachments);
 
 // How many events at the start of the thread came from elsewhere; nothing when it began here.
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/text.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/threads.h"
 
@@ -146,7 +147,8 @@ std::optional<TransferThread> read_thread(const sqlite::Row& row, const CodexSid
                           .codex_version = version,
                           .history_mode = history_mode};
     std::error_code unreadable;
-    const auto size = std::filesystem::file_size(rollout_path, unreadable);
+    const auto size =
+        std::filesystem::file_size(codex_rollout::stored_rollout(rollout_path), unreadable);
     if (!unreadable) thread.bytes = size;
     sidebar.group(thread, cwd, home);
     return thread;

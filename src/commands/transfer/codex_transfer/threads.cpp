@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "chat-transfer/identity.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 
 namespace desktop_lib::commands::codex_transfer {
@@ -15,6 +16,8 @@ namespace {
 
 constexpr std::chrono::milliseconds busy_limit{1500};
 constexpr auto wrapper = "$korvelChatTransferEventV1";
+// What Codex adds when it has imported a conversation. Nobody said it.
+const json::Value import_marker = json::Object{{"text", "<EXTERNAL SESSION IMPORTED>"}};
 
 // A payload that is nothing but a text.
 const std::string* plain_text(const json::Value& payload) {
@@ -71,7 +74,7 @@ ThreadRow query_thread(const Path& codex_home, const std::string& thread_id) {
 }
 
 RolloutState rollout_state(const ThreadRow& thread) {
-    const auto info = files::info(thread.rollout_path);
+    const auto info = files::info(codex_rollout::stored_rollout(thread.rollout_path));
     if (!info) throw SystemFailure(std::errc::no_such_file_or_directory);
     return {info->size, info->modified_ns};
 }
@@ -96,12 +99,12 @@ ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversa
         zelvo_codex::UnknownItems::include);
 
     const auto branch_id = branch_id_of(conversation_id, thread.id);
-    ParsedRollout result{.blobs = std::move(projection.blobs),
-                         .lossy = projection.truncated || projection.saw_unknown};
+    ParsedRollout result{.blobs = std::move(projection.blobs), .lossy = projection.truncated};
     std::string previous_id;
     for (auto& projected : projection.events) {
         const auto at_ms = projected.at_ms;
         auto [kind, payload] = unwrapped(std::move(projected));
+        if (kind == "codex.assistant-message" && payload == import_marker) continue;
         const auto sequence = result.events.size() + 1;
         const auto content_hash = korvel_chat_transfer::content_hash(payload);
         auto id = "evt_" + short_hash({conversation_id, kind, previous_id, std::to_string(sequence),

@@ -46,7 +46,7 @@ std::string branch_id_of(const std::string& conversation_id, const std::string& 
 struct ParsedRollout {
     std::vector<PortableEvent> events;  // each follows the one before it
     std::vector<zelvo_codex::ProjectedBlob> blobs;
-    bool lossy = false;  // something was left out or is only described
+    bool lossy = false;  // something was left out
 };
 // The same file always gives the same events. Holds the attachments in memory.
 ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversation_id,

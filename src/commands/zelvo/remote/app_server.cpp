@@ -13,6 +13,7 @@
 #include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/loopback.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
 #include "commands/zelvo/remote/origin_proxy.h"
@@ -150,6 +151,7 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
         program, {"app-server", "--listen", fmt::format("ws://127.0.0.1:{}", port), "--ws-auth",
                   "capability-token", "--ws-token-sha256", crypto::sha256_hex(token)});
     command.environment[records_variable] = records;
+    command.environment.merge(codex::loopback_variables());
     if (options.run_scope_token) {
         constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
         constexpr auto provider = "custom";

@@ -1,15 +1,14 @@
 #include "commands/zelvo/zelvo_codex/rollout.h"
 
 #include <deque>
-#include <fstream>
 
 #include "base/crypto.h"
 #include "base/files.h"
-#include "base/json/outline.h"
 #include "base/json/records.h"
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/zelvo/zelvo_codex/tool_steps.h"
 #include "commands/zelvo/zelvo_media/probe.h"
 #include "commands/zelvo/zelvo_media/registry.h"
@@ -20,7 +19,6 @@ using std::filesystem::path;
 
 namespace {
 
-constexpr std::size_t longest_line = 4 << 20;
 constexpr std::size_t longest_text = 8000;  // characters
 constexpr int most_media = 64;
 constexpr std::size_t most_timeline_events = 600;
@@ -98,19 +96,18 @@ class Projector {
     Projector(const std::optional<MediaContext>& context, std::size_t max_events,
               UnknownItems unknown)
         : context_(context), max_events_(max_events), unknown_(unknown) {
-        constexpr std::array keys = {"media", "mediaLocal", "mediaBlob"};
+        constexpr std::array keys = {"media", "mediaLocal", blob_media};
         if (context) media_key_ = keys[static_cast<std::size_t>(context->mode)];
     }
 
-    void read_line(std::string_view line) {
-        const auto record = json::Outline::of(line);
-        if (!record) return;
-        const auto type = record->string({"type"});
+    void read(const json::Outline& record) {
+        const auto type = record.string({"type"});
         if (type == "session_meta") {
-            if (auto id = record->string({"payload", "session_id"})) session_id_ = std::move(*id);
+            if (auto id = record.string({"payload", "session_id"})) session_id_ = std::move(*id);
+            if (auto id = record.string({"payload", "id"})) thread_ids_.insert(std::move(*id));
         } else if (type == "event_msg") {
-            if (auto event = event_in(*record)) {
-                event->at_ms = parse_timestamp_ms(record->string({"timestamp"}).value_or(""));
+            if (auto event = event_in(record)) {
+                event->at_ms = parse_timestamp_ms(record.string({"timestamp"}).value_or(""));
                 events_.push_back(std::move(*event));
             }
             if (events_.size() > max_events_) {
@@ -119,10 +116,9 @@ class Projector {
             }
         }
     }
-    void skip_line() { truncated_ = true; }
 
-    RolloutProjection finish() {
-        RolloutProjection projection{.truncated = truncated_, .saw_unknown = saw_unknown_};
+    RolloutProjection finish(bool is_complete) {
+        RolloutProjection projection{.truncated = truncated_ || !is_complete};
         projection.events.assign(std::make_move_iterator(events_.begin()),
                                  std::make_move_iterator(events_.end()));
         for (auto& [digest, blob] : blobs_) projection.blobs.push_back(std::move(blob));
@@ -142,7 +138,13 @@ class Projector {
         const auto type = record.string({"payload", "type"});
         if (type == "item_completed") {
             const auto item = record.value({"payload", "item"});
-            return item && item->object() ? item_event(*item) : std::nullopt;
+            if (!item || !item->object()) return {};
+            // Nobody has typed what Codex itself asks a reviewer, whose thread is another one.
+            const auto thread_id = record.string({"payload", "thread_id"});
+            const bool is_foreign =
+                thread_id && !thread_ids_.empty() && !thread_ids_.contains(*thread_id);
+            if (is_foreign && (*item)["type"] == "UserMessage") return {};
+            return item_event(*item);
         }
         if (type != "user_message" && type != "agent_message") return {};
         return message_event(*type, *record.value({"payload"}));
@@ -153,6 +155,8 @@ class Projector {
         if (type.empty() || type == "Reasoning") return {};
         if (type == "UserMessage") return user_item_event(item["content"]);
         if (type == "AgentMessage") return assistant_event(text_of(item["content"]));
+        // In plan mode it is the whole answer.
+        if (type == "Plan") return assistant_event(item["text"].text());
         if (type == "ImageView") {
             json::Array media;
             if (const auto* file = item["path"].string()) add_media(media, path_in(*file));
@@ -165,13 +169,10 @@ class Projector {
         }
         if (const auto facts = tool_title(item, type)) return tool_event(facts->payload(), {});
         if (unknown_ == UnknownItems::leave_out) return {};
-        saw_unknown_ = true;
-        return tool_event(
-            {{"kind", "other"},
-             {"native", item},
-             {"ok", true},
-             {"title", fmt::format("当前版本无法解读的记录({})", text::clamp_text(type, 40))}},
-            {});
+        const ToolFacts unreadable{
+            .title = fmt::format("当前版本无法解读的记录({})", text::clamp_text(type, 40)),
+            .kind = "other"};
+        return tool_event(unreadable.payload(), {});
     }
 
     Event tool_event(json::Object payload, json::Array media) const {
@@ -339,10 +340,11 @@ class Projector {
     std::string media_key_ = "media";
 
     std::string session_id_;
+    std::set<std::string> thread_ids_;  // The conversation's own: a fork has its parent's too.
     int media_left_ = most_media;
     std::deque<ProjectedEvent> events_;
     std::map<std::string, ProjectedBlob> blobs_;
-    bool truncated_ = false, saw_unknown_ = false;
+    bool truncated_ = false;
 };
 
 }  // namespace
@@ -350,25 +352,11 @@ class Projector {
 RolloutProjection project_rollout_full(const path& rollout,
                                        const std::optional<MediaContext>& media,
                                        std::size_t max_events, UnknownItems unknown) {
-    if (!files::is_file(rollout)) return {};
-    std::ifstream file(rollout, std::ios::binary);
-    if (!file) return {};
-
+    if (!files::is_file(codex_rollout::stored_rollout(rollout))) return {};
     Projector projector(media, max_events, unknown);
-    const auto line = std::make_unique_for_overwrite<char[]>(longest_line + 1);
-    while (file) {
-        file.getline(line.get(), longest_line + 1);
-        const auto size = static_cast<std::size_t>(file.gcount());
-        if (file.eof() || !file.fail()) {
-            // The count includes the line feed, which only the last line may lack.
-            projector.read_line({line.get(), file.eof() ? size : size - 1});
-        } else if (!file.bad()) {
-            file.clear();
-            file.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-            projector.skip_line();
-        }
-    }
-    return projector.finish();
+    const bool is_complete = codex_rollout::read_conversation(
+        rollout, [&](const json::Outline& record) { projector.read(record); });
+    return projector.finish(is_complete);
 }
 
 RolloutProjection project_rollout(const path& rollout, const std::optional<MediaContext>& media) {

@@ -8,7 +8,7 @@
 
 #include "base/json/json.h"
 
-// What a conversation's rollout file tells, as items of a timeline: what the user and the assistant
+// What a conversation's rollout files tell, as items of a timeline: what the user and the assistant
 // said, and a titled step for each thing that Codex did.
 namespace desktop_lib::commands::zelvo_codex {
 
@@ -29,8 +29,9 @@ struct ProjectedBlob {
 enum class MediaMode : std::uint8_t {
     register_handles,  // "media": what zelvo_media knows of each file
     local_paths,       // "mediaLocal": the paths
-    blobs,             // "mediaBlob": digests; the contents come beside the events, and texts whole
+    blobs,  // `blob_media`: digests; the contents come beside the events, and texts whole
 };
+inline constexpr auto blob_media = "mediaBlob";
 
 // Where the conversation's pictures may lie, and what becomes of them.
 struct MediaContext {
@@ -41,21 +42,20 @@ struct MediaContext {
 };
 
 struct RolloutProjection {
-    std::vector<ProjectedEvent> events;  // in the order of the file
+    std::vector<ProjectedEvent> events;  // oldest first
     std::vector<ProjectedBlob> blobs;    // each content once, in the order of their digests
     bool truncated = false;              // something was left out for its size or number
-    bool saw_unknown = false;
 };
 
 inline constexpr auto all_events = std::numeric_limits<std::size_t>::max();
 
 enum class UnknownItems {
     leave_out,
-    include,  // as steps that carry the whole item
+    include,  // as steps that name their type
 };
 
-// Keeps the newest `max_events`. Never fails: what can't be read is left out. Reads the whole file
-// and holds no more of it than one line.
+// Keeps the newest `max_events` of the whole conversation that this file ends. Never fails: what
+// can't be read is left out.
 RolloutProjection project_rollout_full(const std::filesystem::path& rollout,
                                        const std::optional<MediaContext>& media,
                                        std::size_t max_events, UnknownItems unknown);

@@ -93,7 +93,15 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
          R"({"kind":"other","ok":true,"title":"生成图片"})"},
         {item(R"({"type":"Reasoning"})") + item(R"({"text":"no type"})") +
              item(R"({"type":"New","a":1})"),
-         R"x({"kind":"other","native":{"a":1,"type":"New"},"ok":true,"title":"当前版本无法解读的记录(New)"})x"},
+         R"x({"kind":"other","ok":true,"title":"当前版本无法解读的记录(New)"})x"},
+        // A plan is an answer. What Codex asks its reviewers, nobody has said.
+        {R"({"type":"session_meta","payload":{"id":"t"}})"
+         "\n" +
+             item(R"({"type":"Plan","text":"# Plan\n- one\n"})") +
+             item(R"({"type":"EnteredReviewMode"})") +
+             event(R"({"type":"item_completed","thread_id":"reviewer","item":)"
+                   R"({"type":"UserMessage","content":[{"type":"text","text":"Review"}]}})"),
+         R"({"text":"# Plan\n- one"}{"kind":"other","ok":true,"title":"开始代码审查"})"},
         // What else a file may hold.
         {"\n"
          R"({"type":"response_item","payload":{"type":"user_message","message":"no"}})"

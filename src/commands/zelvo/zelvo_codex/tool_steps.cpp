@@ -103,7 +103,7 @@ std::optional<ToolFacts> tool_title(const json::Value& item, std::string_view ty
         facts.kind = "file-change";
         facts.files = count_of(item["changes"]);
         facts.title = facts.files > 0 ? fmt::format("编辑了 {} 个文件", facts.files) : "编辑了文件";
-    } else if (type == "McpToolCall") {
+    } else if (type == "McpToolCall" || type == "DynamicToolCall") {
         facts.kind = "mcp";
         facts.title = fmt::format("调用工具 {}", text::clamp_text(tool_name(item), 80));
     } else if (type == "WebSearch") {
@@ -116,6 +116,12 @@ std::optional<ToolFacts> tool_title(const json::Value& item, std::string_view ty
         facts.title = kind && *kind == "image_gen.generation" ? "生成图片" : "运行扩展";
     } else if (type == "ContextCompaction") {
         facts.title = "上下文已自动压缩";
+    } else if (type == "EnteredReviewMode") {
+        facts.title = "开始代码审查";
+    } else if (type == "ExitedReviewMode") {
+        facts.title = "代码审查已结束";
+    } else if (type == "CollabAgentToolCall" || type == "SubAgentActivity") {
+        facts.title = "子任务协作";
     } else {
         return {};
     }

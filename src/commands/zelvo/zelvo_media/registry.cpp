@@ -129,7 +129,8 @@ Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Proj
     }
     const auto media = probe(entry.path);
     if (!media) throw Failure("这个文件已经不可用");
-    return {entry.path, describe(handle, entry.path, *media)};
+    // Whoever reads it follows no link, so that it can't become another file meanwhile.
+    return {canonical_if_exists(entry.path), describe(handle, entry.path, *media)};
 }
 
 }  // namespace desktop_lib::commands::zelvo_media

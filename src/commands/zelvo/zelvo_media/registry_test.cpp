@@ -95,4 +95,8 @@ TEST_CASE(
         register_media(name + "a.png", root, {}, "t1");
     }
     CHECK(failure_of(handle, projects, state_db) == "这个文件已经不可用");
+
+    std::filesystem::create_symlink("a.png", home / "work/same.png");
+    const auto same = register_media(home / "work/same.png", root, {}, "t1");
+    CHECK(resolve_for_delivery(same->handle, projects, state_db, {}).path == delivery.path);
 }

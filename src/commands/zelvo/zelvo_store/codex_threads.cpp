@@ -69,7 +69,7 @@ CodexThreadHistory codex_thread_history(const std::string& codex_thread_id,
     const auto codex_home = codex::codex_dir();
     const auto scope = zelvo_codex::codex_thread_scope(codex_state_db(), projects, codex_thread_id);
     if (!scope) throw Failure("这条本机会话当前无法访问");
-    auto [projected, blobs, truncated, saw_unknown] = zelvo_codex::project_rollout(
+    auto [projected, blobs, truncated] = zelvo_codex::project_rollout(
         scope->rollout_path,
         zelvo_codex::MediaContext{codex_thread_id, std::string(text::trim(scope->cwd)), codex_home,
                                   zelvo_codex::MediaMode::register_handles});

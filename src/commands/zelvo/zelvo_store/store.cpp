@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
 #include "base/times.h"
@@ -10,8 +11,25 @@
 
 namespace desktop_lib::commands::zelvo_store {
 
+namespace {
+
+// What SQLite says of a damaged file, behind the step that found it.
+class Damage : public Failure {
+ public:
+    using Failure::Failure;
+};
+
+bool is_damage(const Failure& failure) {
+    const auto* error = dynamic_cast<const sqlite::Error*>(&failure);
+    return error ? error->is_damage() : dynamic_cast<const Damage*>(&failure) != nullptr;
+}
+
+}  // namespace
+
 void fail_step(std::string_view step, const Failure& cause) {
-    throw Failure(fmt::format("{}：{}", step, cause.message()));
+    const auto message = fmt::format("{}：{}", step, cause.message());
+    if (is_damage(cause)) throw Damage(message);
+    throw Failure(message);
 }
 
 std::int64_t Store::run(std::string_view step, std::string_view sql, sqlite::Values values) const {
@@ -62,12 +80,31 @@ std::filesystem::path codex_state_db() {
 
 namespace store_detail {
 
+bool Connection::is_damage(const Failure& failure) {
+    return zelvo_store::is_damage(failure);
+}
+
 const Store& Connection::at(const std::filesystem::path& path) {
-    if (!store_ || !paths::same(path_, path)) {
+    if (store_ && paths::same(path_, path)) return *store_;
+    try {
+        // To SQLite it would be a new one, and what is left of the old one beside it would go.
+        const auto info = files::info(path);
+        if (info && info->size == 0) throw Damage("the database file is empty");
         store_.emplace(open(path));
         path_ = path;
+    } catch (const Failure& failure) {
+        if (!is_damage(failure)) throw;
+        path_ = path;
+        begin_anew();
+        store_.emplace(open(path));
     }
     return *store_;
+}
+
+void Connection::begin_anew() {
+    store_.reset();
+    set_aside_ = files::set_aside(path_, {"-wal", "-shm"}).filename();
+    log_line("[zelvo] the database is damaged, it is now {}", *set_aside_);
 }
 
 Guarded<Connection>& connection() {

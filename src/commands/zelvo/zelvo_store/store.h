@@ -117,14 +117,31 @@ auto read_row(const sqlite::Row& row) {
 
 namespace store_detail {
 
-// Opened with the first use, and anew when the data folder has moved.
+// Opened with the first use, and anew when the data folder has moved. A damaged file gives way to a
+// new one.
 class Connection {
  public:
-    const Store& at(const std::filesystem::path& path);
+    template <class F>
+    decltype(auto) use_at(const std::filesystem::path& path, F&& use) {
+        const auto& store = at(path);
+        try {
+            return use(store);
+        } catch (const Failure& failure) {
+            if (is_damage(failure)) begin_anew();
+            throw;
+        }
+    }
+    // The name that the last damaged file has now. Told once.
+    std::optional<std::string> set_aside() { return std::exchange(set_aside_, {}); }
 
  private:
+    static bool is_damage(const Failure& failure);
+    const Store& at(const std::filesystem::path& path);
+    void begin_anew();
+
     std::filesystem::path path_;
     std::optional<Store> store_;
+    std::optional<std::string> set_aside_;
 };
 Guarded<Connection>& connection();
 
@@ -139,7 +156,7 @@ template <class F>
 decltype(auto) with_store(const App& app, F&& use) {
     const auto path = database_path(app);
     return store_detail::connection().with(
-        [&](auto& connection) -> decltype(auto) { return use(connection.at(path)); });
+        [&](auto& connection) -> decltype(auto) { return connection.use_at(path, use); });
 }
 
 // The same as a command whose work is a function of the store and the arguments.

@@ -138,7 +138,9 @@ std::uint64_t size_of(const std::filesystem::path& file) {
 
 StoreInfo initialize(const App& app) {
     clean_up(app);
-    return {schema_version, paths::text_of(database_path(app))};
+    return {
+        schema_version, paths::text_of(database_path(app)),
+        store_detail::connection().with([](auto& connection) { return connection.set_aside(); })};
 }
 
 CleanupReport clean_up(const App& app) {

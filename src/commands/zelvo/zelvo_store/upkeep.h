@@ -10,10 +10,12 @@ namespace desktop_lib::commands::zelvo_store {
 struct StoreInfo {
     std::int32_t schema_version = 0;
     std::string path;
+    std::optional<std::string> set_aside;  // The name of a damaged one that this one follows.
 
     static constexpr auto fields = std::tuple{
         json::required("schemaVersion", &StoreInfo::schema_version),
         json::required("path", &StoreInfo::path),
+        json::left_out("setAside", &StoreInfo::set_aside),
     };
 };
 // Opens the store, which brings it to this version, and cleans it up.

@@ -27,15 +27,11 @@ interface Props {
   onClose: () => void;
 }
 
-const underWay = new Set(["pending", "issuing", "manual_review"]);
-
 /** The invoices that were asked for, to be fetched once they are written. */
 export function InvoiceFolder({ first, onClose }: Props) {
   const overview = useQuery({
     ...invoicesQuery(useWatched(workspaceId)),
     refetchOnMount: "always",
-    refetchInterval: ({ state }) =>
-      state.data?.applications?.some(({ status }) => underWay.has(status)) ? 30_000 : false,
   });
   const count = overview.data?.applications?.length ?? 0;
   return (

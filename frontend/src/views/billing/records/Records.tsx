@@ -4,12 +4,12 @@ import { RelayOfflineError } from "../../../account/client";
 import { invoicesQuery } from "../../../account/invoices";
 import { yuan } from "../../../format";
 import { t } from "../../../i18n";
+import { refreshBilling } from "../../../queries";
 import { workspaceId } from "../../../session/session";
 import { Button } from "../../../ui/Button";
 import { Card } from "../../../ui/Card";
 import { NearEnd } from "../../../ui/NearEnd";
 import { useWatched } from "../../../watched";
-import { readAgain } from "../service";
 import { InvoiceDialog } from "./InvoiceDialog";
 import { InvoiceFolder } from "./InvoiceFolder";
 import { PaymentRow, RedeemRow } from "./rows";
@@ -139,7 +139,7 @@ export function Records({ title, includeRedeem = true }: Props) {
           onDone={(application) => {
             setApplying(false);
             stopChoosing();
-            void readAgain();
+            void refreshBilling();
             setFolder(application);
           }}
           onClose={() => setApplying(false)}

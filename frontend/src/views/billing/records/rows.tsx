@@ -3,12 +3,13 @@ import { request } from "../../../account/client";
 import { credits, yuan } from "../../../format";
 import { t } from "../../../i18n";
 import { appDialog } from "../../../navigation";
+import { refreshBilling } from "../../../queries";
 import { Button, TextButton } from "../../../ui/Button";
 import { Checkbox } from "../../../ui/fields";
 import { Badge, Notice, type Tone } from "../../../ui/Notice";
 import { toast } from "../../../ui/toasts";
 import { planName } from "../rules";
-import { openPayment, orderPath, readAgain } from "../service";
+import { openPayment, orderPath } from "../service";
 import { shortOrder, shortTime } from "./rules";
 import type { PaymentRecord, RedeemRecord } from "./service";
 import { statusTone } from "./status";
@@ -163,7 +164,7 @@ function Unpaid({ orderId }: { orderId: string }) {
     } catch {
       // The order may have ended meanwhile: the records, read anew, tell how it stands.
     }
-    await readAgain();
+    await refreshBilling();
     setBusy(false);
   };
   const pay = async () =>

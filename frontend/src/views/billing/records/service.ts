@@ -1,6 +1,6 @@
 import { queryOptions } from "@tanstack/react-query";
 import { request } from "../../../account/client";
-import type { InvoiceStatus } from "../../../account/invoices";
+import { type InvoiceStatus, untilWritten } from "../../../account/invoices";
 
 /** One order, whatever has become of it. */
 export interface PaymentRecord {
@@ -39,6 +39,7 @@ export const paymentsQuery = (workspace: string) =>
   queryOptions({
     queryKey: ["recharge-records", workspace],
     queryFn: () => list<PaymentRecord>("/api/billing/records"),
+    refetchInterval: ({ state }) => untilWritten(state.data?.map(({ invoiceStatus }) => invoiceStatus)),
   });
 
 export const redeemsQuery = queryOptions({

@@ -1,0 +1,30 @@
+#pragma once
+// The names of version 1, for the older library of Debian 12. This file goes with it.
+
+#include <ngtcp2/ngtcp2.h>
+
+#define qlog_write qlog.write
+
+struct ngtcp2_transport_params_1 : ngtcp2_transport_params {
+    uint8_t original_dcid_present;  // It is taken for granted here.
+};
+#define ngtcp2_transport_params ngtcp2_transport_params_1
+
+#define ngtcp2_conn_info ngtcp2_conn_stat
+#define ngtcp2_conn_get_conn_info ngtcp2_conn_get_conn_stat
+
+#define ngtcp2_ccerr ngtcp2_connection_close_error
+#define ngtcp2_ccerr_set_application_error ngtcp2_connection_close_error_set_application_error
+#define ngtcp2_ccerr_set_tls_alert ngtcp2_connection_close_error_set_transport_error_tls_alert
+#define ngtcp2_ccerr_set_liberr ngtcp2_connection_close_error_set_transport_error_liberr
+
+inline const ngtcp2_ccerr* ngtcp2_conn_get_ccerr(ngtcp2_conn* connection) {
+    thread_local ngtcp2_ccerr error;
+    ngtcp2_conn_get_connection_close_error(connection, &error);
+    return &error;
+}
+
+inline int ngtcp2_conn_shutdown_stream_read(ngtcp2_conn* connection, uint32_t, int64_t stream,
+                                            uint64_t code) {
+    return ngtcp2_conn_shutdown_stream_read(connection, stream, code);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/json/outline.h"
+
+// Codex goes on in a new file where an earlier message was edited or a conversation was forked. The
+// first record of such a file tells in which other one the past lies, and how much of it still
+// counts. Everything here only reads, never fails and blocks.
+namespace desktop_lib::codex_rollout {
+
+// What the name of a rollout file tells: "rollout-2026-03-07T14-05-09-<thread>.jsonl", and for
+// every later part of the thread "…-<thread>_<part>.jsonl".
+struct RolloutName {
+    std::string thread_id;
+    std::string part_id;  // of a thread's first file the thread's own
+};
+// Nothing for other files. A compressed one, ".jsonl.zst", counts too.
+std::optional<RolloutName> name_of_rollout(std::string_view file_name);
+
+// Where the file lies now: Codex compresses what has rested for long, and still calls it by its old
+// name.
+std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
+
+// What the first record of the file says about its session, an object; null when it can't be read.
+json::Value session_facts(const std::filesystem::path& rollout);
+
+// Gives every record of the conversation that this file ends, from its beginning. Holds no more of
+// it than one record. False when something is missing: a file that can't be read, or a record of
+// more than 4 MiB.
+bool read_conversation(const std::filesystem::path& rollout,
+                       const std::function<void(const json::Outline&)>& take);
+
+}  // namespace desktop_lib::codex_rollout

@@ -1,0 +1,102 @@
+#include "commands/codex/tool/loopback.h"
+
+#include <ranges>
+
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "commands/codex/home.h"
+#include "commands/network/network_proxy/system_settings.h"
+
+namespace desktop_lib::commands::codex {
+
+namespace {
+
+constexpr std::string_view address = "127.0.0.1", name = "localhost";
+
+using Variables = std::map<std::string, std::string, std::less<>>;
+
+Variables own_environment() {
+    Variables variables;
+    for (const auto* key :
+         {"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY", "no_proxy", "NO_PROXY"}) {
+        if (const auto* value = std::getenv(key)) variables[key] = value;
+    }
+    return variables;
+}
+
+// Codex takes the variables in this file of its home in place of those of its environment.
+Path settings_file() {
+    return codex_dir() / ".env";
+}
+
+void add_settings(Variables& variables) {
+    const auto content = files::read_if_exists(settings_file()).value_or("");
+    for (auto line : text::lines(content)) {
+        line = text::trim(line);
+        if (line.starts_with("export ")) line.remove_prefix(7);
+        const auto equals = line.find('=');
+        if (equals == line.npos || line.starts_with('#')) continue;
+        const auto value = line.substr(equals + 1);
+        variables[std::string(text::trim(line.substr(0, equals)))] =
+            text::strip(text::trim(value.substr(0, value.find(" #"))), "\"'");
+    }
+}
+
+// The exceptions that count for Codex: of the two spellings the large one.
+std::vector<std::string> exceptions(const Variables& variables) {
+    std::vector<std::string> hosts;
+    for (const auto* key : {"NO_PROXY", "no_proxy"}) {
+        const auto found = variables.find(key);
+        if (found == variables.end()) continue;
+        for (const auto part : text::split(found->second, ",")) {
+            if (const auto host = text::trim(part); !host.empty()) hosts.emplace_back(host);
+        }
+        break;
+    }
+    return hosts;
+}
+
+std::string with_loopback(std::vector<std::string> hosts) {
+    for (const auto own : {address, name}) {
+        if (std::ranges::find(hosts, own) == hosts.end()) hosts.emplace_back(own);
+    }
+    return fmt::format("{}", fmt::join(hosts, ","));
+}
+
+}  // namespace
+
+std::map<std::string, std::optional<std::string>> loopback_variables() {
+    const auto variables = own_environment();
+    const auto all = with_loopback(exceptions(variables));
+    const auto small = variables.find("no_proxy");
+    // Other programs, which Codex starts, prefer the small one.
+    return {{"NO_PROXY", all},
+            {"no_proxy", small == variables.end()
+                             ? all
+                             : with_loopback(exceptions({{"no_proxy", small->second}}))}};
+}
+
+const std::string_view loopback_script =
+    "all=${NO_PROXY-$no_proxy} small=${no_proxy-$NO_PROXY}\n"
+    "export NO_PROXY=\"${all:+$all,}127.0.0.1,localhost\"\n"
+    "export no_proxy=\"${small:+$small,}127.0.0.1,localhost\"\n";
+
+std::optional<CodexDetour> codex_detour() {
+    auto variables = own_environment();
+    add_settings(variables);
+    const bool has_proxy = std::ranges::any_of(
+        std::array{"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"}, [&](auto* key) {
+            const auto found = variables.find(key);
+            return found != variables.end() && !found->second.empty();
+        });
+    auto hosts = exceptions(variables);
+    // A star stands for names only.
+    std::vector<std::string> addresses = hosts;
+    std::erase_if(addresses, [](const auto& host) { return host.contains('*'); });
+    if (!has_proxy || network_proxy::is_excepted("http://127.0.0.1/", addresses)) return {};
+    return CodexDetour{paths::text_of(settings_file()),
+                       "NO_PROXY=" + with_loopback(std::move(hosts))};
+}
+
+}  // namespace desktop_lib::commands::codex

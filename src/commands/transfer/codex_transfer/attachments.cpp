@@ -1,0 +1,81 @@
+#include "commands/transfer/codex_transfer/attachments.h"
+
+#include "base/files.h"
+
+namespace desktop_lib::commands::codex_transfer {
+
+namespace {
+
+using Attachments = std::map<std::string, BlobDescriptor>;  // by the digits of their digests
+
+// Phones say it in their own ways: what counts is the digest, and what stands beside it.
+void find_attachments(const json::Value& value, Attachments& found) {
+    if (const auto* array = value.array()) {
+        for (const auto& item : *array) find_attachments(item, found);
+    }
+    if (!value.object()) return;
+    const auto if_filled = [&](std::string_view key) {
+        const auto& text = value[key].text();
+        return text.empty() ? std::nullopt : std::optional(text);
+    };
+    for (const auto& [key, member] : *value.object()) {
+        constexpr std::string_view scheme = "sha256:";
+        const auto& text = member.text();
+        const auto is_digit = [](unsigned char c) { return std::isxdigit(c) != 0; };
+        if (text.size() == scheme.size() + 64 && text.starts_with(scheme) &&
+            std::all_of(text.begin() + scheme.size(), text.end(), is_digit)) {
+            found.try_emplace(text.substr(scheme.size()), text, 0, if_filled("mime"),
+                              if_filled("name"));
+        }
+        find_attachments(member, found);
+    }
+}
+
+Path kept_folder(const App& app) {
+    return app.folders().data / "chat-transfer" / "attachments";
+}
+
+// Nothing when there is none. Threads may hold the same one.
+std::optional<std::string> read_kept(const App& app, const std::string& digest) {
+    for (const auto& thread : files::entries_or_none(kept_folder(app))) {
+        if (auto bytes = files::read_if_exists(thread / digest)) return bytes;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::vector<BlobDescriptor> write_attachments(const App& app, const Path& folder,
+                                              const std::vector<PortableEvent>& events,
+                                              std::vector<zelvo_codex::ProjectedBlob> read) {
+    Attachments named;
+    for (const auto& event : events) find_attachments(event.payload, named);
+
+    std::vector<BlobDescriptor> written;
+    for (auto& [digest, attachment] : named) {
+        const auto fresh = std::ranges::find(read, digest, &zelvo_codex::ProjectedBlob::sha256);
+        const auto bytes =
+            fresh == read.end() ? read_kept(app, digest) : std::optional(std::move(fresh->bytes));
+        if (!bytes) continue;
+        files::make_folders(folder);
+        files::write_all(files::create(folder / digest, files::Existing::replace), *bytes);
+        attachment.bytes = bytes->size();
+        written.push_back(std::move(attachment));
+    }
+    return written;
+}
+
+void keep_attachments(const App& app, const std::string& thread_id, const Path& folder) {
+    const auto kept = kept_folder(app) / thread_id;
+    for (const auto& file : files::entries_or_none(kept)) {
+        if (!files::is_file(folder / file.filename())) files::remove_file(file);
+    }
+    for (const auto& file : files::entries_or_none(folder)) {
+        const auto target = kept / file.filename();
+        if (files::is_file(target)) continue;
+        files::make_private_folder(kept);
+        files::write_atomic(target, files::read(file));
+    }
+}
+
+}  // namespace desktop_lib::commands::codex_transfer

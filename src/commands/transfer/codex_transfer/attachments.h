@@ -1,0 +1,22 @@
+#pragma once
+
+#include "bridge/app.h"
+#include "commands/transfer/codex_transfer/threads.h"
+
+// The pictures of conversations that travel. What has travelled once is kept beside the registry:
+// the file that it came from may change or vanish, or was never on this computer.
+namespace desktop_lib::commands::codex_transfer {
+
+using korvel_chat_transfer::BlobDescriptor;
+
+// Writes what the events name into the folder, each file named by its digest, and tells what is
+// there. It comes from what was read now, else from what is kept.
+std::vector<BlobDescriptor> write_attachments(const App& app, const Path& folder,
+                                              const std::vector<PortableEvent>& events,
+                                              std::vector<zelvo_codex::ProjectedBlob> read);
+
+// Keeps the files of such a folder, which may be missing, in place of those that were kept for the
+// thread.
+void keep_attachments(const App& app, const std::string& thread_id, const Path& folder);
+
+}  // namespace desktop_lib::commands::codex_transfer

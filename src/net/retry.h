@@ -1,0 +1,19 @@
+#pragma once
+
+#include "net/runtime.h"
+
+namespace korvel {
+
+// The pauses of somebody who tries until it works: short at first, then of a few seconds.
+class RetryPause {
+ public:
+    Task<void> next() {
+        co_await sleep_for(next_);
+        next_ = std::min<std::chrono::milliseconds>(2 * next_, std::chrono::seconds(4));
+    }
+
+ private:
+    std::chrono::milliseconds next_{250};
+};
+
+}  // namespace korvel

@@ -1,0 +1,70 @@
+#include "net/silence.h"
+
+#include <linux/tcp.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include "base/descriptor.h"
+
+namespace korvel::silence {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::chrono::seconds asked_after = 15s, asked_again_after = 5s;
+
+union Address {
+    sockaddr any;
+    sockaddr_in v4;
+    sockaddr_in6 v6;
+    sockaddr_storage room;
+};
+
+// Addresses are given to a machine and taken from it with each network.
+bool exists(Address address) {
+    (address.any.sa_family == AF_INET6 ? address.v6.sin6_port : address.v4.sin_port) = 0;
+    const Descriptor probe(::socket(address.any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return bind(probe.number(), &address.any, sizeof address) == 0 || errno != EADDRNOTAVAIL;
+}
+
+}  // namespace
+
+void notice(int socket) {
+    const auto set = [&](int level, int option, int value) {
+        setsockopt(socket, level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, asked_after.count());
+    set(IPPROTO_TCP, TCP_KEEPINTVL, asked_again_after.count());
+    // Also ends those that read nothing.
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000);  // Milliseconds.
+}
+
+std::chrono::milliseconds length(int socket) {
+    int noticed = 0;
+    socklen_t size = sizeof noticed;
+    getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &noticed, &size);
+    tcp_info info{};
+    size = sizeof info;
+    if (!noticed || getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return 0ms;
+
+    constexpr auto established = 1;
+    const bool other_end_is_full = info.tcpi_unacked == 0 && info.tcpi_notsent_bytes > 0;
+    if (info.tcpi_state != established || other_end_is_full) return 0ms;
+    return std::chrono::milliseconds(std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv));
+}
+
+bool may_go_on(int socket) {
+    if (length(socket) > asked_after + 2s) return false;
+    Address own{};
+    socklen_t size = sizeof own;
+    return getsockname(socket, &own.any, &size) != 0 || exists(own);
+}
+
+void break_off(int socket) {
+    const sockaddr nowhere{.sa_family = AF_UNSPEC, .sa_data = {}};
+    connect(socket, &nowhere, sizeof nowhere);
+}
+
+}  // namespace korvel::silence

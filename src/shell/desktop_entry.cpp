@@ -1,0 +1,68 @@
+#include "shell/desktop_entry.h"
+
+#include "base/files.h"
+#include "base/paths.h"
+#include "base/program.h"
+
+namespace korvel::shell::desktop_entry {
+
+namespace {
+
+// As a quoted word of an entry's command. The entry itself undoes one more level of backslashes.
+std::string quoted(const std::string& path) {
+    std::string word = "\"";
+    for (const auto letter : path) {
+        if (letter == '\\') {
+            word += R"(\\\\)";
+        } else if (letter == '"' || letter == '`' || letter == '$') {
+            word += std::string(R"(\\)") + letter;
+        } else if (letter == '%') {
+            word += "%%";
+        } else {
+            word += letter;
+        }
+    }
+    return word + '"';
+}
+
+void write_if_new(const files::Path& path, std::string_view content) {
+    if (files::read_if_exists(path) == content) return;
+    files::make_folders(path.parent_path());
+    files::write_atomic(path, content);
+}
+
+}  // namespace
+
+std::string text(const Application& application, std::string_view arguments) {
+    return fmt::format(
+        "[Desktop Entry]\n"
+        "Type=Application\n"
+        "Name={}\n"
+        "Exec={}{}\n",
+        application.name, quoted(program_path()), arguments);
+}
+
+std::string file_name(const Application& application) {
+    return application.identifier + ".desktop";
+}
+
+files::Path user_folder(const char* variable, const char* usual) {
+    const auto* folder = std::getenv(variable);
+    if (folder && *folder == '/') return folder;
+    const auto home = paths::home_folder();
+    if (!home) throw Failure("无法定位用户主目录");
+    return *home / usual;
+}
+
+void install(const Application& application, std::string_view picture) {
+    const auto folder = user_folder("XDG_DATA_HOME", ".local/share");
+    write_if_new(folder / "icons/hicolor/256x256/apps" / (application.identifier + ".png"),
+                 picture);
+    write_if_new(folder / "applications" / file_name(application),
+                 text(application, "") + fmt::format("Icon={}\n"
+                                                     "StartupWMClass={}\n"
+                                                     "Categories=Development;\n",
+                                                     application.identifier, application.name));
+}
+
+}  // namespace korvel::shell::desktop_entry
