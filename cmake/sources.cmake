@@ -49,6 +49,7 @@ if(KORVEL_AUTOMATION)
     target_compile_definitions(base PRIVATE KORVEL_AUTOMATION)
 endif()
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
+target_compile_options(net PRIVATE -Wno-deprecated-declarations)  # Boost uses what C++23 gives up.
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
 korvel_library(app FOLDERS src EXCEPT src/base src/net src/shell USES net shell)
 
@@ -58,6 +59,17 @@ file(GLOB_RECURSE more_libraries CONFIGURE_DEPENDS
 foreach(libraries ${more_libraries})
     include(${libraries})
 endforeach()
+
+# Refuses an include that points back, before anything is compiled.
+file(GLOB_RECURSE checked CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/*.h ${PROJECT_SOURCE_DIR}/src/*.cpp
+    ${PROJECT_SOURCE_DIR}/packages/*.h ${PROJECT_SOURCE_DIR}/packages/*.cpp
+    ${PROJECT_SOURCE_DIR}/service/*.h ${PROJECT_SOURCE_DIR}/service/*.cpp)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/rooms
+    COMMAND python3 cmake/rooms.py ${CMAKE_BINARY_DIR}/rooms
+    DEPENDS cmake/rooms.py ${checked}
+    WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
+add_custom_target(check-rooms DEPENDS ${CMAKE_BINARY_DIR}/rooms)
+add_dependencies(base check-rooms)
 
 # The list of all features. It is written anew with each changed header, and compiled only when it
 # says something else.

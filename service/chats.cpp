@@ -2,7 +2,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "base/times.h"
-#include "commands/workbuddy/gateway_token.h"
+#include "deployment.h"
 #include "service/stand.h"
 
 namespace korvel::service {
@@ -19,7 +19,7 @@ Task<void> give_credential(const Request& request, http::Exchange& exchange) {
     }
     constexpr std::int64_t hour_ms = 3'600'000;
     const auto token =
-        std::string(desktop_lib::commands::workbuddy::gateway_token_start) + crypto::new_uuid();
+        std::string(desktop_lib::deployment::workbuddy_token_prefix) + crypto::new_uuid();
     co_await answer_json(exchange, 200,
                          Object{{"token", token}, {"expiresAt", times::now_ms() + hour_ms}});
 }

@@ -78,6 +78,8 @@ inline constexpr auto chatgpt = KORVEL_CHATGPT;
 
 // How the tokens begin by which the service bills an agent's run.
 inline constexpr auto run_token_prefix = "kvr_";
+// The same for what WorkBuddy asks.
+inline constexpr std::string_view workbuddy_token_prefix = "qozwb-";
 
 // DeepSeek's own model service, which users may connect with a key of theirs.
 inline constexpr auto deepseek_service = "https://api.deepseek.com";

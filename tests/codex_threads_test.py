@@ -69,6 +69,8 @@ class CodexThreads(ServiceTest, ProjectTest):
             fork = codex.ask("thread/fork", threadId=first)["thread"]["id"]
             codex.say(fork, "go on")
             self.assertEqual(self.listed(), [("go on", "idle")])
+            self.assertEqual([text for _, text, _ in self.history(fork)],
+                             ["begin", "You said: begin", "go on", "You said: go on"])
             self.call("rebind_codex_thread_after_fork", threadId="t1", codexThreadId=fork)
             self.assertEqual(self.listed(), [])
             self.assertEqual(self.call("codex_writer_state", threadId="t1"), "local_writer_idle")

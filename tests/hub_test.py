@@ -1,6 +1,7 @@
 import json
 import os
 import pathlib
+import socket
 import subprocess
 import unittest
 
@@ -131,6 +132,25 @@ class ToolServer(Hub):
         self.assertEqual(self.hub_requests().count("POST query"), 1)
         self.service.stop()
         self.assertEqual(self.failure("list_teammates"), "团队查询服务暂时无法访问，请稍后重试。")
+
+    def test_questions_take_the_proxy_that_only_the_application_was_told(self):
+        with socket.create_server(("127.0.0.1", 0)) as proxy:
+            proxy.settimeout(10)
+            self.environment |= {"KORVEL_ROUTE_STATE_DEV": "0", "https_proxy": f"127.0.0.1:{proxy.getsockname()[1]}"}
+            self.korvel.call("set_network_proxy_mode", mode="system")
+            self.start(https_proxy=None)
+            self.send({"jsonrpc": "2.0", "id": 1, "method": "tools/call", "params": {"name": "list_teammates"}})
+            connection, _ = proxy.accept()
+            with connection:
+                self.assertIn("CONNECT hub.korvel-service.example:443 ", connection.recv(4096).decode())
+
+        # It may hold a password.
+        told = self.data / "network-environment.json"
+        self.assertEqual(told.stat().st_mode & 0o777, 0o600)
+        del self.environment["https_proxy"]
+        self.restart()
+        self.korvel.call("network_proxy_preference")
+        self.assertFalse(told.exists())
 
     def test_nothing_leaves_without_the_right_hub_and_key(self):
         for variables, reason in (({"KORVEL_HUB_RELAY_URL": None}, "团队查询服务尚未配置"),

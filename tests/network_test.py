@@ -6,6 +6,7 @@ import threading
 import unittest
 
 from korvel import KorvelTest, Refused
+from tls import TlsRelay
 
 
 class Relay:
@@ -137,6 +138,11 @@ class ProxyOfTheSystem(KorvelTest):
         script = self.write("proxy.pac", f"function FindProxyForURL(url, host) {{ return 'PROXY {here}'; }}")
         auto = "[system/proxy]\nmode='auto'\nautoconfig-url='%s'\n"
         self.check(True, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())
+        relay = TlsRelay(self)
+        self.surroundings = relay.trusted()
+        script.write_text(f"function FindProxyForURL() {{ return 'HTTPS {relay.origin.removeprefix('https://')}'; }}")
+        self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
+        self.assertEqual(relay.tunnels, ["192.0.2.1:443"])
         # Without its script no request leaves.
         script.write_text("broken(")
         self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)

@@ -160,6 +160,24 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.assertEqual(sorted(runs), [str(words) for words in range(20, 26)])
         self.assertEqual(len(set.union(*runs.values())), 6, runs)
 
+    def test_a_phone_that_follows_a_thread_misses_nothing_when_a_message_gives_way(self):
+        self.let_phones_in()
+        talk = self.connect()
+        turn = talk.submit("slow: 200")
+        thread = turn["threadId"]
+        talk.wait_for_state(turn["operationId"], "running")
+        page = talk.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=0)
+        failing, waiting = talk.submit("status: 400 no", threadId=thread), talk.submit("later", threadId=thread)
+        talk.wait_for_state(failing["operationId"], "indeterminate")
+        newest = talk.submit("instead", threadId=thread)
+        talk.wait_for_state(waiting["operationId"], "cancelled")
+        talk.wait_for_state(newest["operationId"], "succeeded")
+        events = talk.timeline(thread)
+        followed = [message["body"]["seq"] for message in talk.told if message["type"] == "timeline.event"]
+        self.assertEqual(followed, [event["seq"] for event in events[page["endSeq"]:]][:len(followed)])
+        self.assertNotIn("sync.gap", [message["type"] for message in talk.told])
+        self.assertIn("operation.cancelled", [event["kind"] for event in events])
+
     def test_a_phone_goes_on_with_a_conversation_that_is_open_at_the_computer(self):
         self.let_phones_in()
         talk = self.connect()

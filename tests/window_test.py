@@ -160,8 +160,6 @@ class RealWindow(WindowTest):
         self.eventually(lambda: window.run("return document.querySelector('h1') !== null"))
 
     def test_the_pet_stands_on_the_desktop_without_a_background(self):
-        self.environment["WEBKIT_DISABLE_DMABUF_RENDERER"] = "0"  # The plain renderer always draws one.
-
         def colour(x, y):
             picture = self.home / "screen.png"
             self.window.picture(picture)

@@ -22,6 +22,8 @@ const modelWindows = {
 export class FakeCodex {
   /** Who wrote the provider that Codex uses; null: Codex uses its own. */
   owner: string | null = null;
+  /** The provider of a program that signs nothing. */
+  foreign: string | null = null;
   baseUrl: string | null = null;
   drift: Drift[] = [];
   readable = true;
@@ -94,7 +96,7 @@ export class FakeCodex {
 
   private status(): RelayStatus {
     return {
-      activeProvider: this.owner && "custom",
+      activeProvider: this.owner ? "custom" : this.foreign,
       baseUrl: this.baseUrl,
       hasApiKey: this.owner !== null,
       configPath: "/home/me/.codex/config.toml",

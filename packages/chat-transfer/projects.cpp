@@ -8,6 +8,9 @@ namespace korvel_chat_transfer {
 
 namespace text = korvel::text;
 
+namespace {
+
+// A folder's text without what differs between devices: blanks around it, kind and end of slashes.
 std::string normalize_project_root(std::string_view root) {
     std::string result(text::trim(root));
     std::ranges::replace(result, '\\', '/');
@@ -15,6 +18,8 @@ std::string normalize_project_root(std::string_view root) {
     if (last != std::string::npos) result.resize(last + 1);
     return result;
 }
+
+}  // namespace
 
 ProjectMatch match_project(const ProjectDescriptor& received,
                            const std::vector<ProjectDescriptor>& local) {

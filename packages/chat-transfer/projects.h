@@ -27,7 +27,4 @@ struct ProjectMatch {
 ProjectMatch match_project(const ProjectDescriptor& received,
                            const std::vector<ProjectDescriptor>& local);
 
-// A folder's text without what differs between devices: blanks around it, kind and end of slashes.
-std::string normalize_project_root(std::string_view root);
-
 }  // namespace korvel_chat_transfer

@@ -64,7 +64,7 @@ struct CurlLoop::State {
     curl_socket_t open_socket(const curl_sockaddr& address);
     void forget(curl_socket_t socket);
     void end_given_up();
-    void end_silent();
+    void listen_for_silence();
     void watch(CURL* handle, curl_socket_t socket, int what);
     void start_watching(curl_socket_t socket, int wanted);
     void wait(const std::shared_ptr<Watched>& watched);
@@ -87,7 +87,7 @@ struct CurlLoop::State {
     std::chrono::nanoseconds asleep = time_asleep();
 
     asio::steady_timer silence_timer;  // Runs while there are requests.
-    bool listening_for_silence = false;
+    bool is_listening = false;
 };
 
 void CurlLoop::State::act(curl_socket_t socket, int events) {
@@ -178,20 +178,20 @@ void CurlLoop::State::end_given_up() {
 }
 
 // Requests on connections that lead nowhere would wait for minutes.
-void CurlLoop::State::end_silent() {
+void CurlLoop::State::listen_for_silence() {
     using namespace std::chrono_literals;
-    if (std::exchange(listening_for_silence, true)) return;
+    if (std::exchange(is_listening, true)) return;
     silence_timer.expires_after(5s);
     silence_timer.async_wait([this](const boost::system::error_code& error) {
         if (error) return;
-        listening_for_silence = false;
+        is_listening = false;
         bool busy = false;
         for (const auto& [socket, watched] : sockets) {
             if (watched->idle) continue;
             busy = true;
             if (silence::length(socket) > silence::longest) silence::break_off(socket);
         }
-        if (busy) end_silent();
+        if (busy) listen_for_silence();
     });
 }
 
@@ -343,7 +343,7 @@ void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
         });
 
     state->end_given_up();
-    state->end_silent();
+    state->listen_for_silence();
     // The request leaves at once. What that may have brought about waits until the caller does.
     state->starting = true;
     curl_multi_add_handle(state->multi, handle);

@@ -33,4 +33,9 @@ void Headers::set(std::string_view name, std::string value) {
                  lines_.end());
 }
 
+const std::string* redirect(int status, const Headers& headers) {
+    constexpr int redirects[] = {301, 302, 303, 307, 308};
+    return std::ranges::count(redirects, status) ? headers.find("location") : nullptr;
+}
+
 }  // namespace korvel::http

@@ -47,6 +47,9 @@ class Headers {
 // ASCII letters count as equal in both cases.
 bool same_name(std::string_view a, std::string_view b);
 
+// Where an answer sends its client, as it stands there. Null when it is no redirect.
+const std::string* redirect(int status, const Headers& headers);
+
 // A body that is held once, however many use it.
 using Body = std::shared_ptr<const std::string>;
 

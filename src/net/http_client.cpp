@@ -419,9 +419,7 @@ void Transfer::ended(CURLcode code) {
 }
 
 RequestError Transfer::error_of(CURLcode code) const {
-    curl_off_t before_request = 0;
     long system_error = 0;
-    curl_easy_getinfo(handle_, CURLINFO_PRETRANSFER_TIME_T, &before_request);
     curl_easy_getinfo(handle_, CURLINFO_OS_ERRNO, &system_error);
 
     const bool unknown_host =
@@ -429,8 +427,9 @@ RequestError Transfer::error_of(CURLcode code) const {
     const bool refused = code == CURLE_COULDNT_CONNECT;
     const bool tls_failed =
         code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION;
-    const bool connecting =
-        unknown_host || refused || tls_failed || code == CURLE_PROXY || before_request == 0;
+    // When a kept connection closes unanswered, libcurl makes another. That this fails says nothing
+    // about what the first has carried.
+    const bool connecting = attempts_ == 0;
 
     const auto what = connecting       ? "no connection to {}"
                       : head_complete_ ? "the answer from {} broke off"

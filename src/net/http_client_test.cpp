@@ -114,6 +114,8 @@ class Peer {
         return fmt::format("http://{}{}", origin_, path);
     }
     const std::string& address() const { return origin_; }
+    // Who wants another connection is refused.
+    void stop_listening() { shutdown(listener_, SHUT_RDWR); }
 
  private:
     int listener_;
@@ -277,6 +279,31 @@ TEST_CASE("connections are kept, and a POST is never sent twice") {
         };
         CHECK_THROWS_AS(Runtime::shared().run(exchange(peer.url(), body)), RequestError);
         CHECK(posts == 1);
+    }
+}
+
+TEST_CASE(
+    "a request that the server has taken counts as sent, whatever happens to the connection") {
+    Peer* server = nullptr;
+    Peer peer([&](Connection& connection) {
+        connection.read_until("\r\n\r\n");
+        connection.send("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n");
+        connection.read_until("\r\n\r\nbody");
+        server->stop_listening();
+    });
+    server = &peer;
+    const auto exchange = [](std::string url) -> Task<void> {
+        const Client client;
+        co_await client.fetch({.url = url});
+        co_await client.fetch({.method = "POST", .url = url, .body = body_of("body")});
+    };
+    try {
+        Runtime::shared().run(exchange(peer.url()));
+        FAIL("answered");
+    } catch (const RequestError& error) {
+        CAPTURE(error.message());
+        CHECK_FALSE(error.connecting);
+        CHECK_FALSE(error.unreachable);
     }
 }
 

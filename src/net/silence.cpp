@@ -28,6 +28,13 @@ bool exists(Address address) {
     return bind(probe.number(), &address.any, sizeof address) == 0 || errno != EADDRNOTAVAIL;
 }
 
+bool is_noticed(int socket) {
+    int limit = 0;
+    socklen_t size = sizeof limit;
+    getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, &size);
+    return limit != 0;
+}
+
 }  // namespace
 
 void notice(int socket) {
@@ -42,12 +49,10 @@ void notice(int socket) {
 }
 
 std::chrono::milliseconds length(int socket) {
-    int noticed = 0;
-    socklen_t size = sizeof noticed;
-    getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &noticed, &size);
     tcp_info info{};
-    size = sizeof info;
-    if (!noticed || getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return 0ms;
+    socklen_t size = sizeof info;
+    if (!is_noticed(socket) || getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0)
+        return 0ms;
 
     constexpr auto established = 1;
     const bool other_end_is_full = info.tcpi_unacked == 0 && info.tcpi_notsent_bytes > 0;
@@ -56,6 +61,7 @@ std::chrono::milliseconds length(int socket) {
 }
 
 bool may_go_on(int socket) {
+    if (!is_noticed(socket)) return true;
     if (length(socket) > asked_after + 2s) return false;
     Address own{};
     socklen_t size = sizeof own;

@@ -54,13 +54,18 @@ files::Path user_folder(const char* variable, const char* usual) {
     return *home / usual;
 }
 
+files::Path picture_path(const std::string& identifier) {
+    return user_folder("XDG_DATA_HOME", ".local/share") / "icons/hicolor/256x256/apps" /
+           (identifier + ".png");
+}
+
 void install(const Application& application, std::string_view picture) {
     const auto folder = user_folder("XDG_DATA_HOME", ".local/share");
-    write_if_new(folder / "icons/hicolor/256x256/apps" / (application.identifier + ".png"),
-                 picture);
+    write_if_new(picture_path(application.identifier), picture);
     write_if_new(folder / "applications" / file_name(application),
                  text(application, "") + fmt::format("Icon={}\n"
                                                      "StartupWMClass={}\n"
+                                                     "SingleMainWindow=true\n"
                                                      "Categories=Development;\n",
                                                      application.identifier, application.name));
 }

@@ -16,6 +16,9 @@ std::string file_name(const Application& application);
 // The folder that the variable names, else the usual one in the user's home.
 std::filesystem::path user_folder(const char* variable, const char* usual);
 
+// Where `install` puts the program's picture.
+std::filesystem::path picture_path(const std::string& identifier);
+
 // Puts the program among the user's others. There desktops look up the name and picture of a
 // window, a notification, a running program.
 void install(const Application& application, std::string_view picture);

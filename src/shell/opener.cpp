@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/log.h"
 #include "shell/dbus.h"
+#include "shell/gobject.h"
 
 namespace korvel::shell {
 
@@ -13,8 +14,7 @@ namespace {
 GAppLaunchContext* context = nullptr;
 
 std::string address_of(const std::filesystem::path& path) {
-    const std::unique_ptr<char, decltype(&g_free)> address(
-        g_filename_to_uri(path.c_str(), nullptr, nullptr), g_free);
+    const GText address(g_filename_to_uri(path.c_str(), nullptr, nullptr));
     if (!address) throw Failure("文件路径无效");
     return address.get();
 }
@@ -22,8 +22,7 @@ std::string address_of(const std::filesystem::path& path) {
 // By which the desktop knows the program that is to come. Empty when it wants to know nothing.
 std::string startup_id() {
     if (!context) return {};
-    const std::unique_ptr<char, decltype(&g_free)> id(
-        g_app_launch_context_get_startup_notify_id(context, nullptr, nullptr), g_free);
+    const GText id(g_app_launch_context_get_startup_notify_id(context, nullptr, nullptr));
     return id ? id.get() : "";
 }
 

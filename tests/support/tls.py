@@ -20,6 +20,7 @@ class TlsRelay:
                         "-subj", "/CN=relay", "-addext", f"subjectAltName=IP:{address}", "-days", "2",
                         "-keyout", key, "-out", self.certificate], check=True, capture_output=True)
         self.farewells = farewells = threading.Semaphore(0)
+        self.tunnels = tunnels = []  # That it was asked for as a proxy, and refused.
 
         class Handler(http.server.BaseHTTPRequestHandler):
             protocol_version = "HTTP/1.1"
@@ -31,6 +32,11 @@ class TlsRelay:
                 self.send_header("content-length", "2")
                 self.end_headers()
                 self.wfile.write(b"{}")
+
+            def do_CONNECT(self):
+                tunnels.append(self.path)
+                self.send_response_only(403)
+                self.end_headers()
 
             def finish(self):
                 super().finish()

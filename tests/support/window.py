@@ -228,5 +228,10 @@ class ServiceWindowTest(ServiceTest, WindowTest):
         self.wait_for("服务已开启")
 
     def wait_for(self, text):
-        """Waits until the page shows it."""
-        self.eventually(lambda: text in self.window.text("body"), lambda: self.window.text("body"))
+        """Waits until the page shows it, even if only for a moment."""
+        look = """
+            for (let looks = 0; looks < 100; looks++) {
+              if (document.body.innerText.includes(given[0])) return true;
+              await new Promise((resolve) => setTimeout(resolve, 50));
+            }"""
+        self.eventually(lambda: self.window.run(look, text), lambda: self.window.text("body"))

@@ -67,7 +67,7 @@ export function Sidebar() {
 }
 
 interface EntryProps {
-  entry: ViewKey | Tile;
+  entry: Tile;
   here: boolean;
   /** Stands at the right, where there is room for names. */
   note?: ReactNode;

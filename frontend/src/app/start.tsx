@@ -19,6 +19,7 @@ const failed = (path: string) => (error: unknown) =>
 /** The page of the main window. */
 export function startMain() {
   startTheme();
+  document.documentElement.classList.add("filled");
   keepWindowFitted();
   void restoreSession();
   // The first view of a new user waits for these.

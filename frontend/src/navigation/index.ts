@@ -5,26 +5,10 @@ import { closeMenus } from "../ui/Menu";
 import { ask, closeQuestion, tell } from "../ui/questions";
 import { Watched } from "../watched";
 
-/** Every view, with those to come: each has a folder of this name in `src/views`. */
-export type ViewKey =
-  | "overview"
-  | "billing"
-  | "usage"
-  | "connection"
-  | "codexconfig"
-  | "settings"
-  | "team"
-  | "lab"
-  | "automation"
-  | "apikeys"
-  | "zelvo"
-  | "chattransfer"
-  | "workbuddy"
-  | "customrelay"
-  | "contextwindow"
-  | "localefix"
-  | "skills"
-  | "distributor";
+/** Every view by its key, the name of its folder in `src/views`. Each adds its own. */
+export interface Views {}
+
+export type ViewKey = keyof Views;
 
 export interface ViewProps {
   /** What to show inside the view: a tab, a section, a team's id. */

@@ -1,41 +1,21 @@
 import { expect, test } from "vitest";
-import { arranged, movedToCommon, shownTiles, type Tile, tiles } from "./tiles";
+import { tilesFor } from "./entries";
+import { arranged, movedToCommon, type Tile } from "./tiles";
 
-const layout = (common: string, other: string) => ({
-  common: common.split(" ").filter(Boolean) as Tile[],
-  other: other.split(" ").filter(Boolean) as Tile[],
-});
+const list = (names: string) => names.split(" ").filter(Boolean) as Tile[];
+const layout = (common: string, other: string) => ({ common: list(common), other: list(other) });
 
 test.each([
-  [
-    "nothing stored",
-    null,
-    layout(
-      "tutorial skills localefix customrelay",
-      "chattransfer contextwindow distributor apikeys automation workbuddy",
-    ),
-  ],
-  [
-    "six common tiles",
-    layout(
-      "workbuddy apikeys skills automation tutorial contextwindow",
-      "distributor chattransfer localefix customrelay",
-    ),
-    layout(
-      "workbuddy apikeys skills automation",
-      "tutorial contextwindow distributor chattransfer localefix customrelay",
-    ),
-  ],
+  ["nothing stored", null, layout("a b c", "d e f")],
+  ["six common tiles", layout("f d b e a c", ""), layout("f d b e", "a c")],
   [
     "unknown and repeated tiles",
-    { common: ["skills", "skills", "gone", 7], other: ["skills", "workbuddy"] },
-    layout(
-      "skills tutorial localefix customrelay",
-      "workbuddy chattransfer contextwindow distributor apikeys automation",
-    ),
+    { common: ["b", "b", "gone", 7], other: ["b", "f"] },
+    layout("b a c", "f d e"),
   ],
 ])("%s", (_, stored, expected) => {
-  expect(arranged(stored, tiles)).toEqual(expected);
+  const first = list("a b c");
+  expect(arranged(stored, list("a b c d e f"), (tile) => first.includes(tile))).toEqual(expected);
 });
 
 test.each([
@@ -50,11 +30,12 @@ test.each([
   );
 });
 
-test("tiles that are not for this user are hidden", () => {
-  const facts = { mayManageBilling: false, apiKeysAllowed: true, distributor: false, usesCommandLine: true };
-  expect(tiles.filter((tile) => !shownTiles(facts).includes(tile))).toEqual([
-    "localefix",
-    "distributor",
-    "apikeys",
-  ]);
+test("only who can use a feature is offered it", () => {
+  const nobody = { mayManageBilling: false, apiKeysAllowed: true, distributor: false, usesCommandLine: true };
+  const all = { mayManageBilling: true, apiKeysAllowed: true, distributor: true, usesCommandLine: false };
+  const some = tilesFor(nobody);
+  expect(tilesFor(all).filter((tile) => !some.includes(tile))).toEqual(
+    expect.arrayContaining(["localefix", "distributor", "apikeys"]),
+  );
+  expect(some).toContain("skills");
 });

@@ -1,18 +1,7 @@
-/** The features beside the main entries. The user keeps up to four of them in the side bar. */
-export const tiles = [
-  "tutorial",
-  "skills",
-  "localefix",
-  "customrelay",
-  "chattransfer",
-  "contextwindow",
-  "distributor",
-  "apikeys",
-  "automation",
-  "workbuddy",
-] as const;
+import type { ViewKey } from ".";
 
-export type Tile = (typeof tiles)[number];
+/** A feature in the side bar or the directory: a view, or the tutorials on the website. */
+export type Tile = ViewKey | "tutorial";
 
 export interface Layout {
   common: Tile[];
@@ -20,34 +9,20 @@ export interface Layout {
 }
 
 const mostCommon = 4;
-const commonAtFirst: readonly Tile[] = ["tutorial", "skills", "localefix", "customrelay"];
-
-export interface Facts {
-  /** A personal workspace, or a team that the user owns. */
-  mayManageBilling: boolean;
-  apiKeysAllowed: boolean;
-  distributor: boolean;
-  usesCommandLine: boolean;
-}
-
-export function shownTiles(facts: Facts): Tile[] {
-  const hidden: Partial<Record<Tile, boolean>> = {
-    apikeys: !facts.mayManageBilling || !facts.apiKeysAllowed,
-    distributor: !facts.distributor,
-    localefix: facts.usesCommandLine,
-  };
-  return tiles.filter((tile) => !hidden[tile]);
-}
 
 /** The stored arrangement, brought in line with the tiles that are shown now. */
-export function arranged(stored: unknown, shown: readonly Tile[]): Layout {
+export function arranged(
+  stored: unknown,
+  shown: readonly Tile[],
+  isCommonAtFirst: (tile: Tile) => boolean,
+): Layout {
   const { common, other } = Object(stored) as Record<string, unknown>;
   const left = new Set<unknown>(shown);
   const known = (list: unknown) =>
     (Array.isArray(list) ? list : []).filter((tile): tile is Tile => left.delete(tile));
   const layout = withoutOverflow({ common: known(common), other: known(other) });
   for (const tile of left as Set<Tile>) {
-    const wanted = commonAtFirst.includes(tile) && layout.common.length < mostCommon;
+    const wanted = isCommonAtFirst(tile) && layout.common.length < mostCommon;
     layout[wanted ? "common" : "other"].push(tile);
   }
   return layout;

@@ -4,8 +4,8 @@ import { useCodex } from "../codex/target";
 import { parseJson } from "../json";
 import { session, workspaceId } from "../session/session";
 import { StoredText, useWatched } from "../watched";
-import { entries } from "./entries";
-import { arranged, type Layout, layoutKey, shownTiles } from "./tiles";
+import { isCommonAtFirst, tilesFor } from "./entries";
+import { arranged, type Layout, layoutKey } from "./tiles";
 
 /** The user's arrangement of the feature tiles, and how to change it. */
 export function useTiles(): [Layout, (layout: Layout) => void] {
@@ -18,12 +18,15 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
   const key = layoutKey(current?.user.id ?? "", workspace, distributor);
   const { host, codex } = useCodex();
   const stored = useMemo(() => new StoredText(key, "null"), [key]);
-  const shown = shownTiles({
+  const shown = tilesFor({
     mayManageBilling,
     distributor,
     apiKeysAllowed: account?.apiKeysAllowed ?? false,
     // Until that is known, nothing appears that might go away again.
     usesCommandLine: host === "cli" || codex === null,
-  }).filter((tile) => tile in entries);
-  return [arranged(parseJson(useWatched(stored)), shown), (layout) => stored.set(JSON.stringify(layout))];
+  });
+  return [
+    arranged(parseJson(useWatched(stored)), shown, isCommonAtFirst),
+    (layout) => stored.set(JSON.stringify(layout)),
+  ];
 }

@@ -181,12 +181,15 @@ test.each<[string, () => void, phase: string, storedAfter: boolean]>([
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
 });
 
-test("the card names the tool's takeover, whatever else it has changed", async () => {
-  await korvelService.start();
-  Object.assign(codex, { owner: "cli", drift: ["modelProviderMismatch"] });
-  await korvelService.lookAtOwnership();
-  expect(summaryOf(state())).toMatchObject({ title: "Codex 正由其他工具管理", action: "改用 Korvel" });
-});
+test.each([{ owner: "cli" }, { owner: null, foreign: "ccswitch" }])(
+  "the card names a takeover: %j",
+  async (by) => {
+    await korvelService.start();
+    Object.assign(codex, { ...by, drift: ["modelProviderMismatch"] });
+    await korvelService.lookAtOwnership();
+    expect(summaryOf(state())).toMatchObject({ title: "Codex 正由其他工具管理", action: "改用 Korvel" });
+  },
+);
 
 test("a change that is gone after two seconds changes nothing", async () => {
   await korvelService.start();

@@ -27,6 +27,10 @@ export const isLeftBehind = (status: RelayStatus | null, port: string | null) =>
 export const outsideOwner = (status: RelayStatus | null) =>
   status?.configOwner && status.configOwner !== "desktop" ? status.configOwner : null;
 
+/** Codex asks somebody else since another program has taken Korvel out of its configuration. */
+export const isReplaced = (status: RelayStatus | null) =>
+  Boolean(status?.linkDrift.length && status.activeProvider && !status.configOwner);
+
 /**
  * Whom Codex's configuration belongs to, seen from a running service. It is taken over by the proxy of
  * another Korvel; with a drift somebody changed what Korvel had written.

@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 import type { RelayStatus } from "../native/contract";
 import type { ServiceState } from "./control";
-import { driftParts, outsideOwner } from "./rules";
+import { driftParts, isReplaced, outsideOwner } from "./rules";
 
 /** What the service's state means for the user, and what he can do about it. */
 export interface Summary {
@@ -46,7 +46,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       text: t("service.unreadable"),
       action: null,
     };
-  if (outsideOwner(status))
+  if (outsideOwner(status) || isReplaced(status))
     return {
       look: "warn",
       title: t("service.externalOwner"),
@@ -54,7 +54,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       text: t("service.externalOwner.hint"),
       action: t("service.takeOver"),
     };
-  if (status?.linkDrift.length)
+  if (status?.configOwner && status.linkDrift.length)
     return {
       look: "warn",
       title: t("service.linkDriftTitle"),

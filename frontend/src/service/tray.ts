@@ -12,7 +12,7 @@ import { switchWorkspace } from "./workspace";
 
 /** The tray is read while the window is closed. */
 const always = {
-  refetchInterval: () => 60_000 + Math.random() * 30_000,
+  refetchInterval: 60_000 + Math.random() * 30_000,
   refetchIntervalInBackground: true,
 };
 

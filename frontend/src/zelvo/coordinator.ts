@@ -8,7 +8,7 @@ import type {
   OwnershipRecord,
 } from "../native/contract";
 import { workspaceId } from "../session/session";
-import { toast } from "../ui/toasts";
+import { tell as tellUser } from "../ui/questions";
 import { publish } from "./changes";
 import { recheckOwnership } from "./ownership";
 import { type Project, scratchId } from "./projects";
@@ -213,7 +213,10 @@ export class Coordinator {
 async function prepare() {
   await call("zelvo_stop_all_runners");
   const { setAside } = await call("zelvo_store_initialize");
-  if (setAside) toast(t("zelvo.storeDamaged", { file: setAside }), "warn");
+  if (setAside) {
+    const text = t("zelvo.storeDamaged.text", { file: setAside });
+    tellUser({ title: t("zelvo.storeDamaged.title"), text, yes: t("common.gotIt") });
+  }
   await call("zelvo_reconcile_after_restart");
 }
 

@@ -2,6 +2,8 @@ import { request } from "../account/client";
 import { outage } from "../account/outage";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
+import { listOf } from "../json";
+import { settingsFile } from "../shell";
 import { log } from "./log";
 
 /** A phone that the user has let in, as the account service knows it. */
@@ -11,8 +13,15 @@ export interface GrantedPhone extends AuthorizedPhoneInput {
 
 const refreshMs = 30 * 60_000;
 const afterRefusalMs = 60_000;
+const firstRetryMs = 30_000;
 
 let phones: GrantedPhone[] = [];
+/** Whose phones they are. */
+let userId: string | null = null;
+
+// What they have sent must run also when the page was loaded anew and the account service doesn't answer.
+const file = settingsFile("settings.json", { autoSave: true });
+const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
 let removals = 0;
@@ -36,13 +45,21 @@ export function followRemovals(listener: typeof onRemoved) {
   onRemoved = listener;
 }
 
-function letIn(known: GrantedPhone[]): Promise<number> {
+async function letIn(known: GrantedPhone[]): Promise<number> {
   const before = phones.map(deviceOf);
   phones = known;
   for (const deviceId of before) if (deviceId && !isGranted(deviceId)) onRemoved(deviceId);
-  return call("p2p_sync_grants", {
-    phones: known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null })),
-  });
+  const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
+  const count = await call("p2p_sync_grants", { phones: list });
+  // The next list is written anew.
+  if (userId)
+    file
+      .set(
+        keyOf(userId),
+        known.map((phone) => ({ ...phone })),
+      )
+      .catch(() => {});
+  return count;
 }
 
 /** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
@@ -65,30 +82,44 @@ export function syncGrants(): Promise<number | null> {
 }
 
 async function sync(): Promise<number | null> {
+  const [asked, removalsBefore] = [userId, removals];
   try {
-    const removalsBefore = removals;
     const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
+    if (userId !== asked) return null;
     // The answer may still name whom the user has sent away since.
     return removals === removalsBefore ? await letIn(known) : await sync();
   } catch {
     if (await call("p2p_enforce_grant_freshness"))
       log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
-    else log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
+    else {
+      log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
+      const last = phones.length || !asked ? [] : listOf(await file.get(keyOf(asked)));
+      if (last.length && userId === asked && removals === removalsBefore) phones = last as GrantedPhone[];
+    }
     return null;
   }
 }
 
-export async function keepGrants() {
+export async function keepGrants(user: string) {
   stopGrants();
-  await syncGrants();
-  // The next round tries again, or the end of an outage.
-  const renew = () => void syncGrants().catch(() => {});
-  const timer = setInterval(renew, refreshMs);
+  userId = user;
+  let timer: ReturnType<typeof setTimeout>;
+  let retryMs = firstRetryMs;
+  let isKept = true;
+  const plan = (count: number | null) => {
+    clearTimeout(timer);
+    if (!isKept) return;
+    timer = setTimeout(renew, count === null ? retryMs : refreshMs);
+    retryMs = count === null ? Math.min(2 * retryMs, refreshMs) : firstRetryMs;
+  };
+  const renew = () => void syncGrants().then(plan, () => plan(null));
+  plan(await syncGrants());
   const unwatch = outage.watch(() => {
     if (!outage.get()) renew();
   });
   stopRenewing = () => {
-    clearInterval(timer);
+    isKept = false;
+    clearTimeout(timer);
     unwatch();
   };
 }
@@ -96,7 +127,7 @@ export async function keepGrants() {
 export function stopGrants() {
   stopRenewing();
   // The next user has phones of his own.
-  removals++;
+  userId = null;
   phones = [];
 }
 

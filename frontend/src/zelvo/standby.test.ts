@@ -141,6 +141,33 @@ test("an expired list of phones lets nobody in, and says so", async () => {
   await standby.stop();
 });
 
+test("after a reload the last list of phones counts until the account tells it again, and only for its user", async () => {
+  const own = (device: string) => [{ endpointId: device, label: "手机", phoneDeviceId: device }];
+  service.answer("GET /api/remote/p2p/authorized-phones", own("mine"));
+  await standby.start();
+  await standby.stop();
+  service.answer("GET /api/remote/p2p/authorized-phones", () => {
+    throw new Error("500");
+  });
+  bridge.answer("p2p_enforce_grant_freshness", () => false);
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  await standby.start();
+  expect([isGranted("mine"), isGranted("other")]).toEqual([true, false]);
+  service.answer("GET /api/remote/p2p/authorized-phones", own("newer"));
+  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.waitFor(() => expect([isGranted("mine"), isGranted("newer")]).toEqual([false, true]));
+  await standby.stop();
+
+  service.answer("GET /api/remote/p2p/authorized-phones", () => {
+    throw new Error("500");
+  });
+  session.set({ phase: "signedIn", current: { token: "t2", user: { id: "u2", phone: "13800138001" } } });
+  await standby.start();
+  expect(isGranted("newer")).toBe(false);
+  await standby.stop();
+  vi.useRealTimers();
+});
+
 test("each folder is allowed once, and the conversations without one stand last", async () => {
   allowedProjects.set([]);
   await allowScratch("u1", true);

@@ -126,7 +126,7 @@ class Standby {
     request("POST", "/api/remote/p2p/desktop-addr", { body: { addr } }).catch((error) => {
       report({ kind: "network", message: String(error), path: "zelvo.address" });
     });
-    await keepGrants();
+    await keepGrants(this.userId);
     check();
     await this.coordinator.start();
     check();

@@ -17,7 +17,7 @@ constexpr std::uint64_t most_unconfirmed = 256 << 10;
 
 constexpr auto idle_limit = 30 * NGTCP2_SECONDS, keep_alive = 10 * NGTCP2_SECONDS;
 
-ngtcp2_settings settings_for(const ConnectionCore::Start& start) {
+ngtcp2_settings make_settings() {
     ngtcp2_settings settings;
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
@@ -232,7 +232,7 @@ ConnectionCore::ConnectionCore(std::shared_ptr<EndpointCore> endpoint, const Sta
       alarm_(endpoint_->worker, [this] { ring(); }) {
     const auto own_id = new_id();
     const auto callbacks = Callbacks::all();
-    const auto settings = settings_for(start);
+    const auto settings = make_settings();
     const auto parameters = parameters_for(start);
     const bool server = side_ == TlsSession::Side::server;
     const auto error = server ? ngtcp2_conn_server_new(&connection_, &start.peer_id, &own_id,

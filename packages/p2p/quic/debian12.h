@@ -10,6 +10,18 @@ struct ngtcp2_transport_params_1 : ngtcp2_transport_params {
 };
 #define ngtcp2_transport_params ngtcp2_transport_params_1
 
+struct ngtcp2_pkt_hd_1 : ngtcp2_pkt_hd {
+    const uint8_t* token;
+    size_t tokenlen;
+};
+inline int ngtcp2_accept(ngtcp2_pkt_hd_1* head, const uint8_t* packet, size_t size) {
+    const int result = ngtcp2_accept(static_cast<ngtcp2_pkt_hd*>(head), packet, size);
+    head->token = head->ngtcp2_pkt_hd::token.base;
+    head->tokenlen = head->ngtcp2_pkt_hd::token.len;
+    return result;
+}
+#define ngtcp2_pkt_hd ngtcp2_pkt_hd_1
+
 #define ngtcp2_conn_info ngtcp2_conn_stat
 #define ngtcp2_conn_get_conn_info ngtcp2_conn_get_conn_stat
 

@@ -98,12 +98,11 @@ void EndpointCore::accept(const ngtcp2_path& path, std::string_view datagram) {
                                 .peer_id = head.scid,
                                 .version = head.version,
                                 .first_id = head.dcid};
-    if (head.token.len > 0) {
+    if (head.tokenlen > 0) {
         ngtcp2_cid first_id;
-        if (ngtcp2_crypto_verify_retry_token(&first_id, head.token.base, head.token.len,
-                                             bytes_of(secret), secret.size(), head.version,
-                                             path.remote.addr, path.remote.addrlen, &head.dcid,
-                                             token_lasts, now()) == 0) {
+        if (ngtcp2_crypto_verify_retry_token(
+                &first_id, head.token, head.tokenlen, bytes_of(secret), secret.size(), head.version,
+                path.remote.addr, path.remote.addrlen, &head.dcid, token_lasts, now()) == 0) {
             start.first_id = first_id;
             start.second_id = head.dcid;
         }

@@ -24,8 +24,8 @@ http::Answer fetch(Url url) {
     const http::Client client(network_proxy::builder());
     for (int redirects = 0;; ++redirects) {
         auto answer = client.fetch_now({.url = deployment::outside(url.text()), .limit = 60s});
-        const auto* location = answer.headers.find("location");
-        if (answer.status / 100 != 3 || !location || redirects == most_redirects) return answer;
+        const auto* location = http::redirect(answer.status, answer.headers);
+        if (!location || redirects == most_redirects) return answer;
         url = checked_address(url.join(*location).value_or(Url()).text());
     }
 }

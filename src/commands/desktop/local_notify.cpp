@@ -11,6 +11,7 @@
 #include "base/times.h"
 #include "deployment.h"
 #include "shell/dbus.h"
+#include "shell/desktop_entry.h"
 
 namespace desktop_lib::commands::local_notify {
 
@@ -133,12 +134,13 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
         const auto text = reads_markup(capabilities) ? without_markup(body) : body;
         // Some desktops take a click anywhere for this action, others show it as a button.
         const char* actions[] = {"default", "打开", nullptr};
+        const auto picture = shell::desktop_entry::picture_path(deployment::identifier);
         GVariantDict hints;
         g_variant_dict_init(&hints, nullptr);
         // Where desktops look up our name and picture.
         g_variant_dict_insert(&hints, "desktop-entry", "s", deployment::identifier);
         auto* arguments =
-            g_variant_new("(susss^as@a{sv}i)", deployment::product_name, 0, deployment::identifier,
+            g_variant_new("(susss^as@a{sv}i)", deployment::product_name, 0, picture.c_str(),
                           title.c_str(), text.c_str(), actions, g_variant_dict_end(&hints), -1);
         shell::call_session_bus(method("Notify"), arguments, [=](GVariant* answer) {
             if (answer && g_variant_is_of_type(answer, G_VARIANT_TYPE("(u)"))) {

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "commands/network/network_proxy/system_settings.h"
+#include "shell/gobject.h"
 
 namespace desktop_lib::commands::system_proxy {
 
@@ -24,7 +25,7 @@ struct Setting {
 class DesktopSettings {
  public:
     // The schema has to be there: asking for a missing one ends the process.
-    DesktopSettings() : settings_(g_settings_new("org.gnome.system.proxy"), g_object_unref) {
+    DesktopSettings() : settings_(g_settings_new("org.gnome.system.proxy")) {
         g_settings_delay(settings_.get());
     }
 
@@ -42,11 +43,9 @@ class DesktopSettings {
 
  private:
     std::string text(const char* key) const {
-        const std::unique_ptr<char, decltype(&g_free)> value(
-            g_settings_get_string(settings_.get(), key), g_free);
-        return value.get();
+        return shell::GText(g_settings_get_string(settings_.get(), key)).get();
     }
-    std::unique_ptr<GSettings, decltype(&g_object_unref)> settings_;
+    shell::Reference<GSettings> settings_;
 };
 
 // The user's own setting while ours holds.

@@ -4,6 +4,8 @@
 #include <webp/decode.h>
 #include <webp/encode.h>
 
+#include "shell/gobject.h"
+
 namespace desktop_lib::image_optimizer {
 
 namespace {
@@ -13,10 +15,7 @@ constexpr std::int64_t most_pixels = 100'000'000;
 constexpr int longest_side = 2048;
 constexpr int quality = 85;
 
-struct Unref {
-    void operator()(gpointer object) const { g_object_unref(object); }
-};
-using Picture = std::unique_ptr<GdkPixbuf, Unref>;
+using Picture = korvel::shell::Reference<GdkPixbuf>;
 
 const guint8* data_of(const std::string& bytes) {
     return reinterpret_cast<const guint8*>(bytes.data());
@@ -49,7 +48,7 @@ bool is_animated_png(const std::string& bytes) {
 // Only as what it is said to be: the library reads many more formats, some with old code that
 // pictures from anywhere had better not reach.
 Picture decode_others(const std::string& bytes, const std::string& type) {
-    const std::unique_ptr<GdkPixbufLoader, Unref> loader(
+    const korvel::shell::Reference<GdkPixbufLoader> loader(
         gdk_pixbuf_loader_new_with_type(type.c_str(), nullptr));
     if (!loader) return nullptr;
     g_signal_connect(loader.get(), "size-prepared",
@@ -110,7 +109,7 @@ std::string encode_jpeg(GdkPixbuf* picture) {
                                    quality_text.c_str(), nullptr)) {
         return {};
     }
-    const std::unique_ptr<gchar, decltype(&g_free)> owner(bytes, g_free);
+    const korvel::shell::GText owner(bytes);
     return {bytes, size};
 }
 

@@ -12,11 +12,16 @@ std::optional<Ledger> ledger_at(const Path& folder) {
     return ledger;
 }
 
+namespace {
+
+// Names by which WorkBuddy has known the model before there were readable ones.
 std::string legacy_alias(const std::string& installation_id, const std::string& owner,
                          const ModelBinding& binding) {
     const json::Array parts{installation_id, owner, binding.provider_id, binding.model};
     return "korvel-wb-" + crypto::sha256_hex(json::write(parts));
 }
+
+}  // namespace
 
 std::string alias(const std::string& installation_id, const std::string& owner,
                   const ModelBinding& binding) {

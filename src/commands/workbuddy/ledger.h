@@ -70,10 +70,6 @@ inline bool same_owner(const Ledger& ledger, const std::string& installation_id,
     return ledger.installation_id == installation_id && ledger.owner_user_id == owner;
 }
 
-// Names by which WorkBuddy has known the model before there were readable ones.
-std::string legacy_alias(const std::string& installation_id, const std::string& owner,
-                         const ModelBinding& binding);
-
 // By which name WorkBuddy asks for the model.
 std::string alias(const std::string& installation_id, const std::string& owner,
                   const ModelBinding& binding);

@@ -6,7 +6,7 @@
 #include "commands/network/network_proxy/network_proxy.h"
 #include "commands/network/network_route/network_route.h"
 #include "commands/relays/custom_relay/store.h"
-#include "commands/workbuddy/gateway_token.h"
+#include "deployment.h"
 
 namespace desktop_lib::commands::workbuddy {
 
@@ -55,7 +55,8 @@ Task<GatewayCredential> fetch_credential(const Active& session, const std::strin
     const auto body = co_await limited_json(*answer);
     auto credential = or_fail("Korvel 接入响应无效，请稍后重试。",
                               [&] { return json::decode<GatewayCredential>(body); });
-    if (!credential.token.starts_with(gateway_token_start) || !is_fresh(credential)) {
+    if (!credential.token.starts_with(deployment::workbuddy_token_prefix) ||
+        !is_fresh(credential)) {
         throw Failure("Korvel 接入凭据无效，请重新登录后重试。");
     }
     credential.origin = origin;

@@ -1,6 +1,6 @@
 #include "shell/gtk/dialogs.h"
 
-#include "shell/gtk/gobject.h"
+#include "shell/gobject.h"
 
 namespace korvel::shell {
 

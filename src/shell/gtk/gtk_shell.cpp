@@ -57,6 +57,16 @@ void show_pictures(const Application& application) {
     }
 }
 
+// Where graphics drivers can't share pictures between programs, people turn WebKit's renderer off.
+// What a transparent window has drawn would then never go away; it gets along with copies.
+void keep_renderer() {
+    constexpr auto off = "WEBKIT_DISABLE_DMABUF_RENDERER";
+    const auto* value = std::getenv(off);
+    if (!value || std::string_view(value) == "0") return;
+    g_unsetenv(off);
+    g_setenv("WEBKIT_DMABUF_RENDERER_FORCE_SHM", "1", true);
+}
+
 class GtkShell final : public CommonShell {
  public:
     GtkShell(const Application& application, std::unique_ptr<SingleInstance> instance)
@@ -249,6 +259,7 @@ std::unique_ptr<Shell> make_gtk_shell(const Application& wanted) {
 
     // Wayland lets no program place its windows, and the pet needs its place.
     gdk_set_allowed_backends("x11,*");
+    keep_renderer();
     g_set_prgname("korvel");
     g_set_application_name(application.name.c_str());
     if (!gtk_init_check(nullptr, nullptr)) throw Failure("there is no display");

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "shell/gtk/gobject.h"
+#include "shell/gobject.h"
 #include "shell/shell.h"
 
 namespace korvel::shell {

@@ -155,6 +155,7 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
 
 PageWindow::~PageWindow() {
     if (unplaced_) g_source_remove(unplaced_);
+    if (changing_) g_source_remove(changing_);
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
@@ -164,6 +165,12 @@ void PageWindow::make_transparent() {
         gtk_widget_set_visual(widget, visual);
     }
     gtk_widget_set_app_paintable(widget, true);
+    // Xfce draws a shadow around whatever fills its rectangle: here one corner is missing.
+    const cairo_rectangle_int_t all = {0, 0, G_MAXINT16, G_MAXINT16}, corner = {0, 0, 1, 1};
+    auto* shape = cairo_region_create_rectangle(&all);
+    cairo_region_subtract_rectangle(shape, &corner);
+    gtk_widget_shape_combine_region(widget, shape);
+    cairo_region_destroy(shape);
     const GdkRGBA nothing = {0, 0, 0, 0};
     webkit_web_view_set_background_color(view_, &nothing);
 }
@@ -216,7 +223,9 @@ void PageWindow::connect_signals() {
     g_signal_connect(window_, "delete-event", G_CALLBACK(on_delete), this);
 
     const auto on_configure = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
-        static_cast<PageWindow*>(self)->note_position();
+        auto& window = *static_cast<PageWindow*>(self);
+        window.note_position();
+        window.note_normal_frame();
         return false;
     };
     g_signal_connect(window_, "configure-event", G_CALLBACK(on_configure), this);
@@ -246,9 +255,31 @@ void PageWindow::note_position() {
     events_.moved(position());
 }
 
+void PageWindow::note_normal_frame() {
+    constexpr guint change_ms = 300;
+    if (!gtk_window_get_resizable(window_)) return;
+    if (changing_) g_source_remove(changing_);
+    const auto on_changed = [](gpointer self) -> gboolean {
+        auto& window = *static_cast<PageWindow*>(self);
+        window.changing_ = 0;
+        if (!window.in_sight() || gtk_window_is_maximized(window.window_)) return G_SOURCE_REMOVE;
+        auto& frame = window.normal_.emplace();
+        gtk_window_get_position(window.window_, &frame.x, &frame.y);
+        gtk_window_get_size(window.window_, &frame.width, &frame.height);
+        return G_SOURCE_REMOVE;
+    };
+    changing_ = g_timeout_add(change_ms, on_changed, this);
+}
+
 void PageWindow::show() {
     put_away_ = false;
     if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
+    if (!visible() && normal_) {
+        place_ = GdkPoint{normal_->x, normal_->y};
+        gtk_window_resize(window_, normal_->width, normal_->height);
+        // GTK asks only for what it has not asked for before.
+        gdk_window_move(gtk_widget_get_window(GTK_WIDGET(window_)), normal_->x, normal_->y);
+    }
     if (!visible() && place_) {
         gtk_window_set_position(window_, GTK_WIN_POS_NONE);
         gtk_window_move(window_, place_->x, place_->y);
@@ -310,6 +341,7 @@ void PageWindow::set_size(Size size) {
         {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
 
     if (gtk_window_get_resizable(window_)) {
+        normal_.reset();
         gtk_window_resize(window_, width, height);
     } else {
         // Such a window is as big as what it holds.
@@ -320,6 +352,7 @@ void PageWindow::set_size(Size size) {
 }
 
 void PageWindow::set_position(Position position) {
+    normal_.reset();
     const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
     place_ = GdkPoint{position.x / scale, position.y / scale};
     gtk_window_move(window_, place_->x, place_->y);

@@ -62,6 +62,7 @@ class PageWindow final : public Window {
     void take_page_colour();
     void connect_signals();
     void note_position();
+    void note_normal_frame();
     void move(Position place);
     // WebKit draws pages larger where the user wants large text. A window that can't be resized
     // grows with its page.
@@ -75,6 +76,10 @@ class PageWindow final : public Window {
     const Reference<GtkCssProvider> background_{gtk_css_provider_new()};
     // Window managers forget where a hidden window was. In GTK's pixels.
     std::optional<GdkPoint> place_;
+    // What it goes back to from being maximised, which window managers forget as well. The timer
+    // waits until a change is complete.
+    std::optional<GdkRectangle> normal_;
+    guint changing_ = 0;
     Position grip_;  // Where the user holds it.
     bool has_tray_ = true;
     bool put_away_ = false;

@@ -9,6 +9,7 @@ TrayIcon::TrayIcon(const std::string& id, std::function<void(std::string item)> 
 void TrayIcon::update(const Tray& tray) {
     app_indicator_set_icon_full(indicator_.get(), tray.icon.c_str(), tray.tooltip.c_str());
     app_indicator_set_title(indicator_.get(), tray.tooltip.c_str());
+    app_indicator_set_secondary_activate_target(indicator_.get(), nullptr);  // The old menu goes.
     auto* menu = make_menu(tray.menu);
     app_indicator_set_menu(indicator_.get(), GTK_MENU(menu));
     // What a middle click does.

@@ -2,7 +2,7 @@
 
 #include <libayatana-appindicator/app-indicator.h>
 
-#include "shell/gtk/gobject.h"
+#include "shell/gobject.h"
 #include "shell/shell.h"
 
 namespace korvel::shell {

@@ -2,7 +2,7 @@
 
 #include <webkit2/webkit2.h>
 
-#include "shell/gtk/gobject.h"
+#include "shell/gobject.h"
 #include "shell/shell.h"
 
 namespace korvel::shell {

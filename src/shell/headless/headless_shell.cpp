@@ -65,11 +65,6 @@ void HeadlessShell::close_window(const std::string& label) {
     if (handlers().close_requested) handlers().close_requested(label);
 }
 
-void HeadlessShell::move_window(const std::string& label, Position position) {
-    if (auto* moved = window(label)) moved->set_position(position);
-    if (handlers().moved) handlers().moved(label, position);
-}
-
 void HeadlessShell::choose_tray_item(const std::string& item) {
     if (handlers().tray_item_chosen) handlers().tray_item_chosen(item);
 }

@@ -21,7 +21,6 @@ class HeadlessShell final : public CommonShell {
 
     // The user's part, on the window's thread.
     void close_window(const std::string& label);
-    void move_window(const std::string& label, Position position);
     void choose_tray_item(const std::string& item);
     void start_again();
     // Answers the questions from now on. Without it every question is closed at once.

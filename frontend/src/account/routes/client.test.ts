@@ -122,10 +122,10 @@ test("a measurement moves to the fastest route, unless the routes changed meanwh
 test("on a backup route the others are tried again every minute", async () => {
   vi.useFakeTimers();
   await routes.start();
-  let answering: string = b;
-  bridge.answer("choose_network_route", ({ samples }) => ({ id: "", origin: samples[0]!.origin }));
+  let answering: string[] = [b];
+  bridge.answer("choose_network_route", ({ samples }) => ({ id: "", origin: samples.at(-1)!.origin }));
   bridge.answer("desktop_route_fetch", ({ url }) => ({
-    ...{ status: url.startsWith(answering) ? 200 : 503, headers: {}, body: `{"ok":true}` },
+    ...{ status: answering.includes(new URL(url).origin) ? 200 : 503, headers: {}, body: `{"ok":true}` },
   }));
   const afterMinutes = async (minutes: number) => {
     await vi.advanceTimersByTimeAsync(minutes * 60_000);
@@ -134,8 +134,13 @@ test("on a backup route the others are tried again every minute", async () => {
   expect(await afterMinutes(5)).toEqual([a, 0]);
   await routes.measure();
   expect(await afterMinutes(2)).toEqual([b, 3]);
-  answering = a;
-  expect(await afterMinutes(5)).toEqual([a, 4]);
+  // The backup is the faster one, and gives way all the same.
+  answering = [a, b];
+  expect(await afterMinutes(5)).toEqual([a, 3]);
+
+  native = { ...native, origin: b, revision: native.revision + 1 };
+  bridge.emit("desktop-network-route-changed", native);
+  expect(await afterMinutes(5)).toEqual([a, 3]);
   vi.useRealTimers();
 });
 

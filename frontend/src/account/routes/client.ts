@@ -52,7 +52,14 @@ class RouteClient {
     const view = this.view.get();
     const last = view.state;
     if (last && next.revision <= last.revision) return;
-    this.view.set({ ...view, state: next });
+    const { measurements } = view;
+    // Only a route that no longer answers is left in this way.
+    const failed = next.origin !== last?.origin && ["failover", "native"].includes(reason) && last?.origin;
+    this.view.set({
+      ...view,
+      state: next,
+      measurements: failed ? { ...measurements, [failed]: noAnswer("线路请求失败") } : measurements,
+    });
     if (!next.origin) return;
     const primary = next.catalog?.routes.find((route) => route.primary);
     const detail: EndpointChange = {
@@ -97,18 +104,27 @@ class RouteClient {
     return measurement.ms !== null;
   }
 
-  /** Measures every route and goes on with the best. */
+  /** Measures every route. Goes on with the main one when it answers again, else with the fastest. */
   async measure() {
     const { state } = this.view.get();
     if (!state?.preferences) return;
     const found = await Promise.all(
       state.origins.map(async (origin) => [origin, await probe(origin)] as const),
     );
-    if (this.view.get().state?.revision !== state.revision) return;
-    this.view.set({ ...this.view.get(), measurements: Object.fromEntries(found) });
-    const best = await this.fastest(state.preferences.manualId ?? null);
+    const view = this.view.get();
+    if (view.state?.revision !== state.revision) return;
+    const measurements = Object.fromEntries(found);
+    this.view.set({ ...view, measurements });
+    const main = rules.mainOrigin(state.preferences);
+    const isBack = view.measurements[main]?.ms === null && measurements[main]?.ms !== null;
+    const best = isBack ? main : await this.fastest(state.preferences.manualId ?? null);
     if (best !== state.origin) await this.commit(best, state.preferences, state, "measured");
     if (found.some(([origin, { ms }]) => origin === this.origin() && ms !== null)) noteAnswer(true);
+  }
+
+  private isOnBackup() {
+    const { state } = this.view.get();
+    return Boolean(state?.preferences) && rules.mainOrigin(state!.preferences!) !== state!.origin;
   }
 
   /** Comes back to the route that failed, until the returned function is called. */
@@ -126,7 +142,7 @@ class RouteClient {
     this.view.set({ ...this.view.get(), development });
     const undo = [
       runWhile(
-        () => rules.isOnBackup(this.view.get().state),
+        () => this.isOnBackup(),
         this.view.watch,
         () => this.keepMeasuring(),
       ),
@@ -204,6 +220,13 @@ async function readCatalog(development: boolean): Promise<RouteCatalog> {
   return rules.builtInCatalog(development);
 }
 
+const noAnswer = (failure: string): Measurement => ({
+  ms: null,
+  from: "probe",
+  atMs: Date.now(),
+  failure,
+});
+
 async function probe(origin: string): Promise<Measurement> {
   const once = async () => {
     const startedAt = performance.now();
@@ -223,12 +246,7 @@ async function probe(origin: string): Promise<Measurement> {
   );
   const failed = answers.find((answer) => answer.status === "rejected");
   const ms = rules.median(times);
-  return {
-    ms,
-    from: "probe",
-    atMs: Date.now(),
-    failure: ms === null ? String(failed?.reason.message) : undefined,
-  };
+  return ms === null ? noAnswer(String(failed?.reason.message)) : { ms, from: "probe", atMs: Date.now() };
 }
 
 export const routes = new RouteClient();

@@ -125,13 +125,11 @@ export function originToKeep(
   return originOf(current ?? chosen ?? routes.find((route) => route.primary)!);
 }
 
-/** Another route stands in for the user's choice, or for the primary one where he has made none. */
-export function isOnBackup(state: RouteState | null): boolean {
-  if (!state?.preferences) return false;
-  const routes = routesOf(state.preferences);
-  const { manualId } = state.preferences;
-  const wanted = routes.find((route) => route.id === manualId) ?? routes.find((route) => route.primary)!;
-  return originOf(wanted) !== state.origin;
+/** The route for which others only stand in: the user's choice, or the primary one where he has made none. */
+export function mainOrigin(preferences: RoutePreferences): string {
+  const routes = routesOf(preferences);
+  const chosen = routes.find((route) => route.id === preferences.manualId);
+  return originOf(chosen ?? routes.find((route) => route.primary)!);
 }
 
 export interface OlderChoices {

@@ -157,3 +157,9 @@ function SecretDialog({ secret, onClose }: { secret: string; onClose: () => void
     </Dialog>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    apikeys: true;
+  }
+}

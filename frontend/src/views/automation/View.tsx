@@ -202,3 +202,9 @@ function SkillCard({ status, act, busy, failure }: CardProps) {
     </Card>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    automation: true;
+  }
+}

@@ -5,4 +5,5 @@ export default {
   name: "settings.lab.automation.title",
   about: "settings.lab.automation.about",
   Icon: SquareTerminal,
+  place: 9,
 } satisfies Entry;

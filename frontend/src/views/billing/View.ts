@@ -1,3 +1,9 @@
 import { lazy } from "react";
 
 export default lazy(() => import("./Billing"));
+
+declare module "../../navigation" {
+  interface Views {
+    billing: true;
+  }
+}

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { t } from "../../i18n";
 import type { ImportReport, TransferThread } from "../../native/contract";
 import { textOf } from "../../problem";
+import { useInactive } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
@@ -80,9 +81,8 @@ function Choice({ icon, title, about, disabled, onClick }: ChoiceProps) {
   return (
     <button
       type="button"
-      disabled={disabled}
-      onClick={onClick}
-      className="flex w-full items-center gap-4 px-5 py-4 text-left transition-colors first:rounded-t-xl last:rounded-b-xl hover:bg-sunken disabled:pointer-events-none"
+      {...useInactive(disabled, onClick)}
+      className="flex w-full items-center gap-4 px-5 py-4 text-left transition-colors first:rounded-t-xl last:rounded-b-xl hover:bg-sunken disabled:pointer-events-none aria-disabled:pointer-events-none"
     >
       <span className="grid size-10 shrink-0 place-items-center rounded-lg bg-accent-soft text-accent">
         {icon}

@@ -1,3 +1,9 @@
 import { lazy } from "react";
 
 export default lazy(() => import("./ChatTransferView"));
+
+declare module "../../navigation" {
+  interface Views {
+    chattransfer: true;
+  }
+}

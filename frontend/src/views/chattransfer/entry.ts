@@ -5,4 +5,5 @@ export default {
   name: "tile.chattransfer",
   about: "tile.chattransfer.about",
   Icon: MessagesSquare,
+  place: 5,
 } satisfies Entry;

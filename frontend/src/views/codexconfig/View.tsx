@@ -116,3 +116,9 @@ function Sections({ snapshot, link }: { snapshot: CodexConfigSnapshot; link: Lin
     </>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    codexconfig: true;
+  }
+}

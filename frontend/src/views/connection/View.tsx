@@ -23,3 +23,9 @@ export default function Connection({ target }: ViewProps) {
     </Page>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    connection: true;
+  }
+}

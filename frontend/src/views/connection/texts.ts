@@ -96,7 +96,7 @@ const texts = {
   "conn.route.remove": "删除线路“{name}”",
   "conn.route.failed": "线路还没有准备好，请稍后再试。",
   "conn.endpoint.backupTitle": "正在使用备用线路",
-  "conn.endpoint.backupDesc": "主线路恢复并且更快时，会自动切回。",
+  "conn.endpoint.backupDesc": "主线路恢复后会自动切回，不影响使用。",
 
   "relay.pop.title": "上游服务",
   "relay.pop.official": "官方状态",

@@ -202,3 +202,9 @@ function Model({ model, tokens, scale, threshold, children }: ModelProps) {
     </div>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    contextwindow: true;
+  }
+}

@@ -5,4 +5,5 @@ export default {
   name: "tile.contextwindow",
   about: "tile.contextwindow.about",
   Icon: Scaling,
+  place: 6,
 } satisfies Entry;

@@ -270,3 +270,9 @@ function Consent({ service, onCancel, onAccept }: ConsentProps) {
     </ActionDialog>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    customrelay: true;
+  }
+}

@@ -83,7 +83,11 @@ export default function Distributor() {
       }
     >
       <Card>
-        <Answer query={summary} failed={t("distributor.failed")}>
+        <Answer
+          query={summary}
+          failed={t("distributor.failed")}
+          held={{ name: "distributor.summary", height: 50 }}
+        >
           {({ unsettledFen, settledFen, downlines }) => (
             <dl className="grid grid-cols-3 gap-4">
               <Figure name={t("distributor.unsettled")} value={yuan(unsettledFen)} />
@@ -94,7 +98,11 @@ export default function Distributor() {
         </Answer>
       </Card>
       <Card title={t("distributor.codes")}>
-        <Answer query={codes} failed={t("distributor.failed")}>
+        <Answer
+          query={codes}
+          failed={t("distributor.failed")}
+          held={{ name: "distributor.codes", height: 154 }}
+        >
           {({ codes }) => (
             <Rows
               label={t("distributor.codes")}
@@ -125,7 +133,11 @@ export default function Distributor() {
         </Answer>
       </Card>
       <Card title={t("distributor.downlines")}>
-        <Answer query={downlines} failed={t("distributor.failed")}>
+        <Answer
+          query={downlines}
+          failed={t("distributor.failed")}
+          held={{ name: "distributor.downlines", height: 154 }}
+        >
           {({ downlines }) => (
             <Rows
               label={t("distributor.downlines")}
@@ -188,4 +200,10 @@ function CreateDialog({ kinds, onCreate, onCancel }: CreateProps) {
       />
     </ActionDialog>
   );
+}
+
+declare module "../../navigation" {
+  interface Views {
+    distributor: true;
+  }
 }

@@ -75,3 +75,9 @@ function TileCard({ tile, pinned, onPin }: { tile: Tile; pinned?: boolean; onPin
     </div>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    lab: true;
+  }
+}

@@ -154,3 +154,9 @@ export default function LocaleFix() {
     </Page>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    localefix: true;
+  }
+}

@@ -1,4 +1,11 @@
 import { Languages } from "lucide-react";
 import type { Entry } from "../../navigation/entries";
 
-export default { name: "netproxy.title", about: "netproxy.about", Icon: Languages } satisfies Entry;
+export default {
+  name: "netproxy.title",
+  about: "netproxy.about",
+  Icon: Languages,
+  place: 3,
+  common: true,
+  isFor: ({ usesCommandLine }) => !usesCommandLine,
+} satisfies Entry;

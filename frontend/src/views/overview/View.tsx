@@ -64,3 +64,9 @@ function Announcements() {
     </Card>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    overview: true;
+  }
+}

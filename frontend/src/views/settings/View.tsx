@@ -47,3 +47,9 @@ export default function Settings({ target }: ViewProps) {
     </Page>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    settings: true;
+  }
+}

@@ -357,3 +357,9 @@ function DeleteDialog({ name, balanceFen, onAction, onCancel }: DeleteDialogProp
     </ActionDialog>
   );
 }
+
+declare module "../../navigation" {
+  interface Views {
+    team: true;
+  }
+}

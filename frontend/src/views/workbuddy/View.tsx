@@ -271,3 +271,9 @@ const modelsText = ({ models }: Provider) =>
     .slice(0, shownModels)
     .map(({ model }) => model)
     .join("、") + (models.length > shownModels ? " " + t("workbuddy.more", { count: models.length }) : "");
+
+declare module "../../navigation" {
+  interface Views {
+    workbuddy: true;
+  }
+}

@@ -173,6 +173,18 @@ test("of conversations in closed projects a phone learns only that they run", as
   });
 });
 
+test.each([
+  ["审批已经处理或过期", "approval_not_pending", false],
+  ["数据库忙", "desktop_operation_failed", true],
+])("an approval that fails with “%s” is refused as %s", async (failure, code, retryable) => {
+  await greet();
+  bridge.answer("zelvo_resolve_approval", () => {
+    throw failure;
+  });
+  const decision = { approvalId: "a", clientOperationId: "c", decision: "approved" };
+  expect(await ask("approval.resolve", decision)).toMatchObject({ body: { code, retryable } });
+});
+
 test("a phone that comes early is answered later, or asked for its hello again", async () => {
   stop();
   stop = protocol.listen();

@@ -42,9 +42,14 @@ OwnedFile skill() {
     return skill_in(launcher_name());
 }
 
+namespace {
+
+// Where earlier versions have put it.
 OwnedFile old_skill() {
     return skill_in(launcher_name() == "korvel" ? "korvel-desktop" : "korvel-desktop-dev");
 }
+
+}  // namespace
 
 std::string skill_text(const std::string& launcher_name) {
     std::string text(embedded_file("korvel-skill.md"));

@@ -6,8 +6,6 @@
 namespace desktop_lib::commands::automation {
 
 OwnedFile skill();
-// Where earlier versions have put it.
-OwnedFile old_skill();
 
 // For the launcher of that name.
 std::string skill_text(const std::string& launcher_name);

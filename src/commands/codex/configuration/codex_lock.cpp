@@ -15,6 +15,10 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s, pause = 120ms, abandoned_after = 60s;
 
+// Who makes this file in the lock's folder holds the system's lock on Codex home as long as it
+// lives.
+constexpr auto held_by_system = "flock";
+
 constexpr auto busy = "另一个程序正在修改本机配置，请稍后重试。";
 
 // An empty path is the working folder.
@@ -32,14 +36,16 @@ bool create(const files::Path& folder) {
     return false;
 }
 
-// Not even of ourselves: we hold the system's lock, and have made no folder yet.
+// Asked by whoever holds the system's lock. Other programs, such as older versions of this one,
+// have only left their number, which may be somebody else's since.
 bool owner_is_gone(const files::Path& folder) {
+    if (files::is_file(folder / held_by_system)) return true;
     constexpr std::string_view start = "pid=";
     const auto text = files::read_if_exists(folder / "owner", 1000).value_or("");
     if (!text.starts_with(start)) return false;
     const auto number = std::string_view(text).substr(start.size(), text.find('\n') - start.size());
     const auto id = text::to_number<pid_t>(number);
-    return id && *id > 0 && (*id == getpid() || (kill(*id, 0) != 0 && errno == ESRCH));
+    return id && *id > 0 && kill(*id, 0) != 0 && errno == ESRCH;
 }
 
 bool remove_abandoned(const files::Path& folder) {
@@ -65,7 +71,8 @@ ConfigLock::ConfigLock(const files::Path& codex_home, std::string_view who) try
         if (times::steady_now() >= deadline) throw Failure(busy);
         std::this_thread::sleep_for(pause);
     }
-    // The folder is the lock. The file only informs.
+    // The folder is the lock. The files only inform.
+    std::ofstream(folder_ / held_by_system).close();
     std::ofstream(folder_ / "owner") << fmt::format("pid={}\nwho={}\n", getpid(), who);
 } catch (const SystemFailure& failure) {
     throw Failure(fmt::format("无法创建配置锁: {}", failure.message()));

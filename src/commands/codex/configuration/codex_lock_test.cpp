@@ -25,6 +25,23 @@ struct CodexHome : TestHome {
     }
 };
 
+// Eight who want the lock at once all get it, one after the other.
+void take_over(const CodexHome& home) {
+    std::atomic<int> holders = 0, served = 0;
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i) {
+        threads.emplace_back([&] {
+            const ConfigLock lock(home.path, "desktop");
+            CHECK(++holders == 1);
+            std::this_thread::sleep_for(2ms);
+            --holders;
+            ++served;
+        });
+    }
+    threads.clear();
+    CHECK(served == 8);
+}
+
 }  // namespace
 
 TEST_CASE("the lock names its holder and vanishes with it") {
@@ -58,25 +75,15 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
         {61s, ""},
         // No process ever gets this number. The clock was wrong then.
         {-24h, "pid=2000000000\nwho=desktop\n"},
-        // After a start of the computer we may have the same number.
-        {0s, fmt::format("pid={}\nwho=desktop\n", getpid())},
     };
     for (const auto& [age, owner] : cases) {
         const CodexHome home;
         home.leave_lock(age, owner);
-
-        std::atomic<int> holders = 0, served = 0;
-        std::vector<std::jthread> threads;
-        for (int i = 0; i < 8; ++i) {
-            threads.emplace_back([&] {
-                const ConfigLock lock(home.path, "desktop");
-                CHECK(++holders == 1);
-                std::this_thread::sleep_for(2ms);
-                --holders;
-                ++served;
-            });
-        }
-        threads.clear();
-        CHECK(served == 8);
+        take_over(home);
     }
+    // A computer that has started anew may have given the number to somebody else.
+    const CodexHome home;
+    home.write(".codex/.korvel.lock/flock", "");
+    home.leave_lock(-24h, "pid=1\nwho=desktop\n");
+    take_over(home);
 }

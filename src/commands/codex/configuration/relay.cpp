@@ -4,12 +4,12 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "commands/codex/codex_migrate.h"
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
-#include "commands/hub/codex_tools.h"
-#include "commands/sessions/codex_migrate.h"
+#include "commands/codex/hub_tools/codex_tools.h"
 
 namespace desktop_lib::commands::codex {
 

@@ -93,24 +93,27 @@ class Lines {
         stream_.rdbuf(buffer_.get());
     }
 
-    // Nothing at the end. In the place of a line that is too long comes an empty one.
-    std::optional<std::string_view> next() {
+    struct Line {
+        std::string_view text;
+        bool is_whole = true;  // of one that is too long there is only the beginning
+    };
+    // Nothing at the end.
+    std::optional<Line> next() {
         if (!stream_) return {};
         stream_.getline(line_.get(), longest + 1);
         const auto size = static_cast<std::size_t>(stream_.gcount());
         if (stream_.bad()) return {};
         if (stream_.eof() || !stream_.fail()) {
             // The count includes the line feed, which only the last line may lack.
-            return std::string_view(line_.get(), stream_.eof() ? size : size - 1);
+            return Line{{line_.get(), stream_.eof() ? size : size - 1}};
         }
         stream_.clear();
         stream_.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-        has_skipped_ = true;
-        return "";
+        return Line{{line_.get(), size}, false};
     }
 
-    // Whether all lines until now could be read.
-    bool are_complete() const { return buffer_ && !stream_.bad() && !has_skipped_; }
+    // Whether the file could be read until now.
+    bool are_readable() const { return buffer_ && !stream_.bad(); }
 
  private:
     static constexpr std::size_t longest = 4 << 20;
@@ -118,8 +121,21 @@ class Lines {
     std::unique_ptr<std::streambuf> buffer_;
     std::istream stream_{nullptr};
     std::unique_ptr<char[]> line_ = std::make_unique_for_overwrite<char[]>(longest + 1);
-    bool has_skipped_ = false;
 };
+
+// What can be read of a record whose line is too long, by its beginning. Nothing when something of
+// the conversation is lost.
+std::optional<std::string> readable_part(std::string_view start) {
+    // Only events tell what was said and done. What the model got, such as pictures, stands beside
+    // them.
+    const auto head = start.substr(0, start.find(R"("payload":)"));
+    if (head.contains(R"("type":")") && !head.contains(R"("type":"event_msg")")) return "";
+
+    // A picture that Codex has drawn also lies in a file, which is found without it.
+    const auto before_picture = start.substr(0, start.find(R"("result":")"));
+    if (!before_picture.contains(R"("kind":"image_gen.generation")")) return {};
+    return std::string(before_picture) + R"("result":""}}})";
+}
 
 // ---- The files of a conversation
 
@@ -142,9 +158,12 @@ std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     // Grows while it is walked through.
     for (std::size_t i = 0; i < folders.size(); ++i) {
         for (const auto& entry : files::entries_or_none(folders[i])) {
-            const auto name = name_of_rollout(entry.filename().native());
+            const auto file_name = entry.filename().native();
+            const auto name = name_of_rollout(file_name);
             if (name && name->part_id == part_id) return entry;
-            if (i > 0 && !name && files::is_folder(entry)) folders.push_back(entry);
+            // Folders of years, months and days.
+            const bool is_time = std::isdigit(static_cast<unsigned char>(file_name[0])) != 0;
+            if (i > 0 && is_time && files::is_folder(entry)) folders.push_back(entry);
         }
     }
     return {};
@@ -170,7 +189,7 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
 
 json::Value session_facts(const path& rollout) {
     Lines lines(rollout);
-    const auto record = json::Outline::of(lines.next().value_or(""));
+    const auto record = json::Outline::of(lines.next().value_or(Lines::Line()).text);
     if (!record || record->string({"type"}) != "session_meta") return nullptr;
     return record->value({"payload"}).value_or(nullptr);
 }
@@ -185,14 +204,20 @@ bool read_conversation(const path& rollout, const std::function<void(const json:
         while (number < end) {
             const auto line = lines.next();
             if (!line) break;
-            if (const auto record = json::Outline::of(*line)) {
+            std::string part;
+            if (!line->is_whole) {
+                const auto readable = readable_part(line->text);
+                is_complete = is_complete && readable;
+                part = readable.value_or("");
+            }
+            if (const auto record = json::Outline::of(line->is_whole ? line->text : part)) {
                 const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
                 number = ordinal.unsigned_integer().value_or(number);
                 if (number < end) take(*record);
             }
             ++number;
         }
-        is_complete = is_complete && lines.are_complete();
+        is_complete = is_complete && lines.are_readable();
     }
     return is_complete;
 }

@@ -29,7 +29,7 @@ std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
 json::Value session_facts(const std::filesystem::path& rollout);
 
 // Gives every record of the conversation that this file ends, from its beginning. Holds no more of
-// it than one record. False when something is missing: a file that can't be read, or a record of
+// it than one record. False when something is missing: a file that can't be read, or an event of
 // more than 4 MiB.
 bool read_conversation(const std::filesystem::path& rollout,
                        const std::function<void(const json::Outline&)>& take);

@@ -73,6 +73,28 @@ TEST_CASE("a conversation is read with its past, wherever that lies") {
     CHECK(sessions.read(name(id('d'))) == "…");
 }
 
+TEST_CASE("records that are too long are missed only where they tell something") {
+    const Sessions sessions;
+    const std::string picture(4 << 20, 'x');
+    const std::pair<std::string, std::string> cases[] = {
+        {R"({"ordinal":0,"type":"response_item","payload":{"type":"event_msg","image":")" +
+             picture + R"("}})",
+         "1"},
+        {R"({"ordinal":0,"type":"event_msg","payload":{"type":"user_message","message":")" +
+             picture + R"("}})",
+         "1…"},
+        {R"({"ordinal":0,"type":"event_msg","payload":{"item":{"kind":"image_gen.generation",)"
+         R"("id":"ig_1","result":")" +
+             picture + R"("}}})",
+         "0 1"},
+    };
+    for (const auto& [line, expected] : cases) {
+        CAPTURE(line.substr(0, 99));
+        sessions.write("rollout.jsonl", line + "\n" + R"({"ordinal":1})");
+        CHECK(sessions.read("rollout.jsonl") == expected);
+    }
+}
+
 TEST_CASE("the name of a rollout file tells its thread and which part of it this is") {
     struct Case {
         std::string name, thread, part;

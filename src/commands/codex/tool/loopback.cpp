@@ -25,6 +25,32 @@ Variables own_environment() {
     return variables;
 }
 
+// Of each Codex that runs with our home: a terminal may name proxies that we don't know of.
+std::vector<Variables> running_environments() {
+    std::vector<Variables> found;
+    for (const auto& process : files::entries_or_none("/proc")) {
+        std::error_code not_ours;
+        const auto program = std::filesystem::read_symlink(process / "exe", not_ours);
+        if (not_ours || program.filename() != "codex") continue;
+        Variables variables;
+        try {
+            const auto content = files::read(process / "environ");
+            for (const auto entry : text::split(content, std::string_view("\0", 1))) {
+                const auto name = entry.substr(0, entry.find('='));
+                variables[std::string(name)] =
+                    entry.substr(std::min(name.size() + 1, entry.size()));
+            }
+        } catch (const SystemFailure&) {
+            continue;  // It has ended.
+        }
+        const auto chosen = variables.find("CODEX_HOME");
+        const auto home =
+            chosen == variables.end() ? Path(variables["HOME"]) / ".codex" : Path(chosen->second);
+        if (paths::same(home, codex_dir())) found.push_back(std::move(variables));
+    }
+    return found;
+}
+
 // Codex takes the variables in this file of its home in place of those of its environment.
 Path settings_file() {
     return codex_dir() / ".env";
@@ -64,6 +90,18 @@ std::string with_loopback(std::vector<std::string> hosts) {
     return fmt::format("{}", fmt::join(hosts, ","));
 }
 
+bool finds_its_way(const Variables& variables) {
+    const bool has_proxy = std::ranges::any_of(
+        std::array{"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"}, [&](auto* key) {
+            const auto found = variables.find(key);
+            return found != variables.end() && !found->second.empty();
+        });
+    auto addresses = exceptions(variables);
+    // A star stands for names only.
+    std::erase_if(addresses, [](const auto& host) { return host.contains('*'); });
+    return !has_proxy || network_proxy::is_excepted("http://127.0.0.1/", addresses);
+}
+
 }  // namespace
 
 std::map<std::string, std::optional<std::string>> loopback_variables() {
@@ -83,20 +121,15 @@ const std::string_view loopback_script =
     "export no_proxy=\"${small:+$small,}127.0.0.1,localhost\"\n";
 
 std::optional<CodexDetour> codex_detour() {
-    auto variables = own_environment();
-    add_settings(variables);
-    const bool has_proxy = std::ranges::any_of(
-        std::array{"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"}, [&](auto* key) {
-            const auto found = variables.find(key);
-            return found != variables.end() && !found->second.empty();
-        });
-    auto hosts = exceptions(variables);
-    // A star stands for names only.
-    std::vector<std::string> addresses = hosts;
-    std::erase_if(addresses, [](const auto& host) { return host.contains('*'); });
-    if (!has_proxy || network_proxy::is_excepted("http://127.0.0.1/", addresses)) return {};
-    return CodexDetour{paths::text_of(settings_file()),
-                       "NO_PROXY=" + with_loopback(std::move(hosts))};
+    auto environments = running_environments();
+    environments.push_back(own_environment());
+    for (auto& variables : environments) {
+        add_settings(variables);
+        if (finds_its_way(variables)) continue;
+        return CodexDetour{paths::text_of(settings_file()),
+                           "NO_PROXY=" + with_loopback(exceptions(variables))};
+    }
+    return {};
 }
 
 }  // namespace desktop_lib::commands::codex

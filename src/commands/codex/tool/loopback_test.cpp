@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "base/process.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -20,6 +21,12 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
         return variables;
     };
     const std::string usual = "NO_PROXY=127.0.0.1,localhost";
+    const auto clear = [](TestHome& home) {
+        for (const auto* name : {"http_proxy", "https_proxy", "all_proxy", "no_proxy", "HTTP_PROXY",
+                                 "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"}) {
+            home.set(name, std::nullopt);
+        }
+    };
     const Case cases[] = {
         {{}, "", ""},
         {{{"https_proxy", "http://proxy:3128"}}, "", ""},
@@ -35,10 +42,7 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
     };
     for (const auto& [environment, settings, expected] : cases) {
         TestHome home;
-        for (const auto* name : {"http_proxy", "https_proxy", "all_proxy", "no_proxy", "HTTP_PROXY",
-                                 "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"}) {
-            home.set(name, std::nullopt);
-        }
+        clear(home);
         for (const auto& [name, value] : environment) home.set(name, value);
         if (!settings.empty()) home.write(".codex/.env", settings);
         CAPTURE(json::to_text(environment) + settings);
@@ -49,4 +53,13 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
         for (const auto& [name, value] : loopback_variables()) home.set(name, value);
         if (settings.empty()) CHECK(codex_detour() == std::nullopt);
     }
+
+    // Only the terminal in which it runs names the proxy.
+    TestHome home;
+    clear(home);
+    std::filesystem::copy_file("/bin/sleep", home / "codex");
+    process::Child running({home / "codex", {"60"}, {{"http_proxy", "http://proxy:3128"}}},
+                           process::Stdio::null, process::Stdio::null, process::Stdio::null);
+    REQUIRE(codex_detour());
+    CHECK(codex_detour()->line == usual);
 }

@@ -132,8 +132,8 @@ void install_program(std::string_view package, const Path& program) {
         left -= piece.size();
         return piece;
     };
-    auto piece = next_piece();
-    if (!run_on_same_machine(piece, files::Reader(program).read(0, 20))) {
+    const auto start = next_piece();
+    if (!run_on_same_machine(start, files::Reader(program).read(0, 20))) {
         throw Failure("更新包不适用于这台电脑");
     }
 
@@ -141,7 +141,8 @@ void install_program(std::string_view package, const Path& program) {
     const std::string temporary_name = ".korvel-update";
     files::remove_file(program.parent_path() / temporary_name);
     files::Replacement replacement(program, temporary_name);
-    for (replacement.write(piece); left > 0; replacement.write(piece)) piece = next_piece();
+    replacement.write(start);
+    while (left > 0) replacement.write(next_piece());
     if (chmod(replacement.temporary_path().c_str(), 0755) != 0) throw SystemFailure(errno);
     replacement.take_place();
 }

@@ -163,8 +163,8 @@ Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
     for (int redirects = 0;; ++redirects) {
         if (!url || !deployment::is_private(*url)) throw Failure("下载更新失败: 地址无效");
         auto answer = co_await client().open({.url = deployment::outside(url->text())});
-        const auto* location = answer->headers.find("location");
-        if (answer->status / 100 == 3 && location && redirects < most_redirects) {
+        const auto* location = http::redirect(answer->status, answer->headers);
+        if (location && redirects < most_redirects) {
             url = url->join(*location);
             continue;
         }

@@ -53,7 +53,8 @@ namespace {
 constexpr auto variable_names = std::array{"http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY",
                                            "all_proxy",  "ALL_PROXY",  "no_proxy",    "NO_PROXY"};
 
-// Where the application leaves what its environment says. Proxies may have passwords.
+// Where the application leaves what its environment says. Proxies may have passwords: only the
+// user can read it, and it goes when there are none.
 std::filesystem::path environment_path() {
     return path().replace_filename("network-environment.json");
 }
@@ -63,8 +64,12 @@ void leave_environment() {
     for (const auto* name : variable_names) {
         if (const auto* value = std::getenv(name)) variables.add(name, value);
     }
+    if (variables.empty()) {
+        files::remove_file(environment_path());
+        return;
+    }
     const auto text = json::write(variables);
-    if (files::read_if_exists(environment_path()).value_or("{}") == text) return;
+    if (files::read_if_exists(environment_path()) == text) return;
     files::write_atomic(environment_path(), text);
 }
 

@@ -25,10 +25,10 @@ Task<std::string> read_source(std::string url) {
         // Requests wait for it, and give up after ten to fifteen seconds.
         const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
         if (answer.ok()) co_return answer.body;
-        const auto* location = answer.headers.find("location");
+        const auto* location = http::redirect(answer.status, answer.headers);
         const auto from = Url::parse(url);
         const auto target = location && from ? from->join(*location) : std::nullopt;
-        if (answer.status / 100 != 3 || !target || !target->is_http() || redirects == 4) {
+        if (!target || !target->is_http() || redirects == 4) {
             throw Failure(fmt::format("the proxy script's server says {}", answer.status));
         }
         url = target->text();

@@ -113,6 +113,29 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     CHECK(asked.empty());
 }
 
+TEST_CASE("a script is looked for where its address leads, a page in its place once a minute") {
+    http::Server proxy({}, [](http::Exchange& exchange) { return exchange.answer(418); });
+    const auto script =
+        fmt::format("function FindProxyForURL() {{ return 'PROXY 127.0.0.1:{}'; }}", proxy.port());
+    std::string page = "<html>Welcome to our hotel!</html>";
+    std::atomic<int> read = 0;
+    http::Server scripts({}, [&](http::Exchange& exchange) {
+        if (exchange.path() == "/") return exchange.answer(302, {{"location", "moved"}});
+        ++read;
+        return exchange.answer(200, {}, page);
+    });
+    times::StoppedClock clock;
+    PacBridge bridge([&] { return fmt::format("http://127.0.0.1:{}/", scripts.port()); });
+    const http::Client client(
+        {.proxy_for = [&](const auto&) { return http::ProxyChoice{bridge.address()}; }});
+    const auto status = [&] { return client.fetch_now({.url = "http://host.test/"}).status; };
+    for (int i = 0; i < 3; ++i) CHECK(status() == 502);
+    CHECK(read == 1);
+    page = script;
+    clock.advance(std::chrono::minutes(1));
+    CHECK(status() == 418);
+}
+
 TEST_CASE("a script whose server is gone goes on to count, and is not asked for at each request") {
     http::Server proxy({}, [](http::Exchange& exchange) { return exchange.answer(418); });
     std::atomic<int> asked = 0;

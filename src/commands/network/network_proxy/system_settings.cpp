@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "base/url.h"
+#include "shell/gobject.h"
 
 namespace desktop_lib::commands::network_proxy {
 
@@ -15,16 +16,10 @@ namespace {
 
 constexpr auto schema_name = "org.gnome.system.proxy";
 
-template <class T>
-struct Unref {
-    void operator()(T* object) const { g_object_unref(object); }
-};
-using Settings = std::unique_ptr<GSettings, Unref<GSettings>>;
+using Settings = shell::Reference<GSettings>;
 
 std::string text_of(GSettings* settings, const char* key) {
-    const std::unique_ptr<char, decltype(&g_free)> text(g_settings_get_string(settings, key),
-                                                        g_free);
-    return text.get();
+    return shell::GText(g_settings_get_string(settings, key)).get();
 }
 
 std::vector<std::string> texts_of(GSettings* settings, const char* key) {
@@ -55,8 +50,8 @@ std::string user_of_http_proxy(GSettings* settings) {
     const Settings part(g_settings_get_child(settings, "http"));
     if (!g_settings_get_boolean(part.get(), "use-authentication")) return {};
     const auto encoded = [&](const char* key) {
-        const std::unique_ptr<char, decltype(&g_free)> text(
-            g_uri_escape_string(text_of(part.get(), key).c_str(), nullptr, false), g_free);
+        const shell::GText text(
+            g_uri_escape_string(text_of(part.get(), key).c_str(), nullptr, false));
         return std::string(text.get());
     };
     return fmt::format("{}:{}@", encoded("authentication-user"),
@@ -83,8 +78,7 @@ void read_plasma_proxies(SystemSettings& result) {
     const auto path = std::filesystem::path(g_get_user_config_dir()) / "kioslaverc";
     if (!g_key_file_load_from_file(file.get(), path.c_str(), G_KEY_FILE_NONE, nullptr)) return;
     const auto value = [&](const char* key) {
-        const std::unique_ptr<char, decltype(&g_free)> text(
-            g_key_file_get_string(file.get(), "Proxy Settings", key, nullptr), g_free);
+        const shell::GText text(g_key_file_get_string(file.get(), "Proxy Settings", key, nullptr));
         return std::string(text ? text.get() : "");
     };
     // "http://host 3128"
@@ -163,7 +157,7 @@ bool is_excepted(const std::string& url, const std::vector<std::string>& excepti
     for (const auto& host : exceptions) hosts.push_back(const_cast<char*>(host.c_str()));
     hosts.push_back(nullptr);
 
-    const std::unique_ptr<GProxyResolver, Unref<GProxyResolver>> resolver(
+    const shell::Reference<GProxyResolver> resolver(
         g_simple_proxy_resolver_new("http://proxy", hosts.data()));
     const std::unique_ptr<char*, decltype(&g_strfreev)> proxies(
         g_proxy_resolver_lookup(resolver.get(), address->origin().c_str(), nullptr, nullptr),

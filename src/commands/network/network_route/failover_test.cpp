@@ -50,7 +50,6 @@ TEST_CASE("three failures of the network in a row change the route") {
     REQUIRE(event.wait_for(10s) == std::future_status::ready);
     CHECK(json::read<RouteState>(event.get()).origin == good);
     CHECK(relay_base("") == good + "/v1");
-    CHECK(websocket_base() == "ws" + good.substr(4));
 
     // Many that fail together, as without a network, search together.
     measured = 0;

@@ -71,8 +71,8 @@ Url with_origin(const Url& url, const std::string& origin) {
 
 // Where a redirect leads, if that is the same server: nobody else gets the token.
 std::optional<Url> redirect_target(const Url& from, const http::Answer& answer) {
-    const auto* location = answer.headers.find("location");
-    if (!location || answer.status < 301 || answer.status > 308) return std::nullopt;
+    const auto* location = http::redirect(answer.status, answer.headers);
+    if (!location) return std::nullopt;
     const auto target = from.join(*location);
     return target && target->is_http() && target->origin() == from.origin() ? target : std::nullopt;
 }

@@ -113,12 +113,6 @@ std::string relay_base(const std::string& fallback) {
     return active ? *active + "/v1" : fallback;
 }
 
-std::optional<std::string> websocket_base() {
-    const auto active = origin();
-    // "http…" becomes "ws…".
-    return active ? std::optional("ws" + active->substr(4)) : std::nullopt;
-}
-
 std::optional<RouteToken> request_route() {
     try {
         return current().with([](const Current& state) -> std::optional<RouteToken> {

@@ -172,7 +172,9 @@ std::vector<SessionLinkInfo> connected_phones() {
     } catch (const Failure&) {
         return {};
     }
-    std::ranges::stable_sort(phones, {}, &SessionLinkInfo::connected_at_ms);
+    std::ranges::sort(phones, {}, [](const SessionLinkInfo& phone) {
+        return std::tie(phone.connected_at_ms, phone.peer);
+    });
     return phones;
 }
 

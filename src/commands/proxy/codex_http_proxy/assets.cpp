@@ -1,6 +1,7 @@
 #include "commands/proxy/codex_http_proxy/assets.h"
 
 #include "base/crypto.h"
+#include "base/media_type.h"
 #include "base/text.h"
 #include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
@@ -56,11 +57,12 @@ std::optional<DataUrl> parse_data_url(std::string_view url, std::string_view sta
     return DataUrl{url.substr(0, end), url.substr(end + mark.size())};
 }
 
+constexpr std::string_view image_types[] = {"png", "jpeg", "gif", "webp"};
+
 std::string image_type(std::string_view first_bytes) {
-    if (first_bytes.starts_with("\x89PNG\r\n\x1a\n")) return "png";
-    if (first_bytes.starts_with("\xff\xd8\xff")) return "jpeg";
-    if (first_bytes.starts_with("RIFF") && first_bytes.find("WEBP") == 8) return "webp";
-    if (first_bytes.starts_with("GIF87a") || first_bytes.starts_with("GIF89a")) return "gif";
+    for (const auto type : image_types) {
+        if (mime_of_content(first_bytes) == fmt::format("image/{}", type)) return std::string(type);
+    }
     return "";
 }
 
@@ -96,12 +98,9 @@ class AssetFinder {
         const auto image = parse_data_url(string(url).value_or(""), "data:image/");
         if (!image) return false;
         const auto type = image->type == "jpg" ? "jpeg" : image->type;
-        for (const auto* known : {"png", "jpeg", "gif", "webp"}) {
-            if (type != known) continue;
-            found.push_back({Asset::Kind::image, url, known, image->base64});
-            return true;
-        }
-        return false;
+        if (!std::ranges::count(image_types, type)) return false;
+        found.push_back({Asset::Kind::image, url, std::string(type), image->base64});
+        return true;
     }
 
     bool take_file(const Place& object) {

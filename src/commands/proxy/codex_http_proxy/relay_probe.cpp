@@ -23,7 +23,9 @@ http::Request small_request(const CodexProxyStatus& proxy, std::string_view mode
     return {.method = "POST",
             .url = fmt::format("http://127.0.0.1:{}/v1/responses", *proxy.port),
             .headers = {{"authorization", "Bearer " + *proxy.local_token},
-                        {"content-type", "application/json"}},
+                        {"content-type", "application/json"},
+                        // Else the desktop pet would show it as a task.
+                        {"x-codex-turn-metadata", R"({"request_kind":"prewarm"})"}},
             .body = http::body_of(json::write(body)),
             .connect_limit = 5s,
             .limit = 60s};

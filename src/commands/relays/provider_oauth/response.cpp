@@ -178,12 +178,17 @@ bool terminal_failed(const Value& event) {
     return type == "error" || type == "response.failed" || type == "response.incomplete";
 }
 
+namespace {
+
+// As it stands in a stream.
 std::string encode_event(const Value& event) {
     const auto type = event["type"].text();
     return fmt::format("{}data: {}\n\n",
                        is_name(type, "_.") ? fmt::format("event: {}\n", type) : "",
                        json::write(event, json::Keys::sorted));
 }
+
+}  // namespace
 
 std::string completed_stream(const Value& response) {
     return encode_event(Object{{"type", "response.completed"}, {"response", response}});

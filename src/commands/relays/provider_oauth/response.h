@@ -37,8 +37,6 @@ bool sanitize_event(json::Value& event);
 // Whether such an event says that the response failed.
 bool terminal_failed(const json::Value& event);
 
-// As it stands in a stream.
-std::string encode_event(const json::Value& event);
 // A whole stream that tells of a finished response, and of a failed one.
 std::string completed_stream(const json::Value& response);
 std::string failed_stream(const json::Value& answer, int status);

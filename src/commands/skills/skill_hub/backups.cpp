@@ -141,7 +141,9 @@ std::vector<BackupRecord> backup_records(const Path& state_root) {
             // Something else, or damaged: no backup to offer.
         }
     }
-    std::ranges::stable_sort(records, std::greater(), &BackupRecord::created_at_ms);
+    std::ranges::sort(records, std::greater(), [](const BackupRecord& record) {
+        return std::tie(record.created_at_ms, record.id);
+    });
     return records;
 }
 

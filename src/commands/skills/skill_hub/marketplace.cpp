@@ -13,10 +13,6 @@ namespace {
 
 constexpr int most_redirects = 4;
 
-bool is_redirect(int status) {
-    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
-}
-
 bool may_follow(const Url& from, const Url& to) {
     // Where one program stands in for the marketplace, its address is the marketplace's too.
     if (to.is_http() && to.origin() == deployment::stand_in()) return true;
@@ -61,8 +57,8 @@ Task<std::unique_ptr<http::Stream>> MarketplaceClient::open(MarketplaceRequest r
         const auto limit = time_until(deadline);
         auto answer = co_await client_.open(
             {.url = deployment::outside(url.text()), .connect_limit = limit, .limit = limit});
-        const auto* location = answer->headers.find("location");
-        if (!is_redirect(answer->status) || !location) co_return answer;
+        const auto* location = http::redirect(answer->status, answer->headers);
+        if (!location) co_return answer;
         if (redirects == most_redirects) {
             throw http::RequestError({"too many SkillHub redirects"});
         }

@@ -201,6 +201,18 @@ Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
     }
 }
 
+// Codex doesn't wait for the disk, and the sender may delete his copy as soon as we answer.
+void flush_thread(const json::Value& thread) {
+    const auto* rollout = thread["path"].string();
+    if (!rollout) return;
+    try {
+        files::flush_tree(Path(*rollout).parent_path());
+    } catch (const SystemFailure& failure) {
+        // The system does it by itself within a minute.
+        log_line("codex chat transfer: flush: {}", failure.message());
+    }
+}
+
 // The thread is complete without its project, so this never fails.
 Task<void> assign_project(AppServer& codex, std::string thread_id, std::string project_id) {
     bool is_assigned = false;
@@ -246,6 +258,7 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
         }
         throw Incomplete("导入后的记录校验失败,未保留不完整会话。");
     }
+    co_await blocking([&] { flush_thread(read["result"]["thread"]); });
     if (project_id) co_await assign_project(codex, thread_id, *project_id);
     co_return thread_id;
 }

@@ -71,6 +71,9 @@ std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses) {
     return addresses;
 }
 
+namespace {
+
+// Where phones find this computer: the addresses that routers give, at most eight.
 std::vector<std::string> local_ipv4_addresses() {
     ifaddrs* interfaces = nullptr;
     if (getifaddrs(&interfaces) != 0) return {};
@@ -89,6 +92,8 @@ std::vector<std::string> local_ipv4_addresses() {
     }
     return texts;
 }
+
+}  // namespace
 
 LanTransferRuntime::LanTransferRuntime() {
     state.session_id = crypto::new_plain_uuid();

@@ -101,8 +101,6 @@ struct LanTransferOffer {
     };
 };
 
-// Where phones find this computer: the addresses that routers give, at most eight.
-std::vector<std::string> local_ipv4_addresses();
 // Of all the machine's addresses, as numbers, those that a phone nearby can reach. The likeliest
 // first.
 std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses);

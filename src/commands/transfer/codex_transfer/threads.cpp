@@ -15,28 +15,10 @@ using zelvo_codex::ProjectedEvent;
 namespace {
 
 constexpr std::chrono::milliseconds busy_limit{1500};
-constexpr auto wrapper = "$korvelChatTransferEventV1";
-// What Codex adds when it has imported a conversation. Nobody said it.
-const json::Value import_marker = json::Object{{"text", "<EXTERNAL SESSION IMPORTED>"}};
-
 // A payload that is nothing but a text.
 const std::string* plain_text(const json::Value& payload) {
     const auto* object = payload.object();
     return object && object->size() == 1 ? payload["text"].string() : nullptr;
-}
-
-// Takes events that aren't messages out of the ones in which they have travelled.
-Content unwrapped(ProjectedEvent event) {
-    const json::Value payload = std::move(event.payload);
-    const auto* text = event.kind == "codex.assistant-message" ? plain_text(payload) : nullptr;
-    if (text && text->contains(wrapper)) {
-        const auto carried = json::try_parse(*text).value_or(nullptr)[wrapper];
-        const auto* kind = carried["kind"].string();
-        if (kind && (kind->starts_with("codex.") || kind->starts_with("user."))) {
-            return {*kind, carried["payload"]};
-        }
-    }
-    return {std::move(event.kind), payload};
 }
 
 zelvo_codex::MediaContext media_of(const ThreadRow& thread, const Path& codex_home) {
@@ -102,9 +84,7 @@ ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversa
     ParsedRollout result{.blobs = std::move(projection.blobs), .lossy = projection.truncated};
     std::string previous_id;
     for (auto& projected : projection.events) {
-        const auto at_ms = projected.at_ms;
-        auto [kind, payload] = unwrapped(std::move(projected));
-        if (kind == "codex.assistant-message" && payload == import_marker) continue;
+        auto& [kind, payload, at_ms] = projected;
         const auto sequence = result.events.size() + 1;
         const auto content_hash = korvel_chat_transfer::content_hash(payload);
         auto id = "evt_" + short_hash({conversation_id, kind, previous_id, std::to_string(sequence),
@@ -132,7 +112,8 @@ std::optional<Message> message_of(const PortableEvent& event) {
         return Message{event.kind == "user.message", *text};
     }
     const json::Object carried{{"kind", event.kind}, {"payload", event.payload}};
-    return Message{false, json::write(json::Object{{wrapper, carried}}, json::Keys::sorted)};
+    return Message{false, json::write(json::Object{{zelvo_codex::carried_event, carried}},
+                                      json::Keys::sorted)};
 }
 
 bool user_begins(std::span<const PortableEvent> events) {
@@ -142,15 +123,12 @@ bool user_begins(std::span<const PortableEvent> events) {
     return false;
 }
 
-std::optional<Content> read_back(const PortableEvent& event, const ThreadRow& thread,
-                                 const Path& codex_home) {
+std::optional<ProjectedEvent> read_back(const PortableEvent& event, const ThreadRow& thread,
+                                        const Path& codex_home) {
     const auto message = message_of(event);
     if (!message) return {};
-    auto projected =
-        zelvo_codex::project_message(message->from_user ? "user_message" : "agent_message",
-                                     message->text, media_of(thread, codex_home));
-    if (!projected) return {};
-    return unwrapped(std::move(*projected));
+    return zelvo_codex::project_message(message->from_user ? "user_message" : "agent_message",
+                                        message->text, media_of(thread, codex_home));
 }
 
 std::uint64_t estimated_mobile_storage_bytes(const PortableConversation& conversation,

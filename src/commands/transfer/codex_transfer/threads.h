@@ -65,16 +65,11 @@ std::optional<Message> message_of(const PortableEvent& event);
 // Whether the user has said the first of these messages. False when there is none.
 bool user_begins(std::span<const PortableEvent> events);
 
-struct Content {
-    std::string kind;
-    json::Value payload;
-
-    bool operator==(const Content&) const = default;
-};
 // The event as it reads when it has been given to Codex: without the blanks at a message's ends,
 // for example. Nothing when Codex doesn't keep it.
-std::optional<Content> read_back(const PortableEvent& event, const ThreadRow& thread,
-                                 const Path& codex_home);
+std::optional<zelvo_codex::ProjectedEvent> read_back(const PortableEvent& event,
+                                                     const ThreadRow& thread,
+                                                     const Path& codex_home);
 
 // The room that the conversation will probably need on a phone.
 std::uint64_t estimated_mobile_storage_bytes(const PortableConversation& conversation,

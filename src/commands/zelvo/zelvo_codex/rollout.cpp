@@ -209,14 +209,38 @@ class Projector {
     }
 
     Event user_event(std::string_view message, json::Array media, std::size_t hidden) const {
-        std::string text(request_in(message));
-        if (hidden > 0) {
-            text += fmt::format("{}[{} 张图片]", text.empty() ? "" : "\n\n", hidden);
+        return spoken("user.message", with_count(request_in(message), hidden), std::move(media));
+    }
+
+    // The pictures that can't be shown.
+    static std::string with_count(std::string_view text, std::size_t hidden) {
+        if (hidden == 0) return std::string(text);
+        return fmt::format("{}{}[{} 张图片]", text, text.empty() ? "" : "\n\n", hidden);
+    }
+
+    Event event_carried_by(std::string_view message) const {
+        if (!message.contains(carried_event)) return {};
+        const auto carried = json::try_parse(message).value_or(nullptr)[carried_event];
+        const auto& kind = carried["kind"].text();
+        if (!kind.starts_with("codex.") && !kind.starts_with("user.")) return {};
+        auto payload = carried["payload"];
+        auto* const members = payload.object();
+        if (members && !is_for_package()) {
+            // The pictures haven't come along into Codex.
+            const auto* pictures = payload[blob_media].array();
+            const auto count = pictures ? pictures->size() : 0;
+            members->erase(blob_media);
+            if (auto* text = members->find("text")) {
+                *text = text::clamp_text(with_count(text->text(), count), longest_text);
+            }
         }
-        return spoken("user.message", text, std::move(media));
+        return ProjectedEvent{kind, std::move(payload)};
     }
 
     Event assistant_event(std::string_view message) {
+        // What Codex adds when it has imported a conversation. Nobody said it.
+        if (text::trim(message) == "<EXTERNAL SESSION IMPORTED>") return {};
+        if (auto event = event_carried_by(message)) return event;
         json::Array media;
         const auto text = lift_images(message, media);
         return spoken("codex.assistant-message", text::trim(text), std::move(media));
@@ -225,11 +249,12 @@ class Projector {
     Event spoken(std::string kind, std::string_view text, json::Array media) const {
         if (text.empty() && media.empty()) return {};
         // What leaves this computer as a package has to be whole.
-        const bool whole = context_ && context_->mode == MediaMode::blobs;
-        auto shown = whole ? std::string(text) : text::clamp_text(text, longest_text);
+        auto shown = is_for_package() ? std::string(text) : text::clamp_text(text, longest_text);
         return ProjectedEvent{std::move(kind),
                               with_media({{"text", std::move(shown)}}, std::move(media))};
     }
+
+    bool is_for_package() const { return context_ && context_->mode == MediaMode::blobs; }
 
     json::Object with_media(json::Object payload, json::Array media) const {
         return zelvo_media::with_media(std::move(payload), media_key_, std::move(media));

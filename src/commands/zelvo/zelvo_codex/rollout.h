@@ -12,9 +12,15 @@
 // said, and a titled step for each thing that Codex did.
 namespace desktop_lib::commands::zelvo_codex {
 
+// Codex's importer takes nothing but messages: whatever else a conversation from another device
+// holds is the text of one, an object with the event's kind and payload under this key.
+inline constexpr auto carried_event = "$korvelChatTransferEventV1";
+
 struct ProjectedEvent {
-    std::string kind;        // "user.message", "codex.assistant-message" or "codex.tool-completed"
-    json::Object payload;    // its keys are sorted
+    // "user.message", "codex.assistant-message" or "codex.tool-completed", or what another device
+    // has named it.
+    std::string kind;
+    json::Value payload;     // its keys are sorted
     std::int64_t at_ms = 0;  // 0 when the file doesn't tell
 };
 

@@ -82,6 +82,11 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
         {event(
              R"({"type":"agent_message","message":"see ![chart](HOME/work/chart.png) here, ![x](HOME/secret.png), ![y](images/y.png) and ![z](/"})"),
          R"({"mediaLocal":["HOME/work/chart.png"],"text":"see  here, x, ![y](images/y.png) and ![z](/"})"},
+        // What has come from another device.
+        {event(R"x({"type":"agent_message","message":"{\"$korvelChatTransferEventV1\":{\"kind\":)x"
+               R"x(\"user.message\",\"payload\":{\"mediaBlob\":[{}],\"text\":\"![x](/y)\"}}}"})x") +
+             event(R"({"type":"agent_message","message":"<EXTERNAL SESSION IMPORTED>"})"),
+         R"({"text":"![x](/y)\n\n[1 张图片]"})"},
         // What Codex did.
         {item(R"({"type":"ImageView","path":"file://HOME/work/a%20b.png"})"),
          R"({"kind":"other","mediaLocal":["HOME/work/a b.png"],"ok":true,"title":"查看图片"})"},
@@ -135,7 +140,7 @@ TEST_CASE("only the newest items are kept, and lines that are too long are passe
     conversation.write("rollout.jsonl", lines);
     projection = project_rollout(conversation / "rollout.jsonl", {});
     CHECK((projection.events.size() == 600 && projection.truncated));
-    CHECK(*projection.events.front().payload.find("text") == "2");
+    CHECK(projection.events.front().payload["text"] == "2");
     CHECK(project_rollout(conversation / "gone.jsonl", {}).events.empty());
 }
 
@@ -143,8 +148,7 @@ TEST_CASE("a long text is cut for timelines and whole for packages") {
     const Conversation conversation;
     const std::string text(8001, 'x');
     const auto shown = [&](MediaMode mode) {
-        return *project_message("agent_message", text, conversation.media(mode))
-                    ->payload.find("text");
+        return project_message("agent_message", text, conversation.media(mode))->payload["text"];
     };
     CHECK(shown(MediaMode::local_paths) == text.substr(1) + "…");
     CHECK(shown(MediaMode::blobs) == text);
@@ -161,8 +165,8 @@ TEST_CASE("pictures go along as contents, each once, at most 64 of them") {
     const auto& blob = projection.blobs.front();
     CHECK(blob.sha256 == crypto::sha256_hex(png + "chart"));
     CHECK((blob.bytes == png + "chart" && blob.mime == "image/png" && blob.name == "chart.png"));
-    CHECK(projection.events[63].payload.find("mediaBlob"));
-    CHECK_FALSE(projection.events[64].payload.find("mediaBlob"));
+    CHECK(projection.events[63].payload["mediaBlob"].array());
+    CHECK_FALSE(projection.events[64].payload["mediaBlob"].array());
 }
 
 TEST_CASE("times are read as Codex writes them") {

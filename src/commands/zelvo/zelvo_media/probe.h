@@ -20,9 +20,6 @@ struct ProbedMedia {
 // the content doesn't tell. Reads the first 64 KiB at most.
 std::optional<ProbedMedia> probe(const std::filesystem::path& path);
 
-// The type that the first bytes of a file tell, or an empty text.
-std::string_view mime_of_content(std::string_view head);
-
 // "jpg" for "image/jpeg"; "bin" for a type that `probe` never gives.
 std::string_view extension_of(std::string_view mime);
 

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/media_type.h"
 #include "base/paths.h"
 #include "base/times.h"
 #include "commands/zelvo/zelvo_media/probe.h"
@@ -30,7 +31,7 @@ std::string decode(const std::string& base64) {
 }
 
 std::string picture_type(std::string_view bytes) {
-    const auto mime = zelvo_media::mime_of_content(bytes);
+    const auto mime = mime_of_content(bytes);
     for (const auto* known : {"image/png", "image/jpeg", "image/webp", "image/gif"}) {
         if (mime == known) return known;
     }

@@ -13,11 +13,7 @@ const longestWaitMs = 60_000;
 
 function showsFolder(directory) {
   const folders = vscode.workspace.workspaceFolders ?? [];
-  if (
-    vscode.workspace.workspaceFile ||
-    folders.length !== 1 ||
-    folders[0].uri.scheme !== "file"
-  )
+  if (vscode.workspace.workspaceFile || folders.length !== 1 || folders[0].uri.scheme !== "file")
     return false;
   return fs.realpathSync(folders[0].uri.fsPath) === fs.realpathSync(directory);
 }
@@ -27,12 +23,8 @@ function read(file) {
   try {
     const request = JSON.parse(fs.readFileSync(file, "utf8"));
     const texts = [request.directory, request.executable];
-    if (
-      !texts.every((text) => typeof text === "string" && path.isAbsolute(text))
-    )
-      return null;
-    if (!(Math.abs(Date.now() - request.createdAtMs) <= longestWaitMs))
-      return null;
+    if (!texts.every((text) => typeof text === "string" && path.isAbsolute(text))) return null;
+    if (!(Math.abs(Date.now() - request.createdAtMs) <= longestWaitMs)) return null;
     return showsFolder(request.directory) ? request : null;
   } catch {
     return null; // Gone, or not from Korvel.
@@ -51,8 +43,7 @@ function claim(file, taken) {
 
 /** Else Codex sends its requests for Korvel's port on this machine to the user's proxy. */
 function proxyExceptions({ NO_PROXY, no_proxy }) {
-  const withLoopback = (hosts) =>
-    [hosts, "127.0.0.1", "localhost"].filter(Boolean).join(",");
+  const withLoopback = (hosts) => [hosts, "127.0.0.1", "localhost"].filter(Boolean).join(",");
   return {
     NO_PROXY: withLoopback(NO_PROXY ?? no_proxy),
     no_proxy: withLoopback(no_proxy ?? NO_PROXY),
@@ -81,26 +72,15 @@ async function look() {
   for (const name of fs.readdirSync(requests)) {
     const id = /^([0-9a-f-]{36})\.json$/.exec(name)?.[1];
     const request = id && read(path.join(requests, name));
-    if (
-      !request ||
-      !claim(path.join(requests, name), path.join(requests, `${id}.taken`))
-    )
-      continue;
+    if (!request || !claim(path.join(requests, name), path.join(requests, `${id}.taken`))) continue;
     const status = await open(request);
     if (status)
-      fs.writeFileSync(
-        path.join(requests, `${id}.result`),
-        JSON.stringify({ status }),
-        { mode: 0o600 },
-      );
+      fs.writeFileSync(path.join(requests, `${id}.result`), JSON.stringify({ status }), { mode: 0o600 });
   }
 }
 
 exports.activate = (context) => {
   // Large projects use up the system's file watches, and the folder may come and go.
-  const timer = setInterval(
-    () => look().catch((error) => console.error(`[korvel] ${error}`)),
-    500,
-  );
+  const timer = setInterval(() => look().catch((error) => console.error(`[korvel] ${error}`)), 500);
   context.subscriptions.push({ dispose: () => clearInterval(timer) });
 };

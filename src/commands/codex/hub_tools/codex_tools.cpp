@@ -1,11 +1,11 @@
-#include "commands/hub/codex_tools.h"
+#include "commands/codex/hub_tools/codex_tools.h"
 
 #include "base/paths.h"
 #include "base/program.h"
 #include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/hub_tools/prompts.h"
 #include "commands/hub/mcp/client.h"
 #include "commands/hub/mcp/server.h"
-#include "commands/hub/prompts.h"
 #include "commands/network/network_route/network_route.h"
 #include "deployment.h"
 

@@ -1,4 +1,4 @@
-#include "commands/sessions/codex_migrate.h"
+#include "commands/codex/codex_migrate.h"
 
 #include <doctest/doctest.h>
 

@@ -1,4 +1,4 @@
-#include "commands/sessions/codex_migrate.h"
+#include "commands/codex/codex_migrate.h"
 
 #include "base/files.h"
 #include "base/paths.h"

@@ -1,4 +1,4 @@
-#include "commands/hub/prompts.h"
+#include "commands/codex/hub_tools/prompts.h"
 
 #include <set>
 

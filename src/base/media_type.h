@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+
+namespace korvel {
+
+// The type that the first bytes of a file tell, such as "image/png", or an empty text.
+std::string_view mime_of_content(std::string_view head);
+
+}  // namespace korvel
