@@ -114,10 +114,11 @@ class RealWindow(WindowTest):
         opened = self.home / "opened"
         browser = self.program("browser", f'echo "$1" >>{opened}\n')
         self.write(".local/share/applications/browser.desktop",
-                   f"[Desktop Entry]\nType=Application\nName=Browser\nExec={browser} %u\n")
+                   f"[Desktop Entry]\nType=Application\nName=Browser\nExec={browser} %u\n"
+                   "MimeType=x-scheme-handler/tel;\n")  # Not every desktop lists these, as GLib expects.
         self.write(".config/mimeapps.list", "[Default Applications]\nx-scheme-handler/https=browser.desktop\n")
         self.window.run("""
-            for (const address of ["file:///etc/passwd", "https://korvel.example/help"]) {
+            for (const address of ["file:///etc/passwd", "https://korvel.example/help", "tel:110"]) {
               const link = document.createElement("a");
               Object.assign(link, { href: address, target: "_blank", textContent: address });
               link.className = "test-" + link.protocol.slice(0, -1);
@@ -127,6 +128,8 @@ class RealWindow(WindowTest):
         self.window.click(".test-https")
         self.eventually(lambda: opened.exists() and opened.read_text())
         self.assertEqual(opened.read_text(), "https://korvel.example/help\n")
+        self.window.click(".test-tel")
+        self.eventually(lambda: opened.read_text().endswith("tel:110\n"))
 
     def test_the_page_comes_back_after_a_crash_and_a_restart(self):
         self.window.run("localStorage.setItem('lang', 'zh')")
