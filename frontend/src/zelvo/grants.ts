@@ -3,6 +3,7 @@ import { outage } from "../account/outage";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
 import { listOf } from "../json";
+import { session } from "../session/session";
 import { settingsFile } from "../shell";
 import { log } from "./log";
 
@@ -51,22 +52,29 @@ async function letIn(known: GrantedPhone[]): Promise<number> {
   for (const deviceId of before) if (deviceId && !isGranted(deviceId)) onRemoved(deviceId);
   const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
   const count = await call("p2p_sync_grants", { phones: list });
-  // The next list is written anew.
-  if (userId)
-    file
-      .set(
-        keyOf(userId),
-        known.map((phone) => ({ ...phone })),
-      )
-      .catch(() => {});
+  if (userId) store(userId, known);
   return count;
 }
+
+const store = (userId: string, known: GrantedPhone[]) =>
+  file
+    .set(
+      keyOf(userId),
+      known.map((phone) => ({ ...phone })),
+    )
+    // The next list is written anew.
+    .catch(() => {});
+
+const stored = async (userId: string) => listOf(await file.get(keyOf(userId))) as unknown as GrantedPhone[];
 
 /** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
 export async function sendAway(deviceId: string) {
   removals++;
-  phones = phones.filter((phone) => deviceOf(phone) !== deviceId);
+  const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
+  phones = others(phones);
   onRemoved(deviceId);
+  const user = session.get().current?.user.id;
+  if (user) await store(user, others(await stored(user)));
   // A link that only starts gets a list that was asked for later.
   if ((await call("p2p_status")).running) await letIn(phones);
 }
@@ -93,8 +101,8 @@ async function sync(): Promise<number | null> {
       log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
     else {
       log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
-      const last = phones.length || !asked ? [] : listOf(await file.get(keyOf(asked)));
-      if (last.length && userId === asked && removals === removalsBefore) phones = last as GrantedPhone[];
+      const last = phones.length || !asked ? [] : await stored(asked);
+      if (last.length && userId === asked && removals === removalsBefore) phones = last;
     }
     return null;
   }

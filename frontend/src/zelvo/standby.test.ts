@@ -161,7 +161,16 @@ test("after a reload the last list of phones counts until the account tells it a
   service.answer("GET /api/remote/p2p/authorized-phones", () => {
     throw new Error("500");
   });
-  session.set({ phase: "signedIn", current: { token: "t2", user: { id: "u2", phone: "13800138001" } } });
+  const signIn = (id: string) =>
+    session.set({ phase: "signedIn", current: { token: id, user: { id, phone: "13800138001" } } });
+  signIn("u2");
+  await standby.start();
+  expect(isGranted("newer")).toBe(false);
+  await standby.stop();
+
+  // Sent away while nobody was let in.
+  signIn("u1");
+  await sendAway("newer");
   await standby.start();
   expect(isGranted("newer")).toBe(false);
   await standby.stop();
