@@ -163,7 +163,7 @@ class Projects(KorvelTest):
 
     def test_a_broken_configuration_is_reported(self):
         self.write(self.codex_home / "config.toml", "api_key = sk-secret")
-        with self.assertRaisesRegex(Refused, "^解析当前工具项目配置失败: line 1, column 11: [^-]*$"):
+        with self.assertRaisesRegex(Refused, "^解析当前工具项目配置失败: 第 1 行第 11 个字符：[^-]*$"):
             self.listed()
 
 

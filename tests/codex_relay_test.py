@@ -101,7 +101,7 @@ class CodexRelay(ServiceTest):
 
     def test_a_file_that_is_no_toml_stays_as_it_is(self):
         self.write(self.config, 'key = "sk-secret')
-        with self.assertRaisesRegex(Refused, "^解析现有 config.toml 失败: line 1, column 7: [^-]*$"):
+        with self.assertRaisesRegex(Refused, "^解析现有 config.toml 失败: 第 1 行第 7 个字符：[^-]*$"):
             self.korvel.call("apply_relay_config", config=self.relay)
         self.assertEqual(self.config.read_text(), 'key = "sk-secret')
         self.assertFalse(self.korvel.call("read_relay_status")["configReadable"])

@@ -20,6 +20,7 @@ class CodexSessions(ServiceTest):
         self.write(".codex/config.toml", f"""
             model = "gpt-5.5"
             model_provider = "{name}"
+            openai_base_url = "{self.service.address}/v1"
             [model_providers.{name}]
             name = "{name}"
             base_url = "{self.service.address}/v1"
@@ -118,6 +119,71 @@ class CodexSessions(ServiceTest):
             with contextlib.closing(sqlite3.connect(backup)) as database:
                 providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
         self.assertEqual(providers, [{"old"}, {"old", "custom"}])
+
+    def providers(self, *threads):
+        with contextlib.closing(sqlite3.connect(self.codex_home / "state_5.sqlite")) as database:
+            found = dict(database.execute("SELECT id, model_provider || ' ' || model FROM threads"))
+        return [found[thread] for thread in threads]
+
+    def go_on(self, *threads):
+        """Each of them opens in a new Codex, which still knows what was said."""
+        with AppServer(self.environment) as codex:
+            for thread in threads:
+                codex.ask("thread/resume", threadId=thread)
+                codex.say(thread, "and on")
+                turns = codex.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
+                self.assertIn("say: 3", json.dumps(turns))
+
+    def test_conversations_go_on_while_the_service_is_off_and_after(self):
+        self.use_provider("old")
+        old, = self.talk("say: 3")
+        self.connect_codex()
+        self.korvel.call("adopt_codex_legacy_threads")
+        self.korvel.call("apply_codex_model_catalog", menuModels=["gpt-5.5"],
+                         specs=[{"relayKey": "mine", "relayLabel": "Mine", "customModels": ["glm-9"]}])
+        with AppServer(self.environment) as codex:
+            own = codex.open_thread(self.work, model="mine--glm-9")
+            codex.say(own, "say: 3")
+            threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
+        self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
+        with_korvel = ["custom gpt-5.5", "custom mine--glm-9"] + 3 * ["custom gpt-5.5"]
+        self.assertEqual(self.providers(*threads), with_korvel)
+
+        for _ in range(2):
+            with AppServer(self.environment) as codex:
+                codex.ask("thread/resume", threadId=threads[2])
+                self.korvel.call("clear_relay_config", providerId="custom")
+                codex.say(threads[2], "still here")
+            self.write(".codex/auth.json", '{"OPENAI_API_KEY": "sk-own", "auth_mode": "apikey"}')
+            usual = self.korvel.call("zelvo_codex_models", codexThreadId=None)["current"]["model"]
+            without_korvel = ["old gpt-5.5", "openai " + usual] + 3 * ["openai gpt-5.5"]
+            self.eventually(lambda: self.providers(*threads) == without_korvel)
+            self.go_on(*threads[:-1])
+
+            self.connect_codex()
+            self.assertEqual(self.providers(*threads), with_korvel)
+            self.assertEqual(self.listed(), set(threads[:-1]))
+            self.go_on(*threads[2:-1])
+
+    def test_a_conversation_that_codex_has_open_follows_when_it_is_closed(self):
+        self.connect_codex()
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(self.work, "say: 3")
+            # Longer than Korvel's: this takes a new file.
+            name = "a-company-of-its-own"
+            config = self.codex_home / "config.toml"
+            config.write_text(config.read_text() + f"""
+                [model_providers.{name}]
+                name = "{name}"
+                base_url = "{self.service.address}/v1"
+                experimental_bearer_token = "token"
+            """)
+            config.write_text(config.read_text().replace('model_provider = "custom"', f'model_provider = "{name}"'))
+            self.korvel.call("clear_relay_config", providerId="custom")
+            codex.say(thread, "still here")
+            self.assertEqual(self.providers(thread), ["custom gpt-5.5"])
+        self.eventually(lambda: self.providers(thread) == [name + " gpt-5.5"])
+        self.go_on(thread)
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")

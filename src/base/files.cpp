@@ -410,6 +410,22 @@ void flush_tree(const Path& folder) {
     }
 }
 
+void overwrite(const Path& path, std::uint64_t start, std::string_view bytes) {
+    const auto file = open_or_fail(path, O_WRONLY);
+    struct stat before{};
+    if (fstat(file.number(), &before) != 0) fail();
+    while (!bytes.empty()) {
+        const auto count = retry([&] {
+            return pwrite(file.number(), bytes.data(), bytes.size(), static_cast<off_t>(start));
+        });
+        if (count < 0) fail();
+        bytes.remove_prefix(count);
+        start += count;
+    }
+    const timespec times[] = {before.st_atim, before.st_mtim};
+    if (futimens(file.number(), times) != 0) fail();
+}
+
 void append(const Path& path, std::string_view bytes) {
     const auto file = open_or_fail(path, O_WRONLY | O_CREAT | O_APPEND);
     struct stat before{};

@@ -127,6 +127,9 @@ void write_all(const Descriptor& file, std::string_view bytes);
 // Waits until the folder has reached the disk with everything in it. For what others refer to.
 void flush_tree(const Path& folder);
 
+// Changes bytes inside a file that other programs may have open. Its time stays.
+void overwrite(const Path& path, std::uint64_t start, std::string_view bytes);
+
 // Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
 // the bytes stays.
 void append(const Path& path, std::string_view bytes);

@@ -57,9 +57,10 @@ class AppServer:
         assert "result" in answer, answer
         return answer["result"]
 
-    def open_thread(self, folder):
+    def open_thread(self, folder, **options):
         """The id of a new thread. Codex writes it down with its first turn."""
-        thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access")
+        thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access",
+                          **options)
         return thread["thread"]["id"]
 
     def talk(self, folder, *input):

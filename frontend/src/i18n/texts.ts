@@ -13,6 +13,7 @@ const texts = {
   "common.loading": "正在读取…",
   "common.more": "增加",
   "common.no": "否",
+  "common.notRefreshed": "未能刷新，这里仍是之前的内容：{reason}",
   "common.notYet": "连上后显示",
   "common.open": "打开",
   "common.retry": "重试",

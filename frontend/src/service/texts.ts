@@ -19,6 +19,7 @@ const texts = {
   "service.turnOn": "开启服务",
   "service.turnOnAgain": "重新开启",
   "service.details": "运行详情",
+  "service.config": "查看 Codex 配置",
   "service.restartHint": "若 {app} 正在运行,需重启后生效",
 
   "provision.failedTitle": "服务未能开启",

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
 import { Held, type HeldPlace } from "./Held";
+import { Notice } from "./Notice";
 import { Failed, Loading } from "./states";
 
 interface Props<Data> {
@@ -16,13 +17,25 @@ interface Props<Data> {
   children: (data: Data) => ReactNode;
 }
 
-/** What a query has read, or what stands in its place. A failed refresh keeps what is there. */
+/** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
 export function Answer<Data>({ query, failed, offline, held, children }: Props<Data>) {
-  if (held && (query.data !== undefined || !query.error))
-    return <Held {...held}>{query.data === undefined ? undefined : children(query.data)}</Held>;
-  if (query.data !== undefined) return children(query.data);
-  if (!query.error) return <Loading />;
-  if (query.error instanceof Problem && query.error.toldAbove)
+  const { data, error } = query;
+  const toldAbove = error instanceof Problem && error.toldAbove;
+  if (data === undefined && toldAbove)
     return <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>;
-  return <Failed title={failed} reason={textOf(query.error)} onRetry={() => query.refetch()} />;
+  if (data === undefined && error)
+    return <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()} />;
+
+  const shown = data !== undefined && (
+    <>
+      {error && !toldAbove && (
+        <Notice tone="warn" className="mb-3">
+          {t("common.notRefreshed", { reason: textOf(error) })}
+        </Notice>
+      )}
+      {children(data)}
+    </>
+  );
+  if (held) return <Held {...held}>{shown || undefined}</Held>;
+  return shown || <Loading />;
 }

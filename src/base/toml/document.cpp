@@ -22,7 +22,7 @@ std::string up_to_comment(const std::string& lines) {
 }  // namespace
 
 ParseError::ParseError(int line, int column, const std::string& reason)
-    : Failure(fmt::format("line {}, column {}: {}", line, column, reason)),
+    : Failure(fmt::format("第 {} 行第 {} 个字符：{}", line, column, reason)),
       line(line),
       column(column) {}
 

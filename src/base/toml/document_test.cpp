@@ -86,7 +86,7 @@ TEST_CASE("what is no TOML is refused with its place, without telling what stand
         } catch (const toml::ParseError& error) {
             CHECK(error.line == line);
             CHECK(error.column == column);
-            CHECK(error.message().starts_with(fmt::format("line {}, column {}: ", line, column)));
+            CHECK(error.message().starts_with(fmt::format("第 {} 行第 {} 个字符：", line, column)));
             CHECK_FALSE(error.message().contains("secret"));
         }
     }

@@ -100,9 +100,8 @@ class Parser {
         lexer_.take('[');
         const bool element = lexer_.take('[');
         lexer_.read_keys(keys_);
-        if (!lexer_.take(']') || (element && !lexer_.take(']')))
-            lexer_.fail("expected a closing ]");
-        if (keys_.size() >= most_levels) lexer_.fail("too many levels", at);
+        if (!lexer_.take(']') || (element && !lexer_.take(']'))) lexer_.fail("缺少 ]");
+        if (keys_.size() >= most_levels) lexer_.fail("嵌套层数过多", at);
         section_depth_ = keys_.size();
         ++order_;
 
@@ -111,20 +110,20 @@ class Parser {
             auto* next = find(*table, keys_[i]);
             if (!next) next = &add(*table, keys_[i], Kind::table, Item::Form::implicit);
             if (next->kind_ == Kind::array_of_tables) next = &next->children_.back();
-            if (!next->is_table()) lexer_.fail("a table below a key that has a value", at);
+            if (!next->is_table()) lexer_.fail("这个名称已有一个值，不能再作为表", at);
             table = next;
         }
 
         auto* item = find(*table, keys_.back());
         if (element) {
             if (!item) item = &add(*table, keys_.back(), Kind::array_of_tables, Item::Form::header);
-            if (item->kind_ != Kind::array_of_tables) lexer_.fail("this name is already taken", at);
+            if (item->kind_ != Kind::array_of_tables) lexer_.fail("这个名称已被使用", at);
             item = &item->children_.emplace_back();
             item->kind_ = Kind::table;
         } else {
             if (!item) item = &add(*table, keys_.back(), Kind::table, Item::Form::implicit);
             if (!item->is_table() || item->form_ != Item::Form::implicit)
-                lexer_.fail("this name is already taken", at);
+                lexer_.fail("这个名称已被使用", at);
         }
         item->form_ = element ? Item::Form::element : Item::Form::header;
         item->order_ = order_;
@@ -142,20 +141,19 @@ class Parser {
         const bool may_break_lines = owner.kind_ == Kind::inline_table;
         lexer_.read_keys(keys_);
         if (may_break_lines) lexer_.skip_gap();
-        if (!lexer_.take('=')) lexer_.fail("expected = behind the key");
+        if (!lexer_.take('=')) lexer_.fail("键的后面缺少 =");
         depth += keys_.size();
-        if (depth > most_levels) lexer_.fail("too many levels", at);
+        if (depth > most_levels) lexer_.fail("嵌套层数过多", at);
         ++order_;
 
         Item* table = &owner;
         for (std::size_t i = 0; i + 1 < keys_.size(); ++i) {
             auto* next = find(*table, keys_[i]);
             if (!next) next = &add(*table, keys_[i], owner.kind_, Item::Form::dotted);
-            if (next->form_ != Item::Form::dotted)
-                lexer_.fail("a dotted key into something that is complete already", at);
+            if (next->form_ != Item::Form::dotted) lexer_.fail("不能再向这个表中添加内容", at);
             table = next;
         }
-        if (find(*table, keys_.back())) lexer_.fail("this key is already there", at);
+        if (find(*table, keys_.back())) lexer_.fail("这个键重复出现", at);
         auto& item = add(*table, keys_.back(), Kind::missing, Item::Form::implicit);
         lexer_.skip_blanks();
         if (may_break_lines) lexer_.skip_gap();
@@ -167,7 +165,7 @@ class Parser {
         item.lead_ = lexer_.since(start);
         const auto value = lexer_.position();
         if (lexer_.peek() == '[' || lexer_.peek() == '{') {
-            if (depth >= most_levels) lexer_.fail("too many levels");
+            if (depth >= most_levels) lexer_.fail("嵌套层数过多");
             read_container(item, depth);
         } else {
             item.kind_ = lexer_.read_scalar();
@@ -186,7 +184,7 @@ class Parser {
         auto rest = start;
         lexer_.skip_gap();
         while (lexer_.peek() != closing) {
-            if (lexer_.at_end()) lexer_.fail("a bracket without its counterpart", opening);
+            if (lexer_.at_end()) lexer_.fail("括号没有闭合", opening);
             Item* item = nullptr;
             if (is_array) {
                 item = &container.children_.emplace_back();
@@ -207,8 +205,8 @@ class Parser {
                 start = lexer_.position();
                 lexer_.skip_gap();
             } else if (lexer_.peek() != closing) {
-                if (lexer_.at_end()) lexer_.fail("a bracket without its counterpart", opening);
-                lexer_.fail("expected a comma or the closing bracket");
+                if (lexer_.at_end()) lexer_.fail("括号没有闭合", opening);
+                lexer_.fail("缺少逗号或右括号");
             }
         }
         container.text_ = lexer_.since(rest);
@@ -226,7 +224,7 @@ class Parser {
 Document parse(std::string_view text) {
     if (!text::is_valid_utf8(text)) {
         const auto first_fault = std::ranges::mismatch(text, text::to_valid_utf8(text)).in1;
-        Lexer(text).fail("not valid UTF-8", first_fault - text.begin());
+        Lexer(text).fail("不是有效的 UTF-8 文本", first_fault - text.begin());
     }
 
     Document document;

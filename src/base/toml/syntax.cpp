@@ -187,7 +187,7 @@ void Lexer::skip_blanks() {
 
 void Lexer::skip_comment() {
     while (!at_end() && line_end_size() == 0) {
-        if (is_control(peek())) fail("a control character in a comment");
+        if (is_control(peek())) fail("注释中有控制字符");
         ++at_;
     }
 }
@@ -206,7 +206,7 @@ void Lexer::skip_rest_of_line() {
     skip_blanks();
     if (peek() == '#') skip_comment();
     const auto line_end = line_end_size();
-    if (line_end == 0 && !at_end()) fail("expected the end of the line");
+    if (line_end == 0 && !at_end()) fail("这里应当换行");
     at_ += line_end;
 }
 
@@ -214,13 +214,13 @@ std::string Lexer::read_key() {
     std::string key;
     if (peek() == '"' || peek() == '\'') {
         if (text_.substr(at_).starts_with("\"\"\"") || text_.substr(at_).starts_with("'''"))
-            fail("a key can't be a multi-line string");
+            fail("键不能是多行字符串");
         read_string(&key);
         return key;
     }
     const auto start = at_;
     while (is_bare_key(peek())) ++at_;
-    if (at_ == start) fail("expected a key; only A-Z, a-z, 0-9, - and _ need no quotes");
+    if (at_ == start) fail("这里应当是一个键；只有由 A-Z、a-z、0-9、- 和 _ 组成的键不需要引号");
     return std::string(since(start));
 }
 
@@ -261,7 +261,7 @@ void Lexer::read_escape(std::string* decoded, bool may_join_lines) {
     const auto end = std::from_chars(digits.data(), digits.data() + digits.size(), c, 16).ptr;
     const bool whole = width > 0 && digits.size() == width && end == digits.data() + width;
     if (!whole || c > 0x10ffff || (c >= 0xd800 && c < 0xe000))
-        fail("an invalid escape sequence in a string", start);
+        fail("字符串中有无效的转义字符", start);
     at_ += width;
     if (decoded) *decoded += text::to_utf8(c);
 }
@@ -297,12 +297,12 @@ void Lexer::read_string(std::string* decoded) {
             append("\n");
             at_ += line_end;
         } else {
-            if (is_control(c)) fail("a control character in a string");
+            if (is_control(c)) fail("字符串中有控制字符");
             if (decoded) *decoded += c;
             ++at_;
         }
     }
-    fail("a string without its closing quote", start);
+    fail("字符串缺少右引号", start);
 }
 
 Kind Lexer::read_scalar() {
@@ -331,7 +331,7 @@ Kind Lexer::read_scalar() {
     if (is_date_time(word)) return Kind::date_time;
     const bool number =
         !word.empty() && (is_digit(word[0]) || std::string_view("+-.").contains(word[0]));
-    fail(number ? "an invalid number or date" : "expected a value; texts need quotes", start);
+    fail(number ? "数字或日期格式不正确" : "这里应当是一个值；文字需要加引号", start);
 }
 
 }  // namespace korvel::toml

@@ -39,6 +39,7 @@ beforeEach(() => {
     );
     const { catalog, manualId } = preferences;
     native = { origin, origins, revision: native.revision + 1, preferences, catalog, manualId };
+    bridge.emit("desktop-network-route-changed", native);
     return { status: "applied", state: native };
   });
 });
@@ -78,6 +79,8 @@ test("the user's own routes", async () => {
   const own = native.preferences!.custom[0]!;
   expect(own).toMatchObject({ name: "自建", baseUrl: "https://own.example.org/v1" });
   expect([native.origin, native.manualId]).toEqual(["https://own.example.org", own.id]);
+  // It was left, and has not failed.
+  expect(routes.view.get().measurements).toEqual({});
 
   await routes.removeCustom(own.id);
   expect([native.origin, native.manualId]).toEqual([a, null]);

@@ -27,6 +27,8 @@ class RouteClient {
   private started: Promise<void> = Promise.resolve();
   private lastAction: Promise<unknown> = Promise.resolve();
   private stopListening = () => {};
+  /** Why this page is changing the route just now: the event may come before the answer. */
+  private committing: string | null = null;
 
   /** Begins anew. A failure leaves the page on the route that is known, or on the built-in one. */
   start(): Promise<void> {
@@ -146,7 +148,7 @@ class RouteClient {
         this.view.watch,
         () => this.keepMeasuring(),
       ),
-      on("desktop-network-route-changed", (state) => this.accept(state, "native")),
+      on("desktop-network-route-changed", (state) => this.accept(state, this.committing ?? "native")),
       on("presence-heartbeat", ({ origin, latencyMs, atMs }) => {
         if (latencyMs !== null) this.note(origin, { ms: latencyMs, from: "heartbeat", atMs });
       }),
@@ -185,11 +187,12 @@ class RouteClient {
 
   /** False when another change came first; then nothing was changed. */
   private async commit(origin: string, preferences: RoutePreferences, basis: RouteState, reason: string) {
+    this.committing = reason;
     const answer = await call("configure_network_route", {
       origin,
       preferences,
       expectedRevision: basis.revision,
-    });
+    }).finally(() => (this.committing = null));
     this.accept(answer.state, reason);
     return answer.status === "applied";
   }

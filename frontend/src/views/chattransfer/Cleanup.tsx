@@ -98,7 +98,6 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
       }
     >
       {outcome && <Notice tone={outcome.tone}>{outcome.text}</Notice>}
-      {scan.data && scan.error && !scan.isFetching && <Notice tone="danger">{t("cleanup.failed")}</Notice>}
       {scan.isPending ? (
         <Card>
           <Loading text={t("cleanup.scanning")} />

@@ -29,6 +29,12 @@ export function FilesCard({ snapshot }: { snapshot: CodexConfigSnapshot }) {
   const [editor, setEditor] = useState<CodexConfigEditorSnapshot | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const preview = snapshot[file];
+  // A text whose secrets can't be told from the rest is edited elsewhere.
+  const editable = file === "config" && (snapshot.digest.parsed || !preview.exists);
+  const openFolder = () =>
+    void opener
+      .revealFile(preview.exists ? preview.path : snapshot.codexHome)
+      .catch((error) => toast(failureText(error, "codexConfig.folder"), "warn"));
   const edit = async () => {
     setFailure(null);
     try {
@@ -49,16 +55,18 @@ export function FilesCard({ snapshot }: { snapshot: CodexConfigSnapshot }) {
               disabled={!preview.content}
               onClick={() => void copyText(preview.content)}
             />
-            <IconButton
-              label={t("settings.codexConfig.openFolder")}
-              icon={<FolderOpen size={16} aria-hidden />}
-              onClick={() =>
-                void opener
-                  .revealFile(preview.exists ? preview.path : snapshot.codexHome)
-                  .catch((error) => toast(failureText(error, "codexConfig.folder"), "warn"))
-              }
-            />
-            {file === "config" && (
+            {file === "config" && !editable ? (
+              <Button icon={<FolderOpen size={14} aria-hidden />} onClick={openFolder}>
+                {t("settings.codexConfig.openFolder")}
+              </Button>
+            ) : (
+              <IconButton
+                label={t("settings.codexConfig.openFolder")}
+                icon={<FolderOpen size={16} aria-hidden />}
+                onClick={openFolder}
+              />
+            )}
+            {editable && (
               <Button icon={<Pencil size={14} aria-hidden />} onClick={edit}>
                 {t("common.edit")}
               </Button>

@@ -9,6 +9,7 @@ import { show } from "../../../test/show";
 import { korvelService } from "../../service/control";
 import { signIn } from "../../signin/lifecycle";
 import { linkOf } from "./rules";
+import { readAgain } from "./snapshot";
 import CodexConfig from "./View";
 
 let codex: FakeCodex;
@@ -86,6 +87,21 @@ test("a reset gives Codex its own setup back, also when only remains of Korvel's
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
   await reset();
   await within(await screen.findByRole("dialog")).findByText("配置正被其他程序修改");
+});
+
+test("a file that is no TOML is named with the fault's place, and opened where it can be mended", async () => {
+  const actual = "第 3 行第 9 个字符：字符串缺少右引号";
+  config.digest.parsed = false;
+  config.managedStatus.issues = [{ code: "configParseFailed", expected: null, actual }];
+  bridge.answerShell("opener|reveal_item_in_dir", () => null);
+  await readAgain();
+  await screen.findByText(new RegExp(actual));
+  expect(screen.queryByRole("button", { name: "编辑" })).toBeNull();
+  await click("打开所在文件夹");
+  expect(bridge.calls.at(-1)).toEqual({
+    name: "plugin:opener|reveal_item_in_dir",
+    args: { path: config.config.path },
+  });
 });
 
 test.each<[string | null, object | null, string]>([

@@ -13,7 +13,7 @@ import { Page } from "../../ui/Page";
 import { DefaultModel } from "./DefaultModel";
 import { FilesCard } from "./FilesCard";
 import { ResetCard } from "./ResetCard";
-import { diagnosticsOf, type Link, linkOf, modelFacts, routeText, scopeParts } from "./rules";
+import { brokenText, diagnosticsOf, type Link, linkOf, modelFacts, routeText, scopeParts } from "./rules";
 import { snapshotQuery } from "./snapshot";
 
 /** What Codex reads when it starts, and how to change it. */
@@ -109,7 +109,9 @@ function Sections({ snapshot, link }: { snapshot: CodexConfigSnapshot; link: Lin
           )}
         </>
       ) : (
-        <Notice>{t(snapshot.config.exists ? "codexConfig.unparsed" : "codexConfig.none")}</Notice>
+        <Notice tone={snapshot.config.exists ? "danger" : undefined}>
+          {snapshot.config.exists ? brokenText(snapshot) : t("codexConfig.none")}
+        </Notice>
       )}
       <FilesCard snapshot={snapshot} />
       <ResetCard plan={reset} />

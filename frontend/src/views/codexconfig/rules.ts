@@ -128,6 +128,12 @@ export function insteadOfText({ exists, readable, error, content }: CodexConfigF
   return content ? null : "<empty>";
 }
 
+/** Why Codex can't start with its configuration, and where the fault stands. */
+export function brokenText({ managedStatus }: CodexConfigSnapshot): string {
+  const place = managedStatus.issues.find(({ code }) => code === "configParseFailed")?.actual;
+  return t("codexConfig.unparsed") + (place ? `${place}。` : "");
+}
+
 /** The whole snapshot as plain text, for those who help. Secrets are masked in it already. */
 export function diagnosticsOf(snapshot: CodexConfigSnapshot, link: Link, appVersion: string): string {
   const { codexHome, baseUrl, activeProvider, hasApiKey, managedStatus, env, config, auth } = snapshot;

@@ -3,7 +3,7 @@ const texts = {
   "codexConfig.intro": "查看和修改 Codex 启动时读取的配置。密钥不会显示。",
   "codexConfig.failed": "暂时读不到 Codex 的配置",
   "codexConfig.none": "这台电脑上还没有 Codex 的配置文件，Codex 使用默认设置。",
-  "codexConfig.unparsed": "config.toml 无法解析，请检查下面的内容。",
+  "codexConfig.unparsed": "Codex 读不懂 config.toml，因此无法启动。请在所在文件夹中打开并改正它。",
   "settings.codexConfig.copyAll": "复制诊断信息",
   "settings.codexConfig.openFolder": "打开所在文件夹",
 

@@ -2,6 +2,7 @@ import { Check, CircleDashed, Copy, RotateCw, TriangleAlert, X } from "lucide-re
 import { routes } from "../../account/routes/client";
 import { useNetworkProxy } from "../../desktop/networkProxy";
 import { type Text, t } from "../../i18n";
+import { openView } from "../../navigation";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
@@ -76,6 +77,9 @@ export function CheckCard() {
               <Button disabled={busy} onClick={refreshKey}>
                 {t("check.refreshKey")}
               </Button>
+            )}
+            {why === "check.configUnreadable" && (
+              <Button onClick={() => openView("codexconfig")}>{t("service.config")}</Button>
             )}
           </li>
         ))}

@@ -31,6 +31,7 @@ export function ServiceCard() {
   const app = useQuery(codexAppQuery).data?.installed;
   const outdated = restart !== null && (look === "on" || look === "off");
   const hint = outdated ? t("service.restartHint", { app: app ? "ChatGPT" : "Codex" }) : note;
+  const details = state.status?.configReadable === false ? "codexconfig" : "connection";
   const { colours, icon } = looks[look];
   return (
     <section
@@ -53,8 +54,8 @@ export function ServiceCard() {
         <Button onClick={() => codexRestart.dialog.set(look)}>{t("restart.button")}</Button>
       )}
       {(look === "on" || look === "failed") && (
-        <Button look="quiet" className="last:-mr-3" onClick={() => openView("connection")}>
-          {t("service.details")}
+        <Button look="quiet" className="last:-mr-3" onClick={() => openView(details)}>
+          {t(details === "connection" ? "service.details" : "service.config")}
         </Button>
       )}
       {action && (

@@ -106,3 +106,23 @@ test("a chosen folder stays when its models are removed", async () => {
   await waitFor(() => expect(screen.queryByRole("button", { name: "移除接入" })).toBeNull());
   expect(screen.getByText("/chosen")).toBeTruthy();
 });
+
+test("what can't be read is named, and an unsuitable folder leaves the present one in place", async () => {
+  fillSamples(bridge, service);
+  signIn({ token: "t1", user });
+  const refused = "请选择绝对路径的 WorkBuddy 配置目录。";
+  bridge
+    .answer("workbuddy_status", ({ configDirectory }) => {
+      if (configDirectory === "/proc") throw refused;
+      return { ...untouched, directory: "/usual" };
+    })
+    .answer("read_custom_relay_config", () => {
+      throw "供应商文件已损坏";
+    })
+    .answerShell("dialog|open", () => "/proc");
+  show(<WorkBuddy />);
+  await screen.findByText(/供应商文件已损坏/);
+  await userEvent.click(screen.getByRole("button", { name: "更换" }));
+  await screen.findByText(refused);
+  expect(screen.getByText("/usual")).toBeTruthy();
+});

@@ -51,7 +51,6 @@ export default function WorkBuddy() {
               setFolder(next.directory);
             }}
             reload={async () => void (await query.refetch({ throwOnError: true }))}
-            onFolder={setFolder}
           />
         )}
       </Answer>
@@ -63,10 +62,9 @@ interface Props {
   status: WorkBuddyStatus;
   onStatus: (status: WorkBuddyStatus) => void;
   reload: () => Promise<void>;
-  onFolder: (folder: string) => void;
 }
 
-function Integration({ status, onStatus, reload, onFolder }: Props) {
+function Integration({ status, onStatus, reload }: Props) {
   const services = useQuery(servicesQuery);
   const defaults = useQuery({ ...defaultModelsQuery, staleTime: 0 });
   const stored = storedModels();
@@ -148,8 +146,10 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
     });
   const chooseFolder = () =>
     act("workbuddy.directory", async () => {
-      const chosen = await dialogs.chooseFolder(t("workbuddy.chooseDirectory"));
-      if (chosen) onFolder(chosen);
+      const configDirectory = await dialogs.chooseFolder(t("workbuddy.chooseDirectory"));
+      // An unsuitable one is refused here, and the view stays with the present one.
+      if (configDirectory)
+        onStatus(await call("workbuddy_status", { ownerUserId: owner(), configDirectory }));
     });
   const toggle = (id: string, on: boolean) =>
     setChoice(new Set(on ? [...selected, id] : [...selected].filter((other) => other !== id)));
@@ -204,6 +204,19 @@ function Integration({ status, onStatus, reload, onFolder }: Props) {
             />
           ))}
         </div>
+        {services.error && (
+          <Notice
+            tone="danger"
+            className="mt-4"
+            action={
+              <Button busy={services.isFetching} onClick={() => services.refetch()}>
+                {t("common.retry")}
+              </Button>
+            }
+          >
+            {t("workbuddy.servicesFailed", { reason: textOf(services.error) })}
+          </Notice>
+        )}
         {plan.missing.length > 0 && services.data && (
           <Notice
             tone="warn"

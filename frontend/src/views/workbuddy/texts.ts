@@ -24,6 +24,7 @@ const texts = {
   "workbuddy.needsUpdate": "接入条目的名称需要更新，请再次应用。",
 
   "workbuddy.providers": "供应商",
+  "workbuddy.servicesFailed": "无法读取 Pivra 中的供应商：{reason}",
   "workbuddy.more": "等 {count} 个模型",
   "workbuddy.oauthPending": "用账号登录的供应商暂时不能接入 WorkBuddy",
   "workbuddy.keyRequired": "请先在 Pivra 中保存 API Key",

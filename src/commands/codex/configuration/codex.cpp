@@ -3,11 +3,13 @@
 #include "commands/codex/configuration/config_snapshot.h"
 #include "commands/codex/configuration/editor.h"
 #include "commands/codex/configuration/relay.h"
+#include "commands/codex/korvel_threads.h"
 #include "commands/codex/project_folders.h"
 
 namespace desktop_lib::commands::codex {
 
 void on_start(App& app) {
+    app.background().start(codex_migrate::follow_codex());
     app.background().start_blocking([&app] {
         finish_clearing();
         retire_stale_top_keys_on_startup(app);

@@ -61,7 +61,7 @@ TEST_CASE("a file that can't be edited safely stays as it is, and the user learn
     };
     const Case cases[] = {
         {"a = \"sk-secret\n", set_model,
-         "解析现有 config.toml 失败: line 1, column 5: a string without its closing quote"},
+         "解析现有 config.toml 失败: 第 1 行第 5 个字符：字符串缺少右引号"},
         {"a = '\xff'", set_model, "读取 config.toml 失败: the file is not UTF-8 text"},
         {std::string(16 * 1024 * 1024, ' ') + "\n", set_model,
          "读取 config.toml 失败: File too large"},

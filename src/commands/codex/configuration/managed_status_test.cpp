@@ -95,7 +95,7 @@ TEST_CASE("the diagnosis tells how Codex differs from what was applied") {
     }
     SUBCASE("when the file is broken or gone") {
         home.write(".codex/config.toml", "api_key = sk-secret");
-        CHECK(found().starts_with("error snapshot: configParseFailed(-, line 1, column 11: "));
+        CHECK(found().starts_with("error snapshot: configParseFailed(-, 第 1 行第 11 个字符："));
         CHECK_FALSE(found().contains("secret"));
         files::remove_file(home / ".codex/config.toml");
         CHECK(found() == "error snapshot: configReadFailed(-, No such file or directory)");

@@ -10,6 +10,7 @@
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
 #include "commands/codex/hub_tools/codex_tools.h"
+#include "commands/codex/korvel_threads.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -83,6 +84,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     } catch (const Failure&) {
         // The service works without these conversations, and the user can still adopt them.
     }
+    codex_migrate::settle_threads();
 
     auto status = read_status();
     status.config_changes = std::move(changes);
@@ -93,6 +95,7 @@ void clear_relay_config(const std::optional<std::string>& provider_id) {
     const std::scoped_lock alone(one_at_a_time());
     const bool named = provider_id && !provider_id->empty();
     clear_everywhere(named || read_status().active_provider || our_key_is_left());
+    codex_migrate::settle_threads();
 }
 
 void finish_clearing() {
@@ -104,6 +107,7 @@ void finish_clearing() {
     } catch (const Failure& failure) {
         log_line("[codex] a key of the service stays in auth.json: {}", failure.message());
     }
+    codex_migrate::settle_threads();
 }
 
 }  // namespace desktop_lib::commands::codex

@@ -1,0 +1,26 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { toast, Toasts } from "./toasts";
+
+test("a toast goes after a while, but not from under the pointer; a failure stays until it is closed", () => {
+  vi.useFakeTimers();
+  try {
+    render(<Toasts />);
+    act(() => {
+      toast("已保存");
+      toast("已复制");
+      toast("打不开浏览器", "warn");
+    });
+    const shown = () => ["已保存", "已复制", "打不开浏览器"].filter((text) => screen.queryByText(text));
+    fireEvent.pointerEnter(screen.getByText("已保存").parentElement!);
+    act(() => vi.advanceTimersByTime(60_000));
+    expect(shown()).toEqual(["已保存", "打不开浏览器"]);
+    fireEvent.pointerLeave(screen.getByText("已保存").parentElement!);
+    act(() => vi.advanceTimersByTime(60_000));
+    expect(shown()).toEqual(["打不开浏览器"]);
+    fireEvent.click(screen.getByLabelText("关闭"));
+    expect(shown()).toEqual([]);
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -1,0 +1,168 @@
+#include "commands/codex/korvel_threads.h"
+
+#include "base/files.h"
+#include "base/json/records.h"
+#include "base/log.h"
+#include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/configuration/relay_config.h"
+
+namespace desktop_lib::commands::codex_migrate {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// What is known of a thread of Korvel's beside what Codex's database says.
+struct Past {
+    std::optional<std::string> provider;  // which it was adopted from
+    // Its model on the other side, where the present provider doesn't have that.
+    std::optional<std::string> model;
+
+    static constexpr auto fields = std::tuple{
+        json::left_out("provider", &Past::provider),
+        json::left_out("model", &Past::model),
+    };
+};
+using Pasts = std::map<std::string, Past>;
+
+Path file_of(const Path& codex_home) {
+    return codex_home / ".korvel-threads.json";
+}
+
+Pasts read_pasts(const Path& codex_home) {
+    const auto text = files::read_if_exists(file_of(codex_home));
+    try {
+        return text ? json::read<Pasts>(*text) : Pasts();
+    } catch (const Failure& failure) {
+        // Then they go to the present provider, and the user can adopt them again.
+        log_line("[codex-threads] where threads came from is lost: {}", failure.message());
+        return {};
+    }
+}
+
+// Notes that these threads are Korvel's, and the models that the moves replace.
+void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
+    static std::mutex one_at_a_time;
+    const std::scoped_lock alone(one_at_a_time);
+    auto pasts = read_pasts(codex_home);
+    for (const auto& [thread, provider, model] : moves) {
+        auto& past = pasts[thread.id];
+        if (adopted) past.provider = thread.provider;
+        past.model = model == thread.model ? std::nullopt : thread.model;
+    }
+    files::write_atomic(file_of(codex_home), json::to_text(pasts));
+}
+
+// ---- Where to
+
+bool has_provider(const toml::Document& config, const std::string& id) {
+    constexpr std::string_view built_in[] = {"openai", "ollama", "lmstudio", "amazon-bedrock"};
+    return std::ranges::find(built_in, id) != std::end(built_in) ||
+           config.root()["model_providers"][id].exists();
+}
+
+std::vector<Move> moves_back(const Path& database, const Pasts& pasts) {
+    json::Array ids;
+    for (const auto& [id, past] : pasts) ids.push_back(id);
+    std::vector<Move> moves;
+    for (auto& thread :
+         find_threads(database, "model_provider <> ?1 and id in (select value from json_each(?2))",
+                      {our_provider, json::write(ids)})) {
+        const auto& past = pasts.at(thread.id);
+        auto model = past.model ? past.model : thread.model;
+        moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
+    }
+    return moves;
+}
+
+std::vector<Move> moves_away(const Path& codex_home, const Path& database,
+                             const toml::Document& config, const Pasts& pasts) {
+    auto threads = find_threads(database, "model_provider = ?1", {our_provider});
+    if (threads.empty()) return {};
+    const auto present = config.root()["model_provider"].string().value_or("openai");
+    const auto models = current_models(codex_home);
+    std::vector<Move> moves;
+    for (auto& thread : threads) {
+        const auto found = pasts.find(thread.id);
+        const auto past = found == pasts.end() ? Past() : found->second;
+        const bool goes_home = past.provider && has_provider(config, *past.provider);
+        auto model = models.instead_of(past.model ? past.model : thread.model);
+        moves.push_back(
+            {std::move(thread), goes_home ? *past.provider : present, std::move(model)});
+    }
+    return moves;
+}
+
+// Gives those that have to wait until Codex closes them.
+std::vector<std::string> settle() {
+    static std::mutex one_at_a_time;
+    const std::scoped_lock alone(one_at_a_time);
+    const auto codex_home = codex::codex_dir();
+    const auto database = thread_database(codex_home);
+    // The service has never been on where no copy of Codex's files was made.
+    if (!database || !files::is_folder(codex_home / ".korvel-backups")) return {};
+
+    const auto config = codex_config::read().value_or(toml::Document());
+    const auto pasts = read_pasts(codex_home);
+    std::vector<Move> moves;
+    if (codex::relay_currently_applied()) {
+        moves = moves_back(*database, pasts);
+    } else if (!has_provider(config, std::string(our_provider))) {
+        moves = moves_away(codex_home, *database, config, pasts);
+    }
+    if (moves.empty()) return {};
+
+    const auto moved = move_threads(
+        codex_home, *database, std::move(moves),
+        {.backup = "state-before-service-switch",
+         .most_backups = 3,
+         .remember = [&](const std::vector<Move>& moves) { remember(codex_home, moves, false); }});
+    if (moved.problem) throw Failure(*moved.problem);
+    return moved.open;
+}
+
+std::vector<std::string> settle_or_log() {
+    try {
+        return settle();
+    } catch (const Failure& failure) {
+        log_line("[codex-threads] conversations stay with their provider: {}", failure.message());
+        return {};
+    }
+}
+
+Wakeup& some_are_open() {
+    static Wakeup wakeup;
+    return wakeup;
+}
+
+bool all_are_open(const std::vector<std::string>& threads) {
+    const auto codex_home = codex::codex_dir();
+    return std::ranges::all_of(threads, [&](const auto& id) { return is_open(codex_home, id); });
+}
+
+}  // namespace
+
+void remember_adopted(const Path& codex_home, const std::vector<Move>& moves) {
+    remember(codex_home, moves, true);
+}
+
+void settle_threads() {
+    if (!settle_or_log().empty()) some_are_open().notify();
+}
+
+Task<void> follow_codex() {
+    // Whoever starts Codex again at once finds them where they belong.
+    constexpr auto pause = 250ms;
+    for (;;) {
+        co_await some_are_open().wait();
+        auto open = co_await blocking(settle_or_log);
+        while (!open.empty()) {
+            co_await sleep_for(pause);
+            if (!co_await blocking([&] { return all_are_open(open); })) {
+                open = co_await blocking(settle_or_log);
+            }
+        }
+    }
+}
+
+}  // namespace desktop_lib::commands::codex_migrate
