@@ -1,6 +1,8 @@
 import base64
 import json
+import os
 import re
+import socket
 import unittest
 import urllib.request
 
@@ -74,6 +76,31 @@ class CodexProxy(ServiceTest):
             self.restart()
             self.start_proxy(preferredPort=port)
             codex.say(thread, "hello again")
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_another_user_can_take_codexs_port_only_while_korvel_is_away_and_the_user_learns_of_it(self):
+        def take(port):
+            os.seteuid(65534)
+            try:
+                return socket.create_server(("127.0.0.1", port))
+            finally:
+                os.seteuid(0)
+
+        old = self.korvel.call("codex_proxy_status")
+        self.restart()
+        with take(old["port"]):
+            new = self.start_proxy(preferredPort=old["port"])
+        self.assertTrue(self.korvel.call("codex_port_was_taken"))
+        # What the stranger has heard opens nothing.
+        self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
+
+        self.restart()
+        self.assertFalse(self.korvel.call("codex_proxy_status")["running"])
+        with self.assertRaises(OSError):
+            take(new["port"])
+        again = self.start_proxy(preferredPort=new["port"])
+        self.assertEqual((again["port"], again["localToken"]), (new["port"], new["localToken"]))
+        self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     def test_other_services_by_catalog_route_and_override(self):
         self.korvel.call("set_codex_catalog_routes", routes=[

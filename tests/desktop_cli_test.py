@@ -129,9 +129,9 @@ class Access(DesktopCliTest):
             with self.subTest(address), stranger:
                 self.endpoint_file.write_text(json.dumps({"port": stranger.getsockname()[1], "token": "secret"}))
                 self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))
-                stranger.settimeout(0)
-                with self.assertRaises(BlockingIOError):
-                    stranger.accept()
+                stranger.settimeout(10)
+                with stranger.accept()[0] as client:
+                    self.assertEqual(client.recv(1), b"")
 
     def test_files_of_the_user_stay(self):
         skill, old = (self.home / f".agents/skills/{name}/SKILL.md" for name in ("korvel", "korvel-desktop"))

@@ -109,7 +109,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
                          [{"id": "zelvo.scratch", "name": "其他会话"}])
 
         # Another program takes Codex's port at the last moment.
-        self.program("codex", f'mkdir ~/began 2>/dev/null && exit 1; exec {program()} "$@"')
+        self.program("codex", f'case "$*" in *--listen*) mkdir ~/began 2>/dev/null && exit 1;; esac; exec {program()} "$@"')
         data = base64.b64decode(picture)
         talk.phone.do("upload", id="u1", base64=picture)
         talk.phone.next("uploaded")
@@ -118,7 +118,9 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         turn = talk.submit("ask: echo done", attachmentIds=[stored["attachmentId"]])
         thread, operation = turn["threadId"], turn["operationId"]
         asked = talk.wait(lambda message: message["type"] == "approval.state")["body"]
-        self.assertEqual((asked["summary"], asked["state"]), ("运行命令：/bin/bash -lc 'echo done'", "pending"))
+        summary, folder = asked["summary"].split("\n")
+        self.assertEqual((summary, asked["state"]), ("运行命令：/bin/bash -lc 'echo done'", "pending"))
+        self.assertTrue(folder.startswith(f"文件夹：{self.home}"), folder)
         talk.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
                  decision="approved")
         talk.wait_for_state(operation, "succeeded")

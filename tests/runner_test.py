@@ -20,7 +20,8 @@ class Runner(ServiceTest):
 
     def setUp(self):
         super().setUp()
-        (self.programs / "codex").symlink_to(program())
+        # As package managers install it.
+        self.program("codex", f'exec {program()} "$@"')
         # Nobody is there: requests for this machine must not go to a proxy.
         self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "http_proxy": "http://127.0.0.1:9"}
         self.connect_codex()
@@ -88,6 +89,15 @@ class Runner(ServiceTest):
         codex.start_turn(codex.open_thread(self.home), "run: sleep 600")
         self.eventually(lambda: self.processes("sleep"))
         return endpoint
+
+        # Codex writes its environment into this folder, and with it who pays.
+        self.assertEqual((self.codex_home / "shell_snapshots").stat().st_mode & 0o777, 0o700)
+
+    def test_a_codex_that_would_serve_everybody_is_not_started(self):
+        self.program("codex", f'[ "$2" = --help ] && exec echo "--listen <URL>"; exec {program()} "$@"')
+        for start in (lambda: self.start("one"), lambda: self.korvel.call("zelvo_check_runner", codexPath=None)):
+            self.assertIn("Codex 版本过旧", self.refusal_of(start))
+        self.check_nothing_is_left()
 
     def test_nothing_of_codex_outlives_its_runner(self):
         records = self.data / "codex-appserver.pgids"

@@ -120,6 +120,27 @@ class WorkBuddy(ServiceTest):
             latest.result()
             self.assertEqual(self.ask("gpt-5.5")[0], 401)
 
+    def test_a_request_that_began_under_the_former_user_goes_nowhere(self):
+        models = ("korvel", "gpt-5.5"), (self.relay(), "gpt-5.5")
+        self.apply(*models)
+        for name, next_owner in (("gpt-5.5", None), ("gpt-5.5", "u2"), ("Work · gpt-5.5", "u2")):
+            with self.subTest(name, next_owner=next_owner):
+                self.sign_in()
+                self.assertEqual(self.ask(name)[0], 200)
+                self.service.forget()
+                entry = self.entries()[name]
+                url = urllib.parse.urlsplit(entry["url"])
+                body = json.dumps({"model": "custom-local:" + name, "messages": []}).encode()
+                with socket.create_connection((url.hostname, url.port), 20) as client, client.makefile("rb") as answer:
+                    client.sendall(f"POST {url.path} HTTP/1.1\r\nhost: x\r\nauthorization: Bearer {entry['apiKey']}\r\n"
+                                   f"expect: 100-continue\r\ncontent-length: {len(body)}\r\n\r\n".encode())
+                    self.assertIn(b"100 Continue", answer.readline())
+                    self.korvel.call("workbuddy_session", ownerUserId=next_owner, sessionToken=next_owner)
+                    client.sendall(body)
+                    answer.readline()
+                    self.assertIn(b" 401 ", answer.readline())
+                self.assertEqual(self.service.requests("/v1/chat/completions"), [])
+
     def test_the_services_words_and_broken_answers_arrive_as_such(self):
         relay = self.relay()
         self.apply(("korvel", "gpt-5.5"), (relay, "gpt-5.5"))

@@ -49,6 +49,7 @@ export class FakeCodex {
         this.proxy.upstream = options?.upstream ?? null;
         return this.proxyStatus();
       })
+      .answer("codex_port_was_taken", () => false)
       .answer("apply_relay_config", ({ config }) => {
         Object.assign(this, { owner: "desktop", baseUrl: config.baseUrl, drift: [] });
         return this.status();

@@ -105,7 +105,8 @@ Task<std::optional<tcp::socket>> Gatekeeper::Impl::connect() {
             const tcp::endpoint place(asio::ip::address_v4::loopback(), *server_port);
             const auto error = co_await asio_wait(
                 [&](auto done) { server.async_connect(place, std::move(done)); });
-            if (!error) co_return server;
+            // Somebody else may have taken the port since.
+            if (!error && co_await blocking(rules.server_port) == server_port) co_return server;
         }
         co_await sleep_for(100ms);
     }

@@ -333,6 +333,7 @@ void Transfer::furnish_body() {
 // libcurl sends a request again when a kept connection closes unanswered. The server may have
 // received it all the same.
 bool Transfer::may_be_sent() {
+    if (request_.may_leave && !request_.may_leave()) return false;
     return ++attempts_ == 1 || may_be_sent_again();
 }
 

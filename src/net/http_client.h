@@ -39,6 +39,9 @@ struct Request {
     // In place of `body`: gives the next piece, which lasts until the next call, and an empty one
     // at the end. Sent chunked. Called on the worker, so it must not block.
     std::function<std::string_view()> body_pieces;
+    // Asked when the connection stands and nothing was sent yet; without a yes nothing is. Called
+    // on the worker, so it must not block.
+    std::function<bool()> may_leave;
 
     // Asked whenever the server can't be reached, when nothing of the request has left yet: true
     // lets it try again, for as long as it takes.

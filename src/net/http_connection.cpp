@@ -124,9 +124,10 @@ Task<void> Connection::serve_requests() {
     }
 }
 
-bool Connection::end_if_idle() {
-    if (!busy_) context_->stop();
-    return !busy_;
+bool Connection::end_if_idle(bool makes_room) {
+    const bool is_idle = !busy_ || (makes_room && answered_);
+    if (is_idle) context_->stop();
+    return is_idle;
 }
 
 Task<bool> Connection::read_head() {
@@ -158,9 +159,9 @@ Task<bool> Connection::read_head() {
     }
 }
 
-std::pair<std::uint16_t, std::uint16_t> Connection::ports() const {
+std::pair<tcp::endpoint, tcp::endpoint> Connection::ends() const {
     boost::system::error_code gone;
-    return {socket_.remote_endpoint(gone).port(), socket_.local_endpoint(gone).port()};
+    return {socket_.remote_endpoint(gone), socket_.local_endpoint(gone)};
 }
 
 Task<tcp::socket> Connection::take_socket() {
@@ -206,6 +207,7 @@ Task<void> Connection::handle() {
 // Closing while the client still sends would reset the connection, and the answer with it.
 Task<void> Connection::let_client_read() {
     if (body_ended() && !malformed_) co_return;
+    answered_ = true;
     ::shutdown(socket_.native_handle(), SHUT_WR);
     co_await within(10s, discard_input());
 }

@@ -47,10 +47,12 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
  public:
     Connection(Worker& worker, int accepted_socket, ConnectionGroup& group);
 
-    bool end_if_idle();
+    // Nothing runs for the client. To make room, also when it only has time left to read its
+    // answer.
+    bool end_if_idle(bool makes_room);
 
-    // The client's port, and ours.
-    std::pair<std::uint16_t, std::uint16_t> ports() const;
+    // The client's end, and ours.
+    std::pair<boost::asio::ip::tcp::endpoint, boost::asio::ip::tcp::endpoint> ends() const;
 
     // For another protocol that the request asks for. The server has no more to do with the socket.
     Task<boost::asio::ip::tcp::socket> take_socket();
@@ -107,6 +109,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     TaskContext* context_ = nullptr;  // Of the task that serves, while it does.
 
     InputBuffer input_;
+    bool answered_ = false;   // The last request, and the client still sends.
     bool receiving_ = false;  // More is on its way into the buffer.
     bool input_ended_ = false;
     Arrival* reader_ = nullptr;  // Waits for it.

@@ -27,10 +27,10 @@ std::string_view Exchange::query() const {
 namespace {
 
 // Gives how many stay, since they work on a request.
-std::size_t end_idle_ones(const ConnectionGroup& group) {
+std::size_t end_idle_ones(const ConnectionGroup& group, bool makes_room) {
     const auto open = group.open;
-    return std::ranges::count_if(open,
-                                 [](Connection* connection) { return !connection->end_if_idle(); });
+    return std::ranges::count_if(
+        open, [&](Connection* connection) { return !connection->end_if_idle(makes_room); });
 }
 
 }  // namespace
@@ -88,7 +88,7 @@ Task<void> Server::Impl::attend(Desk& desk, std::latch& ready) {
 
     co_await desk.closing.wait();
     desk.group.closing = true;
-    end_idle_ones(desk.group);
+    end_idle_ones(desk.group, false);
     co_await tasks.finished();
 }
 
@@ -96,7 +96,7 @@ void Server::Impl::take(int socket) {
     auto& desk = *desks[next_desk++ % desks.size()];
     desk.worker->post([this, &desk, socket] {
         const bool full = desk.group.open.size() >= most_connections;
-        if (full && end_idle_ones(desk.group) >= most_connections) {
+        if (full && end_idle_ones(desk.group, true) >= most_connections) {
             ::close(socket);
             return;
         }

@@ -321,12 +321,17 @@ TEST_CASE("connections that ask for nothing make room where strangers can connec
                       }
                       co_await exchange.answer(200, {}, "done");
                   });
+    // Answered, though much of the request is still to come.
+    const auto refused = "POST / HTTP/1.1\r\ncontent-length: 9\r\n\r\n";
     RawClient slow(server.port());
     slow.send("GET /slow HTTP/1.1\r\n\r\n");
     begun.get_future().wait();
     std::deque<RawClient> strangers;
     for (int i = 0; i < 20; ++i) strangers.emplace_back(server.port()).send("GET / HT");
     CHECK(strangers.front().read_all().empty());
+    for (int i = 0; i < 20; ++i) {
+        CHECK(strangers.emplace_back(server.port()).send(refused).read_until("done") != "");
+    }
 
     RawClient next(server.port());
     CHECK(next.send("GET / HTTP/1.1\r\n\r\n").read_until("done").ends_with("done"));

@@ -9,6 +9,7 @@
 
 #include "base/failure.h"
 #include "net/asio_wait.h"
+#include "net/held_ports.h"
 #include "net/runtime.h"
 
 namespace korvel {
@@ -17,6 +18,7 @@ using namespace std::chrono_literals;
 using boost::asio::ip::tcp;
 
 int listening_socket(const std::string& address, std::uint16_t port) {
+    release_held_port(port);
     const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (socket < 0) throw SystemFailure(errno);
     const auto set = [&](int level, int option) {

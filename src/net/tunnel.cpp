@@ -157,8 +157,13 @@ Task<void> receive_from(WebSocket& server, tcp::socket& client) {
 }  // namespace
 
 Task<bool> is_from_own_user(Exchange& exchange) {
-    const auto [client, server] = dynamic_cast<Connection&>(exchange).ports();
-    const auto socket = co_await blocking([&] { return TcpSocket::connected(client, server); });
+    const auto [client, server] = dynamic_cast<Connection&>(exchange).ends();
+    if (!client.address().is_v4()) co_return false;
+    const auto place_of = [](const tcp::endpoint& end) {
+        return TcpPlace{end.address().to_v4().to_uint(), end.port()};
+    };
+    const auto socket =
+        co_await blocking([&] { return TcpSocket::connected(place_of(client), place_of(server)); });
     co_return socket && socket->user == geteuid();
 }
 

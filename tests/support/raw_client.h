@@ -47,6 +47,12 @@ class RawClient {
         }
         return std::exchange(received_, {});
     }
+    std::uint16_t own_port() const {
+        sockaddr_in place{};
+        socklen_t size = sizeof place;
+        ::getsockname(socket_, reinterpret_cast<sockaddr*>(&place), &size);
+        return ntohs(place.sin_port);
+    }
     void end_sending() { ::shutdown(socket_, SHUT_WR); }
     void close() {
         if (socket_ >= 0) ::close(std::exchange(socket_, -1));

@@ -10,6 +10,7 @@ import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/co
 import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
 import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
+import { tell } from "../ui/questions";
 import { pause } from "../waiting";
 import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
@@ -269,6 +270,8 @@ class ServiceControl {
       codexRestart.needed.set("settings");
       void codexRestart.offer("port");
     }
+    if (await call("codex_port_was_taken"))
+      tell({ title: t("service.portTaken"), text: t("service.portTakenText"), yes: t("common.gotIt") });
   }
 
   /** Stops the proxy and gives Codex its own setup back. */

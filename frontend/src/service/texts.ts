@@ -19,6 +19,9 @@ const texts = {
   "service.turnOn": "开启服务",
   "service.turnOnAgain": "重新开启",
   "service.details": "运行详情",
+  "service.portTaken": "另一个用户占用了 Codex 使用的本地端口",
+  "service.portTakenText":
+    "服务关闭期间，Codex 发往这个端口的内容，可能已被这台电脑上的另一个用户读到。服务已更换访问令牌；请重新启动正在运行的 Codex。",
   "service.config": "查看 Codex 配置",
   "service.restartHint": "若 {app} 正在运行,需重启后生效",
 

@@ -24,7 +24,7 @@ beforeEach(async () => {
       return runner;
     },
     () => [{ id: "p1", path: "/w" }],
-    (device) => device === "phone",
+    (device) => device !== "other",
   );
   await coordinator.start();
 });
@@ -94,6 +94,20 @@ test("what another account's phone has sent waits for that account", async () =>
   (await working(1)).finish();
   await reaches("b", "succeeded");
   expect(store.state("a")).toBe("queued");
+});
+
+test("nothing that a phone has asked for goes on once it is sent away; other phones' messages do", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  await coordinator.submit(turn("b", "t1"));
+  await coordinator.submit(turn("c", "t2", { deviceId: "tablet" }));
+  await coordinator.submit(turn("d", "t2"));
+  await working(2);
+  await coordinator.dismiss("phone");
+  for (const name of ["a", "b", "d"]) await reaches(name, "cancelled");
+  expect(store.state("c")).toBe("running");
+  runners.find(({ stopped }) => !stopped)!.finish();
+  await reaches("c", "succeeded");
+  expect(runners).toHaveLength(2);
 });
 
 test("a message that the store holds back can still be taken back", async () => {

@@ -66,10 +66,7 @@ export class Coordinator {
   }
 
   async start() {
-    await (this.prepared ??= prepare().catch((error) => {
-      this.prepared = null;
-      throw error;
-    }));
+    await this.prepare();
     this.scheduler.reopen();
     await this.schedule();
     const again = () => void this.schedule().catch((error) => tell(`调度自愈失败：${error}`));
@@ -81,6 +78,22 @@ export class Coordinator {
     clearInterval(this.timer);
     await this.scheduler.close();
     await call("zelvo_stop_all_runners");
+  }
+
+  /** The user has sent the phone away: nothing that it has asked for goes on. */
+  async dismiss(deviceId: string) {
+    await this.prepare();
+    const unfinished = await call("zelvo_recoverable_operations");
+    // The newest first: what waits must not follow on what ends.
+    for (const operation of unfinished.filter((operation) => operation.deviceId === deviceId).reverse())
+      await this.cancel(operation.operationId, deviceId, operation.clientOperationId).catch(tell);
+  }
+
+  private prepare() {
+    return (this.prepared ??= prepare().catch((error) => {
+      this.prepared = null;
+      throw error;
+    }));
   }
 
   /** The same message sent twice is one operation. */

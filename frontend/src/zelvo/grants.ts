@@ -3,6 +3,7 @@ import { outage } from "../account/outage";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
 import { listOf } from "../json";
+import { session } from "../session/session";
 import { settingsFile } from "../shell";
 import { log } from "./log";
 
@@ -24,31 +25,59 @@ const file = settingsFile("settings.json", { autoSave: true });
 const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
+let removals = 0;
+let onRemoved = (_deviceId: string): void => {};
+
+/** The first device id that each phone named, for where the account service knows none. */
+const namedIds = new Map<string, string>();
+export const noteDevice = (endpointId: string, deviceId: string) => void namedIds.set(endpointId, deviceId);
+
+export const deviceOf = ({ endpointId, phoneDeviceId }: Omit<GrantedPhone, "label">) =>
+  phoneDeviceId ?? namedIds.get(endpointId);
 
 export const grantedPhones = () => phones;
 
-/** Whether the device is one of them. The account service may not know every phone's device. */
+/** Whether the device is one of them. Until a phone that the account service doesn't know has named itself, it may be. */
 export const isGranted = (deviceId: string) =>
-  phones.some(({ phoneDeviceId }) => (phoneDeviceId ?? deviceId) === deviceId);
+  phones.some((phone) => (deviceOf(phone) ?? deviceId) === deviceId);
+
+/** Who is to hear of each device that the user has sent away, here or elsewhere. */
+export function followRemovals(listener: typeof onRemoved) {
+  onRemoved = listener;
+}
 
 async function letIn(known: GrantedPhone[]): Promise<number> {
+  const before = phones.map(deviceOf);
+  phones = known;
+  for (const deviceId of before) if (deviceId && !isGranted(deviceId)) onRemoved(deviceId);
   const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
   const count = await call("p2p_sync_grants", { phones: list });
-  phones = known;
-  // The next list is written anew.
-  if (userId)
-    file
-      .set(
-        keyOf(userId),
-        known.map((phone) => ({ ...phone })),
-      )
-      .catch(() => {});
+  if (userId) store(userId, known);
   return count;
 }
 
+const store = (userId: string, known: GrantedPhone[]) =>
+  file
+    .set(
+      keyOf(userId),
+      known.map((phone) => ({ ...phone })),
+    )
+    // The next list is written anew.
+    .catch(() => {});
+
+const stored = async (userId: string) => listOf(await file.get(keyOf(userId))) as unknown as GrantedPhone[];
+
 /** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
-export const sendAway = (deviceId: string) =>
-  letIn(phones.filter(({ phoneDeviceId }) => phoneDeviceId !== deviceId));
+export async function sendAway(deviceId: string) {
+  removals++;
+  const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
+  phones = others(phones);
+  onRemoved(deviceId);
+  const user = session.get().current?.user.id;
+  if (user) await store(user, others(await stored(user)));
+  // A link that only starts gets a list that was asked for later.
+  if ((await call("p2p_status")).running) await letIn(phones);
+}
 
 let lastSync: Promise<unknown> = Promise.resolve();
 
@@ -61,17 +90,19 @@ export function syncGrants(): Promise<number | null> {
 }
 
 async function sync(): Promise<number | null> {
-  const asked = userId;
+  const [asked, removalsBefore] = [userId, removals];
   try {
     const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
-    return userId === asked ? await letIn(known) : null;
+    if (userId !== asked) return null;
+    // The answer may still name whom the user has sent away since.
+    return removals === removalsBefore ? await letIn(known) : await sync();
   } catch {
     if (await call("p2p_enforce_grant_freshness"))
       log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
     else {
       log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
-      const last = phones.length || !asked ? [] : listOf(await file.get(keyOf(asked)));
-      if (last.length && userId === asked) phones = last as GrantedPhone[];
+      const last = phones.length || !asked ? [] : await stored(asked);
+      if (last.length && userId === asked && removals === removalsBefore) phones = last;
     }
     return null;
   }

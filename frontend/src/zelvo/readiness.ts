@@ -1,5 +1,6 @@
 import { call } from "../native";
 import type { SpawnRemedy } from "../native/contract";
+import { textOf } from "../problem";
 import { korvelService } from "../service/control";
 
 /** Whether Codex can work here for a phone, and if not, what helps. */
@@ -32,6 +33,8 @@ export async function checkReadiness(): Promise<Readiness> {
     const { codex } = await call("dev_tools_status");
     if (!codex.applied)
       return failed("relay_not_applied", "本机配置未生效，请重新开启一次服务。", { codexPath });
+    const problem = await call("zelvo_check_runner", { codexPath }).then(() => null, textOf);
+    if (problem) return failed("not_working", problem, { codexPath });
     return { ok: true, reason: null, failureKind: null, remedy: null, codexPath };
   } catch {
     return failed("not_working", "无法检测本机任务程序，请稍后重试。");

@@ -5,7 +5,7 @@ import { bridge, service } from "../../test/setup";
 import { outage } from "../account/outage";
 import { korvelService } from "../service/control";
 import { session } from "../session/session";
-import { isGranted } from "./grants";
+import { isGranted, sendAway } from "./grants";
 import { activity } from "./log";
 import { presence } from "./presence";
 import { allowedProjects, allowFolder, allowScratch, arranged, disallow } from "./projects";
@@ -93,6 +93,38 @@ test("without Codex the reason is told, and nothing is started", async () => {
   expect(bridge.callsOf("p2p_start")).toEqual([]);
 });
 
+test("a phone that is sent away while its list is on the way stays out, and its messages end", async () => {
+  const phones = [
+    { endpointId: "peer", label: "手机", phoneDeviceId: "lost" },
+    { endpointId: "peer-2", label: "平板", phoneDeviceId: "kept" },
+  ];
+  let answer = (_: typeof phones) => {};
+  service.answer("GET /api/remote/p2p/authorized-phones", () => new Promise((resolve) => (answer = resolve)));
+  const starting = standby.start();
+  const asked = (times: number) =>
+    vi.waitFor(() => expect(service.requestsTo("GET /api/remote/p2p/authorized-phones")).toHaveLength(times));
+  await asked(1);
+  await sendAway("lost");
+  answer(phones);
+  await asked(2);
+  answer(phones.slice(1));
+  await starting;
+  const lists = bridge
+    .callsOf("p2p_sync_grants")
+    .map(({ phones }) => phones.map(({ endpointId }) => endpointId));
+  expect(lists.flat()).not.toContain("peer");
+  expect([isGranted("lost"), isGranted("kept")]).toEqual([false, true]);
+  await standby.stop();
+});
+
+test("a Codex that others on this computer could use is not started", async () => {
+  bridge.answer("zelvo_check_runner", () => {
+    throw "这台电脑上的 Codex 版本过旧";
+  });
+  await expect(standby.start()).rejects.toThrow("版本过旧");
+  expect(standby.state.get().readiness).toMatchObject({ failureKind: "not_working" });
+});
+
 test("an expired list of phones lets nobody in, and says so", async () => {
   service.answer("GET /api/remote/p2p/authorized-phones", () => {
     throw new Error("no network");
@@ -129,7 +161,16 @@ test("after a reload the last list of phones counts until the account tells it a
   service.answer("GET /api/remote/p2p/authorized-phones", () => {
     throw new Error("500");
   });
-  session.set({ phase: "signedIn", current: { token: "t2", user: { id: "u2", phone: "13800138001" } } });
+  const signIn = (id: string) =>
+    session.set({ phase: "signedIn", current: { token: id, user: { id, phone: "13800138001" } } });
+  signIn("u2");
+  await standby.start();
+  expect(isGranted("newer")).toBe(false);
+  await standby.stop();
+
+  // Sent away while nobody was let in.
+  signIn("u1");
+  await sendAway("newer");
   await standby.start();
   expect(isGranted("newer")).toBe(false);
   await standby.stop();

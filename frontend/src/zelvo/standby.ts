@@ -8,7 +8,7 @@ import { korvelService } from "../service/control";
 import { session } from "../session/session";
 import { Watched } from "../watched";
 import { Coordinator } from "./coordinator";
-import { isGranted, keepGrants, stopGrants } from "./grants";
+import { followRemovals, isGranted, keepGrants, stopGrants } from "./grants";
 import { followLink } from "./link";
 import { clearLog, log } from "./log";
 import { keepNotifying } from "./outbox";
@@ -55,6 +55,7 @@ class Standby {
   constructor() {
     const { scheduler } = this.coordinator;
     scheduler.state.watch(() => this.update({ activeRunners: scheduler.state.get().activeRunners }));
+    followRemovals((deviceId) => void this.coordinator.dismiss(deviceId).catch(tell));
   }
 
   /** Fails with what the user can do about it. */

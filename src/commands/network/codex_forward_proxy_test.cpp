@@ -42,13 +42,16 @@ TEST_CASE("the relay service's hosts are reached through its tunnel, others not 
         CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 403"));
     }
     if (geteuid() == 0) {
-        // Only then can a test be somebody else.
+        // Only then can a test be somebody else, here with the same port number as the user.
         const auto script = fmt::format(
-            "exec 3<>/dev/tcp/127.0.0.1/{}; printf 'CONNECT openai.com:443 HTTP/1.1\r\n\r\n' >&3; "
-            "head -c 12 <&3",
-            port);
+            "import socket\n"
+            "s = socket.create_connection(('127.0.0.1', {}), 9, ('127.0.0.2', {}))\n"
+            "s.sendall(b'CONNECT openai.com:443 HTTP/1.1\\r\\n\\r\\n')\n"
+            "print(s.recv(12).decode(), end='')",
+            port, client.own_port());
         const auto result = process::run(
-            {"setpriv", {"--reuid=65534", "--clear-groups", "bash", "-c", script}}, 10s);
+            {"setpriv", {"--reuid=65534", "--clear-groups", "/usr/bin/python3", "-c", script}},
+            10s);
         CHECK(result.output == "HTTP/1.1 403");
     }
     CHECK(codex_forward_proxy::stop_forward_proxy());

@@ -1,7 +1,9 @@
 #include "commands/workbuddy/workbuddy.h"
 
+#include "commands/workbuddy/bridge.h"
 #include "commands/workbuddy/integration.h"
 #include "commands/workbuddy/trial.h"
+#include "net/held_ports.h"
 #include "net/runtime.h"
 
 namespace desktop_lib::commands::workbuddy {
@@ -13,6 +15,15 @@ void change_session(App& app, std::optional<std::string> owner, std::optional<st
 }
 
 }  // namespace
+
+// WorkBuddy goes on asking at this port, also when nobody has signed in yet.
+void on_start(App& app) {
+    try {
+        if (const auto port = settings_at(settings_path(app)).port) hold_port(port);
+    } catch (const Failure&) {
+        // The listener's start tells why.
+    }
+}
 
 void add_commands(Commands& commands) {
     // In order: whoever signs out right after signing in must not stay signed in here.

@@ -7,6 +7,7 @@
 // (endpoint.h), which passes them on (upstream.h).
 namespace desktop_lib::commands::workbuddy {
 
+void on_start(App& app);
 void add_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::workbuddy

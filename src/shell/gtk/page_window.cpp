@@ -74,6 +74,13 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
     return true;
 }
 
+// Without one, nothing can be minimised.
+bool has_window_manager() {
+    auto* screen = gdk_screen_get_default();
+    return !GDK_IS_X11_SCREEN(screen) ||
+           std::string_view(gdk_x11_screen_get_window_manager_name(screen)) != "unknown";
+}
+
 // What the right click offers: help with texts. Going back or loading anew would start the page's
 // work from the beginning.
 gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
@@ -290,7 +297,9 @@ void PageWindow::show() {
 void PageWindow::hide() {
     put_away_ = true;
     if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
-    if (has_tray_ || gtk_window_get_skip_taskbar_hint(window_)) return withdraw();
+    if (has_tray_ || gtk_window_get_skip_taskbar_hint(window_) || !has_window_manager()) {
+        return withdraw();
+    }
     gtk_window_iconify(window_);
     gtk_widget_show(GTK_WIDGET(window_));
 }

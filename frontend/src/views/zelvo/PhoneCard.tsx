@@ -38,10 +38,8 @@ export function PhoneCard({ running }: { running: boolean }) {
       const { revoked } = await request<{ revoked: boolean }>("DELETE", "/api/remote/pairings", { body });
       queries.setQueryData(pairingsQuery.queryKey, []);
       if (!revoked) toast(t("remote.phone.gone"), "warn");
-      if (running) {
-        await sendAway(bound.phoneDeviceId);
-        await syncGrants();
-      }
+      await sendAway(bound.phoneDeviceId);
+      if (running) await syncGrants();
       await queries.invalidateQueries(pairingsQuery);
     } catch (error) {
       toast(failureText(error, "zelvo.unbind"), "danger");

@@ -13,6 +13,7 @@ export default function fill(bridge: FakeBridge, service: FakeService) {
   bridge
     .answer("list_codex_spawn_candidates", () => ({ paths, officialAppInstalled: null, remedy: null }))
     .answer("dev_tools_status", () => ({ codex: { installed: true, applied: true } }))
+    .answer("zelvo_check_runner", () => null)
     .answer("list_codex_projects", () => projects)
     .answer("zelvo_scratch_root", () => "/home/me/Documents/Codex")
     .answer("canonicalize_existing_dir", ({ path }) => path)
@@ -20,6 +21,7 @@ export default function fill(bridge: FakeBridge, service: FakeService) {
     .answer("zelvo_store_initialize", () => ({ schemaVersion: 8, path: "" }))
     .answer("zelvo_reconcile_after_restart", () => 0)
     .answer("zelvo_dispatchable_operations", () => [])
+    .answer("zelvo_recoverable_operations", () => [])
     .answer("zelvo_claim_notifications", () => [])
     .answer("zelvo_diagnostics", () => ({
       ...{ schemaVersion: 8, integrity: "ok", databaseBytes: 86_016, walBytes: 0, threadCount: 3 },

@@ -61,19 +61,31 @@ test.each([
   ["execCommandApproval", { command: ["rm", "-r", "out"] }, "运行命令：rm -r out", "approved", "denied"],
   [
     "item/commandExecution/requestApproval",
-    { command: "/bin/bash -lc 'touch x'" },
-    "运行命令：/bin/bash -lc 'touch x'",
+    { command: `/bin/bash -lc 'true ${"#".repeat(3_000)}\ntouch x'`, cwd: "/home/me/shop" },
+    `运行命令：/bin/bash -lc 'true ${"#".repeat(3_000)}\ntouch x'\n文件夹：/home/me/shop`,
     "accept",
     "decline",
   ],
-  ["applyPatchApproval", { fileChanges: { "src\\a.ts": {} } }, "修改 1 个文件（a.ts）", "approved", "denied"],
-  ["item/fileChange/requestApproval", { itemId: "i1" }, "修改 2 个文件（a.ts、b.ts）", "accept", "decline"],
+  [
+    "applyPatchApproval",
+    { fileChanges: { "src\\a.ts": {} } },
+    "修改 1 个文件（a.ts）\n文件夹：src",
+    "approved",
+    "denied",
+  ],
+  [
+    "item/fileChange/requestApproval",
+    { itemId: "i1" },
+    "修改 2 个文件（a.ts、b.ts）\n文件夹：/w/src、/w",
+    "accept",
+    "decline",
+  ],
   ["item/fileChange/requestApproval", { grantRoot: "/home/me/out/" }, "允许写入 out", "accept", "decline"],
 ])("%s asks the user and passes the answer on", async (method, params, summary, yes, no) => {
   const asked: string[] = [];
   for (const decision of ["approved", "denied"] as const) {
     client.onApproval(async (request) => (asked.push(request.summary), decision));
-    const changes = [{ path: "src/a.ts" }, { path: "b.ts" }];
+    const changes = [{ path: "/w/src/a.ts" }, { path: "/w/b.ts" }];
     tell("item/started", { item: { type: "fileChange", id: "i1", changes } });
     receive({ id: 0, method, params });
     await vi.waitFor(() => expect(sent).toHaveLength(asked.length));

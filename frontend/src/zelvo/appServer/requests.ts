@@ -1,10 +1,10 @@
 import { firstText, type Members, membersOf } from "../../json";
-import { changedPaths, commandLine, cut, fileName } from "./words";
+import { changedPaths, commandLine, fileName, folderOf } from "./words";
 
 /** What Codex wants to do and asks for first. */
 export interface ApprovalRequest {
   kind: "exec" | "patch" | "permission" | "tool-input";
-  /** What the user reads on the phone. */
+  /** What the user reads on the phone: all that is about to happen, and where. */
   summary: string;
   command: string[];
   cwd: string | null;
@@ -39,7 +39,10 @@ export const approvals: Record<string, Kind> = {
   },
   "item/fileChange/requestApproval": { describe: describePatch, answer: decided("accept", "decline") },
   "item/permissions/requestApproval": {
-    describe: ({ summary }) => ({ kind: "permission", summary: firstText(summary) ?? "请求额外权限" }),
+    describe: ({ summary, permissions }) => ({
+      kind: "permission",
+      summary: firstText(summary) ?? `请求额外权限：${JSON.stringify(granted(membersOf(permissions)))}`,
+    }),
     answer: (approved, { permissions }) => ({
       permissions: approved ? granted(membersOf(permissions)) : {},
       scope: "turn",
@@ -64,9 +67,12 @@ export function defaultAnswer(params: Members, method: string): unknown {
 /** What Codex asks for, in words for the user; nothing where the request says nothing. */
 export function describeApproval(method: string, params: Members): ApprovalRequest | null {
   if (Object.keys(params).length === 0) return null;
-  const { command = [], files = [], ...rest } = approvals[method]!.describe(params);
+  const { summary, command = [], files = [], ...rest } = approvals[method]!.describe(params);
   const [cwd, reason] = [firstText(params.cwd) ?? null, firstText(params.reason) ?? null];
-  return { ...rest, command, files, cwd, reason, raw: params };
+  const folders = new Set([cwd, ...files.map(folderOf)].filter(Boolean));
+  const place = folders.size ? `\n文件夹：${[...folders].join("、")}` : "";
+  const names = files.map(fileName);
+  return { ...rest, summary: summary + place, command, files: names, cwd, reason, raw: params };
 }
 
 function describeCommand({ command }: Members) {
@@ -74,15 +80,15 @@ function describeCommand({ command }: Members) {
     (word): word is string => typeof word === "string",
   );
   const line = commandLine(words);
-  const summary = line ? `运行命令：${cut(line, 80)}` : "运行一条命令";
+  const summary = line ? `运行命令：${line}` : "运行一条命令";
   return { kind: "exec", summary, command: words } as const;
 }
 
 function describePatch({ fileChanges, changes, grantRoot }: Members) {
-  const files = changedPaths(fileChanges ?? changes).map(fileName);
+  const files = changedPaths(fileChanges ?? changes);
   const root = firstText(grantRoot);
   const summary = files.length
-    ? `修改 ${files.length} 个文件（${cut(files.join("、"), 40)}）`
+    ? `修改 ${files.length} 个文件（${files.map(fileName).join("、")}）`
     : root
       ? `允许写入 ${fileName(root)}`
       : "修改文件";

@@ -4,6 +4,9 @@ import { firstText, listOf, membersOf } from "../../json";
 export const fileName = (path: string) =>
   path.replaceAll("\\", "/").split("/").filter(Boolean).at(-1) ?? path;
 
+/** What stands before that. */
+export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf(fileName(path)) - 1));
+
 /** The changed files' paths, listed one by one or as the names of members. */
 export function changedPaths(changes: unknown): string[] {
   if (!Array.isArray(changes)) return Object.keys(membersOf(changes));

@@ -135,6 +135,44 @@ test("when a project is closed to phones, they neither hear of its threads nor d
   expect(await ask("approval.resolve", decision)).toMatchObject({ body: { code: "thread_not_available" } });
 });
 
+test("a phone allows only what it can show to its end", async () => {
+  await greet();
+  const approvals = [1_000, 4_096, 4_097].map((length) => ({
+    ...{ approvalId: `a${length}`, operationId: "o", threadId: "t1", state: "pending" },
+    ...{ summary: "x".repeat(length), expiresAt: 1, updatedAt: 1 },
+  }));
+  bridge
+    .answer("zelvo_directory_threads", () => [{ ...thread("t1", "p1"), pendingApprovals: approvals }])
+    .answer("zelvo_resolve_approval", ({ approvalId, decision }) => ({
+      ...approvals.find((approval) => approval.approvalId === approvalId)!,
+      ...{ state: decision, request: {}, decision: null, createdAt: 1 },
+    }));
+  const { threads } = (await ask("directory.get", {}))!.body as { threads: DirectoryThread[] };
+  const shown = threads[0]!.pendingApprovals.map(({ summary }) => summary);
+  expect(shown.slice(0, 2)).toEqual(approvals.slice(0, 2).map(({ summary }) => summary));
+  expect(shown[2]).toContain("手机上看不全");
+  const decide = (approvalId: string, decision: string) =>
+    ask("approval.resolve", { approvalId, clientOperationId: "c", decision });
+  expect(await decide("a4096", "approved")).toMatchObject({ body: { state: "approved" } });
+  expect(await decide("a4097", "approved")).toMatchObject({ body: { code: "approval_not_shown" } });
+  expect(await decide("a4097", "denied")).toMatchObject({ body: { state: "denied" } });
+});
+
+test("of conversations in closed projects a phone learns only that they run", async () => {
+  await greet();
+  const threads = ["open", "closed"].map((codexThreadId) => ({
+    codexThreadId,
+    title: `about ${codexThreadId}`,
+  }));
+  bridge
+    .answer("zelvo_running_codex_threads", () => threads)
+    .answer("zelvo_codex_app_ready", () => true)
+    .answer("zelvo_codex_threads", () => [{ ...threads[0]!, projectId: "p1", updatedAt: 1, status: "idle" }]);
+  expect(await ask("codex.restart.probe", {})).toMatchObject({
+    body: { runningThreads: [threads[0], { codexThreadId: "closed", title: "电脑上的其他会话" }] },
+  });
+});
+
 test.each([
   ["审批已经处理或过期", "approval_not_pending", false],
   ["数据库忙", "desktop_operation_failed", true],

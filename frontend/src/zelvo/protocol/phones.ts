@@ -4,6 +4,7 @@ import { call, on } from "../../native";
 import type {
   ApprovalRecord,
   CodexHistoryItem,
+  DirectoryApproval,
   DirectoryThread,
   OperationRecord,
   OwnershipRecord,
@@ -13,7 +14,7 @@ import type {
 import { deviceId } from "../../session/device";
 import { type Change, followChanges } from "../changes";
 import type { Coordinator } from "../coordinator";
-import { grantedPhones } from "../grants";
+import { deviceOf, grantedPhones, noteDevice } from "../grants";
 import { log } from "../log";
 import { allowedProjects } from "../projects";
 import { gitProblem } from "./git";
@@ -57,6 +58,9 @@ const longestPage = 500;
 const longestTitle = 300;
 const longestPreview = 1_000;
 const longestHistory = 3_500_000;
+// Nobody may allow what the phone can't show to its end.
+const longestSummary = 4_096;
+const notWhole = "…\n（内容太长，手机上看不全，只能拒绝。）";
 
 const threadGone = () => new Refusal("thread_not_available", "这条会话当前无法访问。");
 const projectGone = () => new Refusal("project_not_available", "所选项目当前无法访问，请在电脑端重新选择。");
@@ -77,8 +81,6 @@ const helloNeeded = () => new Refusal("hello_required", "连接尚未完成 Zelv
 /** Answers the phones that are connected, and tells them what happens. Their names are proven by the link. */
 export class PhoneProtocol {
   private readonly phones = new Map<string, Phone>();
-  /** The first device id that each phone named, for where the account service knows none. */
-  private readonly firstIds = new Map<string, string>();
   /** Threads never change their project. */
   private readonly projectIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
@@ -186,13 +188,11 @@ export class PhoneProtocol {
   /** All that a phone may do hangs on its device id: it can't take that of another. */
   private checkDevice(peer: string, named: string) {
     const granted = grantedPhones();
-    const idOf = (endpointId: string) =>
-      granted.find((phone) => phone.endpointId === endpointId)?.phoneDeviceId ??
-      this.firstIds.get(endpointId);
+    const own = granted.find(({ endpointId }) => endpointId === peer) ?? { endpointId: peer };
     const others = granted.filter(({ endpointId }) => endpointId !== peer);
-    if ((idOf(peer) ?? named) !== named || others.some(({ endpointId }) => idOf(endpointId) === named))
+    if ((deviceOf(own) ?? named) !== named || others.some((phone) => deviceOf(phone) === named))
       throw new Refusal("device_mismatch", "无法确认这台手机的身份，请在电脑端重新绑定。");
-    this.firstIds.set(peer, named);
+    noteDevice(peer, named);
   }
 
   /** A new connection begins with a hello of its own. What was uploaded stays. */
@@ -286,10 +286,12 @@ export class PhoneProtocol {
     ) => {
       // It was asked while phones could still work in that project.
       const threads = await call("zelvo_directory_threads", { phoneDeviceId: device });
-      const asking = threads.find(({ pendingApprovals }) =>
-        pendingApprovals.some((approval) => approval.approvalId === approvalId),
-      );
+      const isAsked = (approval: DirectoryApproval) => approval.approvalId === approvalId;
+      const asking = threads.find(({ pendingApprovals }) => pendingApprovals.some(isAsked));
       if (asking && !projectOf(asking.projectId)) throw threadGone();
+      const { summary } = asking?.pendingApprovals.find(isAsked) ?? {};
+      if (decision === "approved" && !fitsPhone(summaryOf(summary)))
+        throw new Refusal("approval_not_shown", "这项操作的内容太长，手机上看不全，因此只能拒绝。");
       return ["approval.state", shownApproval(await this.coordinator.resolveApproval(approvalId, decision))];
     },
 
@@ -348,11 +350,21 @@ export class PhoneProtocol {
       return ["codex.writer.state", { state }];
     },
 
-    "codex.restart.probe": async () => {
-      const [runningThreads, appReady] = await Promise.all([
+    "codex.restart.probe": async (_: Members, { deviceId: device }) => {
+      const [running, appReady] = await Promise.all([
         call("zelvo_running_codex_threads"),
         call("zelvo_codex_app_ready").catch(() => undefined),
       ]);
+      // The restart interrupts all of them, also those that the phone may not see.
+      const runningThreads = await Promise.all(
+        running.map(async ({ codexThreadId, title }) => {
+          const shown = this.ownCodexThread(codexThreadId, device).then(
+            () => title,
+            () => "电脑上的其他会话",
+          );
+          return { codexThreadId, title: await shown };
+        }),
+      );
       return ["codex.restart.plan", { runningThreads, appReady }];
     },
 
@@ -601,8 +613,12 @@ const accepted = ({ clientOperationId, operationId, threadId, deliveryState }: O
   { clientOperationId, operationId, threadId, deliveryState },
 ];
 
-const shownSummary = (summary: unknown) =>
-  beginning(firstText(summary)?.trimStart() ?? "当前工具请求确认操作", longestPreview);
+const summaryOf = (value: unknown) => firstText(value)?.trim() ?? "当前工具请求确认操作";
+const fitsPhone = (summary: string) => summary.length <= longestSummary;
+function shownSummary(value: unknown): string {
+  const summary = summaryOf(value);
+  return fitsPhone(summary) ? summary : beginning(summary, longestPreview) + notWhole;
+}
 
 const shownApproval = ({ approvalId, operationId, threadId, state, expiresAt, request }: ApprovalRecord) => ({
   ...{ approvalId, operationId, threadId, state, expiresAt },

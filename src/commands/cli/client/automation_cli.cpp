@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <future>
 #include <set>
 
 #include "base/files.h"
@@ -46,29 +47,32 @@ void print(const std::string& text) {
     if (!is_whole || std::fflush(stdout) != 0) throw SystemFailure(errno);
 }
 
+// ---- Calling the application
+
 constexpr auto not_there =
     "无法连接 Korvel Desktop。请确认应用正在运行；操作结果未确认时请勿自动重试。";
 
-// After a crash the port is free for everybody on this machine, and the answer names a program that
-// we run.
-void check_owner(const files::Path& file, std::uint16_t port) {
-    struct stat owner;
-    const auto server = TcpSocket::listening_at(port);
-    if (server && stat(file.c_str(), &owner) == 0 && server->user != owner.st_uid) {
-        throw Failure(not_there);
-    }
-}
+struct Application : Endpoint {
+    uid_t user = 0;
+};
 
-Endpoint read_endpoint(const files::Path& file) {
+Application read_endpoint(const files::Path& file) {
     const auto text = or_fail("请先启动 Korvel Desktop，并在「Quenda」中开启「启用 Quenda」。",
                               [&] { return files::read(file, 64 << 10); });
     const auto endpoint = or_fail("本机访问凭据不可用，请在 Desktop 中重新启用。",
                                   [&] { return json::read<Endpoint>(text); });
-    check_owner(file, endpoint.port);
-    return endpoint;
+    struct stat owner;
+    if (stat(file.c_str(), &owner) != 0) throw Failure(not_there);
+    return {endpoint, owner.st_uid};
 }
 
-// ---- Calling the application
+// After a crash the port is free for everybody on this machine, and the answer names a program that
+// we run. A connection leads to the application only if its user's program listens meanwhile:
+// before there was one, somebody else could still have come first.
+bool is_there(const Application& application) {
+    const auto server = TcpSocket::listening_at(application.port);
+    return server && server->user == application.user;
+}
 
 Value result_of(const Value& answer) {
     const auto* object = answer.object();
@@ -79,14 +83,20 @@ Value result_of(const Value& answer) {
     throw Failure("Desktop 未返回有效回执");
 }
 
-Value rpc(const Endpoint& endpoint, const std::string& method, const Value& params) {
+Value rpc(const Application& application, const std::string& method, const Value& params) {
     const auto answer = or_fail(not_there, [&] {
         return http::Client().fetch_now(
             {.method = "POST",
-             .url = fmt::format("http://127.0.0.1:{}/rpc", endpoint.port),
-             .headers = {{"authorization", "Bearer " + endpoint.token},
+             .url = fmt::format("http://127.0.0.1:{}/rpc", application.port),
+             .headers = {{"authorization", "Bearer " + application.token},
                          {"content-type", "application/json"}},
              .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
+             // Looking blocks, and here nobody else waits for the worker.
+             .may_leave =
+                 [&] {
+                     return std::async(std::launch::async, [&] { return is_there(application); })
+                         .get();
+                 },
              .limit = call_limit});
     });
     return result_of(or_fail("无法读取 Desktop 回执，操作结果未确认，请勿自动重试。",
@@ -147,13 +157,13 @@ std::string become(std::string program, Words arguments) {
     return SystemFailure(errno).message();
 }
 
-int run_codex(const Endpoint& endpoint, const Words& arguments) {
+int run_codex(const Application& application, const Words& arguments) {
     const auto inherited = open_descriptors();
-    const auto codex = rpc(endpoint, "codex.resolve", Object());
+    const auto codex = rpc(application, "codex.resolve", Object());
     const auto program = text_in(codex, "path", "未找到可用的 Codex CLI");
     check_same_home(codex);
     const auto task =
-        rpc(endpoint, "codex.task.start",
+        rpc(application, "codex.task.start",
             Object{{"command", label_of(arguments)}, {"cwd", working_folder()}, {"pid", getpid()}});
     const auto id = text_in(task, "id", "无法确认任务日志登记");
 
@@ -166,7 +176,7 @@ int run_codex(const Endpoint& endpoint, const Words& arguments) {
     }
     const auto reason = become(program, arguments);
     try {
-        rpc(endpoint, "codex.task.finish", Object{{"id", id}});
+        rpc(application, "codex.task.finish", Object{{"id", id}});
     } catch (const Failure&) {
         // The application sees the end of this process by itself.
     }
@@ -175,12 +185,12 @@ int run_codex(const Endpoint& endpoint, const Words& arguments) {
 
 // ---- Managing the application
 
-int manage(const Endpoint& endpoint, const Words& words) {
+int manage(const Application& application, const Words& words) {
     if (!std::ranges::all_of(words, text::is_valid_utf8)) {
         throw Failure("Desktop 管理参数必须是有效文本");
     }
     const auto [method, params] = management_request(words);
-    const auto result = rpc(endpoint, method, params);
+    const auto result = rpc(application, method, params);
     print(json::write(result, json::Keys::sorted, json::Layout::indented) + "\n");
     return 0;
 }
@@ -222,10 +232,10 @@ int run(const files::Path& endpoint_file, const Words& arguments) {
         print(usage);
         return 0;
     }
-    const auto endpoint = read_endpoint(endpoint_file);
+    const auto application = read_endpoint(endpoint_file);
     const Words rest(arguments.begin() + 1, arguments.end());
-    if (arguments.front() == "desktop") return manage(endpoint, rest);
-    if (arguments.front() == "codex") return run_codex(endpoint, rest);
+    if (arguments.front() == "desktop") return manage(application, rest);
+    if (arguments.front() == "codex") return run_codex(application, rest);
     throw Failure("请选择 codex 或 desktop 命令。");
 }
 

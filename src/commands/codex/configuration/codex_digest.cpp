@@ -45,7 +45,7 @@ Target target_of(std::string_view address) {
 void describe_provider(const toml::Item& provider, RouteDigest& route) {
     if (const auto address = provider["base_url"].string()) {
         const auto target = target_of(*address);
-        route.base_url = codex::mask_url_passwords(*address);
+        route.base_url = codex::mask_secrets_within(*address);
         route.target = target.name;
         route.local_port = target.port;
     }

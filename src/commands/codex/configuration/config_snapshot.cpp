@@ -51,7 +51,7 @@ CodexConfigSnapshot read_codex_config_snapshot() {
     CodexConfigSnapshot snapshot{
         .codex_home = paths::text_of(codex_home),
         .active_provider = status.active_provider,
-        .base_url = status.base_url.transform(mask_url_passwords),
+        .base_url = status.base_url.transform(mask_secrets_within),
         .has_api_key = status.has_api_key,
         .config = read_preview_file(codex_home / "config.toml"),
         .auth = read_preview_file(codex_home / "auth.json"),

@@ -75,7 +75,7 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
     auto shown = config_;
     shown.root().walk([&](toml::Item& item) {
         // A text that looks like a placeholder would become a secret when it is saved.
-        const bool misleads = item.string().value_or("").starts_with(mark);
+        const bool misleads = item.string().value_or("").contains(mark);
         if (!misleads && !is_sensitive_key(item.key())) return true;
         auto secret = item.replace(next_placeholder());
         auto text = written(secret);
@@ -91,6 +91,12 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
                 secrets_.push_back({item_of(value), std::string(value)});
                 return fmt::format("\"{}\"", placeholder);
             });
+    });
+    text_ = replace_secrets_within(text_, [&](auto part) {
+        if (part.contains(mark)) return std::string(part);
+        const auto placeholder = next_placeholder();
+        secrets_.push_back({.item = part, .written = std::string(part), .is_part = true});
+        return placeholder;
     });
 }
 
@@ -112,6 +118,26 @@ const HiddenConfig::Secret& HiddenConfig::get(std::string_view placeholder) cons
     return *secret;
 }
 
+std::string HiddenConfig::replace_placeholders(
+    std::string_view text, bool of_parts,
+    const std::function<std::string(const std::string& written)>& replace) const {
+    std::string result;
+    std::size_t copied = 0;
+    for (auto at = text.find(mark); at != text.npos; at = text.find(mark, at + 1)) {
+        const auto end =
+            std::min(text.find_first_not_of("0123456789", at + mark.size()), text.size());
+        const auto* secret = find(text.substr(at, end - at));
+        if (!secret || secret->is_part != of_parts) continue;
+        // Others stand for a value with its quotes.
+        const std::size_t quotes = of_parts ? 0 : 1;
+        result += text.substr(copied, at - quotes - copied);
+        result += replace(secret->written);
+        copied = end + quotes;
+    }
+    result += text.substr(copied);
+    return result;
+}
+
 std::string HiddenConfig::restore(std::string_view edited) const {
     // Text fields in a page turn every line end into "\n".
     const bool from_text_field = !edited.contains('\r');
@@ -122,7 +148,9 @@ std::string HiddenConfig::restore(std::string_view edited) const {
                           ? with_windows_line_ends(edited)
                           : std::string(edited);
 
-    const auto with_comments = change_comments(text, [&](std::string_view comment) {
+    const auto with_parts =
+        replace_placeholders(text, true, [](const auto& written) { return written; });
+    const auto with_comments = change_comments(with_parts, [&](std::string_view comment) {
         return replace_values(
             comment, [](bool, auto rest) { return rest.starts_with(quoted_mark); },
             [&](auto value) {
@@ -145,19 +173,8 @@ std::string HiddenConfig::restore(std::string_view edited) const {
 }
 
 std::string HiddenConfig::masked_text() const {
-    std::string masked;
-    const std::string_view text = text_;
-    std::size_t copied = 0;
-    for (auto at = text.find(quoted_mark); at != text.npos; at = text.find(quoted_mark, at + 1)) {
-        const auto end = text.find('"', at + 1);
-        const auto* secret = find(text.substr(at + 1, end - at - 1));
-        if (!secret) continue;
-        masked += text.substr(copied, at - copied);
-        masked += mask_written_value(secret->written);
-        copied = end + 1;
-    }
-    masked += text.substr(copied);
-    return masked;
+    const auto masked = replace_placeholders(text_, false, mask_written_value);
+    return replace_placeholders(masked, true, mask_secret);
 }
 
 }  // namespace desktop_lib::commands::codex

@@ -9,8 +9,9 @@
 namespace desktop_lib::commands::codex {
 
 // Codex's "config.toml" with a placeholder for every secret, so that people can read and edit it.
-// Placeholders are numbered from the top, those in comments last. The same file always gets the
-// same ones: whoever saves the text has to hide the secrets once more to bring them back.
+// Placeholders are numbered from the top; after these come those in comments, last those that stand
+// for a part of a text. The same file always gets the same ones: whoever saves the text has to hide
+// the secrets once more to bring them back.
 class HiddenConfig {
  public:
     explicit HiddenConfig(toml::Document config);
@@ -28,11 +29,15 @@ class HiddenConfig {
     struct Secret {
         toml::Item item;
         std::string written;  // with the comment behind it; empty for tables
+        bool is_part = false;
     };
 
     std::string next_placeholder() const;
     const Secret* find(std::string_view placeholder) const;
     const Secret& get(std::string_view placeholder) const;
+    std::string replace_placeholders(
+        std::string_view text, bool of_parts,
+        const std::function<std::string(const std::string& written)>& replace) const;
 
     toml::Document config_;
     std::vector<Secret> secrets_;

@@ -57,6 +57,12 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
         {"x = '?1'\na_token = 'a'\n# b = \"?0\"\n", "x = \"?0\"\na_token = \"?1\"\n# b = \"?2\"\n",
          "x = \"?0\"\na_token = \"?1\"\n# b = \"?2\"\nc = 1\n",
          "x = '?1'\na_token = 'a'\n# b = \"?0\"\nc = 1\n"},
+        // Parts of a text.
+        {"args = [\"--api-key\", 'a b', '--token=a'] # it's\nurl = 'x://a/&key=c' # x://b/&key=d\n",
+         "args = [\"--api-key\", '?0', '--token=?1'] # it's\nurl = 'x://a/&key=?2' # "
+         "x://b/&key=?3\n",
+         "args = [\"-v\", '--token=?1', '?0'] # it's\nurl = 'x://b/&key=?2' # x://b/&key=?3\n",
+         "args = [\"-v\", '--token=a', 'a b'] # it's\nurl = 'x://b/&key=c' # x://b/&key=d\n"},
         // Text fields drop the "\r".
         {"a_token = 'a'\r\nb = 1\r\n", "a_token = \"?0\"\r\nb = 1\r\n", "a_token = \"?0\"\nb = 2\n",
          "a_token = 'a'\r\nb = 2\r\n"},

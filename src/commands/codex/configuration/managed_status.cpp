@@ -88,8 +88,8 @@ void compare_with_applied(const toml::Item& config, const AppliedConfigExpectati
         issues.compare(IssueCode::provider_name_mismatch, *applied.provider_name,
                        provider["name"].string());
         if (const auto address = provider["base_url"].string(); address != applied.base_url) {
-            issues.add(IssueCode::base_url_mismatch, mask_url_passwords(*applied.base_url),
-                       address.transform(mask_url_passwords));
+            issues.add(IssueCode::base_url_mismatch, mask_secrets_within(*applied.base_url),
+                       address.transform(mask_secrets_within));
         }
         compare_protocol(provider, issues);
         issues.compare_key(provider["experimental_bearer_token"].string(), applied.key_fingerprint,
@@ -158,8 +158,8 @@ std::string shown_value(const std::string& name, const std::string& value) {
     if (is_sensitive_key(name)) return mask_secret(value);
     // The address of a proxy may come without "http://".
     constexpr std::string_view scheme_end = "://";
-    if (value.contains(scheme_end)) return mask_url_passwords(value);
-    return mask_url_passwords(fmt::format("{}{}", scheme_end, value)).substr(scheme_end.size());
+    if (value.contains(scheme_end)) return mask_secrets_within(value);
+    return mask_secrets_within(fmt::format("{}{}", scheme_end, value)).substr(scheme_end.size());
 }
 
 }  // namespace

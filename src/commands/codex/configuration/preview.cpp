@@ -47,7 +47,7 @@ CodexConfigFilePreview read_preview_file(const Path& path) {
         preview.readable = true;
         preview.truncated = bytes.size() > most_shown_bytes;
         const auto text = text::to_valid_utf8(bytes.substr(0, most_shown_bytes));
-        preview.content = mask_url_passwords(sanitize(text));
+        preview.content = mask_secrets_within(sanitize(text));
     } catch (const Failure& failure) {
         preview.error = fmt::format("读取失败: {}", failure.message());
     }
@@ -100,7 +100,7 @@ std::vector<CodexConfigLineMark> config_line_marks(std::string_view content) {
     };
     const std::map<std::string_view, bool> provider_verdicts = {
         {"base_url",
-         !applied || table["base_url"].string() == mask_url_passwords(*applied->base_url)},
+         !applied || table["base_url"].string() == mask_secrets_within(*applied->base_url)},
         {"name", !applied || table["name"].string() == applied->provider_name},
         {"wire_api", table["wire_api"].string() == "responses"},
         {"requires_openai_auth", table["requires_openai_auth"].boolean() == false},

@@ -51,7 +51,13 @@ TEST_CASE("a preview shows the beginning and end of long secrets and keeps their
         {"env = { A_TOKEN = 'sk-0123456789', B = 'b' } # c",
          "env = { A_TOKEN = 'sk-0…6789', B = 'b' } # c"},
         {"tokens = 1\nx-api-key = 2\nurl = \"pg://me:123@db/x\"",
-         "tokens = 1\nx-api-key = 2\nurl = \"pg://me:••••@db/x\""},
+         "tokens = 1\nx-api-key = ••••\nurl = \"pg://me:••••@db/x\""},
+        {"url = \"https://a/mcp?x=1&api_key=abc#y\" # https://b/?key=abc\n"
+         "args = [\"-y\", \"--api-key\", \"abc\", '--token=abc', \"-H\",\n"
+         "  \"Authorization: Bearer abc\",\n  \"A_TOKEN=abc\", \"--region=eu\"]",
+         "url = \"https://a/mcp?x=1&api_key=••••#y\" # https://b/?key=••••\n"
+         "args = [\"-y\", \"--api-key\", \"••••\", '--token=••••', \"-H\",\n"
+         "  \"Authorization: ••••\",\n  \"A_TOKEN=••••\", \"--region=eu\"]"},
         {R"({"tokens":{"id_token":"0123456789","n":1.50},"secret":[1],"apikey":null,"a":[{"token":5}]})",
          "{\n  \"a\": [\n    {\n      \"token\": \"••••\"\n    }\n  ],\n  \"apikey\": null,\n"
          "  \"secret\": \"••••\",\n  \"tokens\": {\n    \"id_token\": \"0123…6789\",\n    \"n\": "
@@ -80,6 +86,10 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         "api_key = \"$\"",
         "# env = { A_TOKEN = \"$\", B = 1 } # secret: $",
         "x = \"#\" # {\"api_key\": \"$\"}",
+        "[p.x]\nhttp_headers = { \"api-key\" = \"$\", \"x-api-key\" = \"$\" }",
+        "args = [\n  \"--api-key\", # the \"old\" one\n  '$',\n  \"--api-key=$\",\n]",
+        "args = [\"--header\", \"Authorization: Bearer $\", \"-e\", \"A_TOKEN=$\"]",
+        "url = \"https://me:$@a/?x=1&apiKey=$\"",
     };
     for (const auto& form : toml) {
         const auto text = with_secret(form);

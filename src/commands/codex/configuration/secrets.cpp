@@ -16,7 +16,8 @@ constexpr std::size_t longest_short_secret = 8;
 bool is_sensitive_key(std::string_view key) {
     constexpr std::array<std::string_view, 7> signs = {
         "api_key", "apikey", "access_key", "auth_token", "authorization", "password", "secret"};
-    const auto name = text::lower_ascii(text::trim(key));
+    auto name = text::lower_ascii(text::trim(key));
+    std::ranges::replace(name, '-', '_');
     return name == "token" || name.ends_with("_token") ||
            std::ranges::any_of(signs, [&](auto sign) { return name.contains(sign); });
 }
@@ -66,7 +67,10 @@ std::string mask_written_value(std::string_view value) {
 
 std::string sanitize_assignment_line(std::string_view line) {
     const auto equals = line.find('=');
-    if (equals == line.npos) return std::string(line);
+    // A text may hold an "=" too.
+    if (equals == line.npos || std::ranges::count(line.substr(0, equals), '"') % 2 == 1) {
+        return std::string(line);
+    }
 
     auto key = text::strip(text::strip(text::trim(line.substr(0, equals)), "\""), "'");
     key.remove_prefix(key.rfind('.') + 1);
@@ -75,24 +79,6 @@ std::string sanitize_assignment_line(std::string_view line) {
     const auto value = text::trim(line.substr(equals + 1));
     if (value.empty()) return std::string(line);
     return std::string(line.begin(), value.begin()) + mask_written_value(value);
-}
-
-std::string mask_url_passwords(std::string_view text) {
-    constexpr std::string_view scheme_end = "://", authority_ends = "/?#\\\"'`<>, \t\r\n";
-    std::string masked;
-    std::size_t copied = 0;
-    for (auto at = text.find(scheme_end); at != text.npos; at = text.find(scheme_end, at + 1)) {
-        const auto start = at + scheme_end.size();
-        const auto authority =
-            text.substr(start, text.find_first_of(authority_ends, start) - start);
-        const auto user_end = authority.find(':'), host = authority.rfind('@');
-        if (host == authority.npos || user_end > host) continue;
-        masked += text.substr(copied, start + user_end + 1 - copied);
-        masked += all_hidden;
-        copied = start + host;
-    }
-    masked += text.substr(copied);
-    return masked;
 }
 
 namespace {
@@ -153,7 +139,135 @@ bool has_sensitive_name(std::string_view key) {
     });
 }
 
+// ---- Within texts
+
+using Replace = std::function<std::string(std::string_view)>;
+
+// A text of which parts are exchanged, from its beginning to its end.
+class Exchange {
+ public:
+    Exchange(std::string_view text, const Replace& replace) : text_(text), replace_(replace) {}
+
+    void part(std::size_t start, std::size_t end) {
+        if (start < copied_ || start >= end) return;
+        result_ += text_.substr(copied_, start - copied_);
+        result_ += replace_(text_.substr(start, end - start));
+        copied_ = end;
+    }
+    std::string result() { return result_ + std::string(text_.substr(copied_)); }
+
+ private:
+    std::string_view text_;
+    const Replace& replace_;
+    std::string result_;
+    std::size_t copied_ = 0;
+};
+
+constexpr std::string_view address_ends = "\\\"'`<>, \t\r\n";
+
+bool is_in_name(char c) {
+    return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c == '.';
+}
+
+// "https://me:password@host"
+std::string replace_passwords(std::string_view text, const Replace& replace) {
+    constexpr std::string_view scheme_end = "://";
+    const auto authority_ends = fmt::format("/?#{}", address_ends);
+    Exchange exchange(text, replace);
+    for (auto at = text.find(scheme_end); at != text.npos; at = text.find(scheme_end, at + 1)) {
+        const auto start = at + scheme_end.size();
+        const auto authority =
+            text.substr(start, text.find_first_of(authority_ends, start) - start);
+        const auto user_end = authority.find(':'), host = authority.rfind('@');
+        if (host != authority.npos && user_end < host) {
+            exchange.part(start + user_end + 1, start + host);
+        }
+    }
+    return exchange.result();
+}
+
+// "https://host/?token=…&more"
+std::string replace_address_tokens(std::string_view text, const Replace& replace) {
+    const auto value_ends = fmt::format("&;#{}", address_ends);
+    Exchange exchange(text, replace);
+    for (auto at = text.find('='); at != text.npos; at = text.find('=', at + 1)) {
+        auto start = at;
+        while (start > 0 && is_in_name(text[start - 1])) --start;
+        if (start == 0 || !std::string_view("?&;#").contains(text[start - 1])) continue;
+        const auto name = text.substr(start, at - start);
+        if (!is_sensitive_key(name) && text::lower_ascii(name) != "key") continue;
+        exchange.part(at + 1, std::min(text.find_first_of(value_ends, at + 1), text.size()));
+    }
+    return exchange.result();
+}
+
+// Where the secret begins in "--api-key=…" or "Authorization: …"; nowhere in other texts.
+std::optional<std::size_t> secret_behind_name(std::string_view string) {
+    const auto name_end = std::ranges::find_if_not(string, is_in_name) - string.begin();
+    const auto value = string.find_first_not_of(" \t", name_end + 1);
+    const bool is_named = std::cmp_less(name_end, string.size()) &&
+                          std::string_view("=:").contains(string[name_end]) && value != string.npos;
+    const auto name = string.substr(0, name_end);
+    if (!is_named || !is_sensitive_key(text::strip(name, "-"))) return {};
+    return value;
+}
+
+// Whether the next argument of a command is a secret.
+bool announces_secret(std::string_view argument) {
+    return argument.starts_with('-') && std::ranges::all_of(argument, is_in_name) &&
+           is_sensitive_key(text::strip(argument, "-"));
+}
+
+// A comment counts by itself: an argument may stand behind one.
+void exchange_arguments(std::string_view text, std::size_t place, std::size_t end, bool in_comment,
+                        Exchange& exchange) {
+    bool next_is_secret = false;
+    while (true) {
+        const auto at = text.substr(0, end).find_first_of(in_comment ? "\"'" : "\"'#", place);
+        if (at == text.npos) return;
+        // Another list or another key begins.
+        if (text.substr(place, at - place).find_first_of("[]{}=:") != text.npos) {
+            next_is_secret = false;
+        }
+        if (text[at] == '#') {
+            place = std::min(text.find('\n', at), end);
+            exchange_arguments(text, at, place, true, exchange);
+            continue;
+        }
+        // As in "don't".
+        if (at > 0 && std::isalnum(static_cast<unsigned char>(text[at - 1]))) {
+            place = at + 1;
+            continue;
+        }
+        const std::string quote(text.substr(at).starts_with(std::string(3, text[at])) ? 3 : 1,
+                                text[at]);
+        const auto start = at + quote.size();
+        place = std::clamp(end_of_quoted(text, at), start, std::max(start, end));
+        auto string = text.substr(start, place - start);
+        if (string.ends_with(quote)) string.remove_suffix(quote.size());
+
+        const auto secret = next_is_secret ? 0 : secret_behind_name(string);
+        if (secret) exchange.part(start + *secret, start + string.size());
+        next_is_secret = announces_secret(string);
+    }
+}
+
+std::string replace_arguments(std::string_view text, const Replace& replace) {
+    Exchange exchange(text, replace);
+    exchange_arguments(text, 0, text.size(), false, exchange);
+    return exchange.result();
+}
+
 }  // namespace
+
+std::string replace_secrets_within(std::string_view text, const Replace& replace) {
+    return replace_address_tokens(replace_passwords(replace_arguments(text, replace), replace),
+                                  replace);
+}
+
+std::string mask_secrets_within(std::string_view text) {
+    return replace_secrets_within(text, [](auto) { return std::string(all_hidden); });
+}
 
 std::string replace_values(std::string_view text,
                            const std::function<bool(bool, std::string_view)>& is_wanted,

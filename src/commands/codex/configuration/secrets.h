@@ -27,8 +27,12 @@ std::string sanitize_assignment_line(std::string_view line);
 // takes several lines or has parts is not shown at all; nor is an empty text.
 std::string mask_written_value(std::string_view value);
 
-// "https://me:••••@host"
-std::string mask_url_passwords(std::string_view text);
+// Texts that are no secrets as a whole may hold some: a password or a token in an address, and what
+// a command gets as "--api-key=…", as "Authorization: …" or right behind "--api-key". Everything
+// else stays readable.
+std::string replace_secrets_within(
+    std::string_view text, const std::function<std::string(std::string_view secret)>& replace);
+std::string mask_secrets_within(std::string_view text);
 
 // For text that may be neither TOML nor JSON, such as comments and broken files: finds whatever
 // looks like `key = value` or `"key": value`. `is_wanted` learns whether a name in the key, or in

@@ -41,38 +41,13 @@ path native_executable(const path& candidate) {
     return file.filename() == candidate.filename() ? file : candidate;
 }
 
-// What a program printed when it was asked, while it stays unchanged.
-struct Printed {
+struct Probed {
     std::int64_t modified_ns;
-    std::string output;
+    std::string version;
 };
-using Question = std::pair<path, std::vector<std::string>>;
-Guarded<std::map<Question, Printed>>& printed() {
-    static Guarded<std::map<Question, Printed>> printed;
-    return printed;
-}
-
-std::optional<std::string> ask_once(const path& program,
-                                    const std::vector<std::string>& arguments) {
-    using namespace std::chrono_literals;
-    try {
-        const auto info = files::info(program);
-        if (!info) return std::nullopt;
-        const Question question{program, arguments};
-        const auto known = printed().with([&](const auto& all) -> std::optional<std::string> {
-            const auto found = all.find(question);
-            if (found == all.end() || found->second.modified_ns != info->modified_ns) return {};
-            return found->second.output;
-        });
-        if (known) return known;
-
-        auto result = process::run({startable(program), arguments}, 10s);
-        if (!result.exit.succeeded()) return std::nullopt;
-        printed().with([&](auto& all) { all[question] = {info->modified_ns, result.output}; });
-        return std::move(result.output);
-    } catch (const Failure&) {
-        return std::nullopt;
-    }
+Guarded<std::map<path, Probed>>& probed() {
+    static Guarded<std::map<path, Probed>> probed;
+    return probed;
 }
 
 // The first word such as "0.177.3".
@@ -87,12 +62,6 @@ std::optional<std::string> version_in(std::string_view output) {
         word.clear();
     }
     return std::nullopt;
-}
-
-bool is_machine_code(const path& file) {
-    return files::Reader(file).read(0, 4) ==
-           "\x7f"
-           "ELF";
 }
 
 }  // namespace
@@ -117,19 +86,26 @@ path resolve_catalog_source_bin() {
     }
 }
 
-std::optional<std::string> probe_version_cached(const std::filesystem::path& program) {
-    const auto output = ask_once(program, {"--version"});
-    return output ? version_in(*output) : std::nullopt;
-}
-
-bool app_server_takes_token(const std::filesystem::path& tool) {
+std::optional<std::string> probe_version_cached(const path& program) {
+    using namespace std::chrono_literals;
     try {
-        const auto program = native_executable(tool);
-        if (!is_machine_code(program)) return false;
-        const auto help = ask_once(program, {"app-server", "--help"});
-        return help && help->contains("--ws-token-sha256");
+        const auto info = files::info(program);
+        if (!info) return std::nullopt;
+        const auto known = probed().with([&](const auto& all) -> std::optional<std::string> {
+            const auto found = all.find(program);
+            if (found == all.end() || found->second.modified_ns != info->modified_ns) return {};
+            return found->second.version;
+        });
+        if (known) return known;
+
+        const auto result = process::run({startable(program), {"--version"}}, 10s);
+        auto version = result.exit.succeeded() ? version_in(result.output) : std::nullopt;
+        if (version) {
+            probed().with([&](auto& all) { all[program] = {info->modified_ns, *version}; });
+        }
+        return version;
     } catch (const Failure&) {
-        return false;
+        return std::nullopt;
     }
 }
 

@@ -19,8 +19,4 @@ std::filesystem::path startable(const std::filesystem::path& tool);
 // unchanged program only once. Blocks.
 std::optional<std::string> probe_version_cached(const std::filesystem::path& program);
 
-// Whether the tool's app-server can ask its clients for a token; older ones serve everybody on this
-// machine. Only Codex itself is asked, and only once while it stays unchanged. Blocks.
-bool app_server_takes_token(const std::filesystem::path& tool);
-
 }  // namespace desktop_lib::commands::codex

@@ -18,6 +18,12 @@ TEST_CASE("three failures of the network in a row change the route") {
         ++measured;
         co_await exchange.answer(200, {}, R"({"ok":true})");
     });
+    // Other tests know no route.
+    struct Undone {
+        ~Undone() {
+            current().with([](Current& state) { state = {}; });
+        }
+    } const at_the_end;
     const auto gone = "http://127.0.0.1:1";
     const auto good = fmt::format("http://127.0.0.1:{}", relay.port());
     const std::vector<RouteEntry> routes{{"a", "a", std::string(gone) + "/v1", true},

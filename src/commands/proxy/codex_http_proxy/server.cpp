@@ -3,14 +3,18 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/log.h"
+#include "base/tcp_sockets.h"
+#include "base/url.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/relay.h"
+#include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/home.h"
 #include "commands/network/network_proxy/network_proxy.h"
 #include "commands/proxy/codex_http_proxy/forwarding.h"
 #include "commands/proxy/codex_http_proxy/relay_probe.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "commands/proxy/codex_proxy_log.h"
+#include "net/held_ports.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -42,6 +46,14 @@ std::atomic<bool> running = false;
 
 // ---- The token
 
+// Whether another user answered where Codex expects us. What Codex has sent meanwhile he knows.
+std::atomic<bool> port_was_taken = false;
+
+void look_who_listens(std::uint16_t port) {
+    const auto socket = TcpSocket::listening_at(port);
+    if (socket && socket->user != geteuid()) port_was_taken = true;
+}
+
 std::filesystem::path token_file(const App& app) {
     return app.folders().data / "codex-proxy-token";
 }
@@ -62,15 +74,19 @@ void keep_token(const App& app, const std::string& token) {
     }
 }
 
+std::string new_local_token() {
+    return std::string(codex::local_token_start) + crypto::new_token();
+}
+
 // Codex keeps the token that it was given for as long as it runs: it has to be good after a restart
 // of the proxy, and when the service was off meanwhile, which takes it out of Codex's files.
 std::string local_token(const App* app) {
     const auto given = codex::auth_field("OPENAI_API_KEY").value_or("");
     const auto kept = app ? kept_token(*app) : "";
-    const auto token = codex::is_local_token(given) ? given
-                       : codex::is_local_token(kept)
-                           ? kept
-                           : std::string(codex::local_token_start) + crypto::new_token();
+    const auto token = port_was_taken                 ? new_local_token()
+                       : codex::is_local_token(given) ? given
+                       : codex::is_local_token(kept)  ? kept
+                                                      : new_local_token();
     if (app && token != kept) keep_token(*app, token);
     return token;
 }
@@ -156,6 +172,8 @@ Task<void> remind_of_catalog(App& app) {
 
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
+    const auto port = options.preferred_port.value_or(usual_port);
+    look_who_listens(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventSink::Log();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(app),
@@ -163,7 +181,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
                                                        .client = http::Client(client_options())});
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {
-        auto server = listen(options.preferred_port.value_or(usual_port), routes(proxy));
+        auto server = listen(port, routes(proxy));
         auto& tasks = Runtime::shared();
         return {.shared = proxy,
                 .server = std::move(server),
@@ -216,11 +234,25 @@ std::shared_ptr<ProxyShared> running_proxy() {
 
 // ---- Commands
 
+// After we have quit, Codex goes on sending to our port: nobody else may have it once we are back.
+void on_start(App&) {
+    try {
+        const auto status = codex::read_status();
+        const auto address = Url::parse(status.base_url.value_or(""));
+        if (status.config_owner != "desktop" || !address || address->host != "127.0.0.1") return;
+        if (address->port && !hold_port(*address->port)) look_who_listens(*address->port);
+    } catch (const Failure&) {
+        // Without a Codex home nobody sends anything.
+    }
+}
+
 void on_exit(App&) {
     stop_codex_proxy();
 }
 
 void add_commands(Commands& commands) {
+    // The user is told once.
+    commands.in_background("codex_port_was_taken", [] { return port_was_taken.exchange(false); });
     commands.in_background(
         "start_codex_proxy",
         [](App& app, const std::optional<StartCodexProxyOptions>& options) {

@@ -54,6 +54,7 @@ bool is_running();
 // What the running proxy works with, or null.
 std::shared_ptr<ProxyShared> running_proxy();
 
+void on_start(App& app);
 void on_exit(App& app);
 void add_commands(Commands& commands);
 

@@ -11,9 +11,9 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/text.h"
+#include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/loopback.h"
-#include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
 #include "commands/zelvo/remote/origin_proxy.h"
@@ -118,33 +118,56 @@ std::string path_variable() {
     return joined;
 }
 
-process::Command command_of(const Path& program, const AppServerOptions& options,
-                            std::uint16_t port, const Path& records) {
-    process::Command command{
-        .program = program,
-        .environment = {{"PATH", path_variable()}, {records_variable, records}}};
+process::Command command_of(const Path& program, std::vector<std::string> arguments) {
+    return {.program = program,
+            .arguments = std::move(arguments),
+            .environment = {{"PATH", path_variable()}}};
+}
+
+template <class Start>
+auto started(Start start) {
+    try {
+        return start();
+    } catch (const SystemFailure& failure) {
+        throw Failure(fmt::format("启动 Codex app-server 失败：{}", failure.message()));
+    }
+}
+
+// Older ones serve everybody who works on this machine, and so run his commands as our user.
+void check_asks_for_token(const Path& program) {
+    using namespace std::chrono_literals;
+    const auto help =
+        started([&] { return process::run(command_of(program, {"app-server", "--help"}), 10s); });
+    if (!help.output.contains("--ws-token-sha256")) {
+        throw Failure(
+            "这台电脑上的 Codex 版本过旧，不能安全地执行手机任务。请在终端运行 codex update，"
+            "或重新安装 Codex CLI。");
+    }
+}
+
+process::Child start(const Path& program, const AppServerOptions& options, std::uint16_t port,
+                     const std::string& token, const Path& records) {
+    auto command = command_of(
+        program, {"app-server", "--listen", fmt::format("ws://127.0.0.1:{}", port), "--ws-auth",
+                  "capability-token", "--ws-token-sha256", crypto::sha256_hex(token)});
+    command.environment[records_variable] = records;
     command.environment.merge(codex::loopback_variables());
     if (options.run_scope_token) {
         constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
         constexpr auto provider = "custom";
         command.environment[variable] = options.run_scope_token;
-        command.arguments = {
-            "-c", fmt::format(R"(model_provider="{}")", provider), "-c",
-            fmt::format(R"(model_providers.{}.env_http_headers={{"x-korvel-zelvo-run"="{}"}})",
-                        provider, variable)};
+        command.arguments.insert(
+            command.arguments.begin(),
+            {"-c", fmt::format(R"(model_provider="{}")", provider), "-c",
+             fmt::format(R"(model_providers.{}.env_http_headers={{"x-korvel-zelvo-run"="{}"}})",
+                         provider, variable)});
     }
-    command.arguments.insert(command.arguments.end(),
-                             {"app-server", "--listen", fmt::format("ws://127.0.0.1:{}", port)});
-    return command;
-}
-
-process::Child start(const process::Command& command) {
-    try {
+    return started([&] {
+        // Codex writes its environment there, for everybody to read.
+        files::make_private_folder(codex::codex_dir() / "shell_snapshots");
         using enum process::Stdio;
-        return {command, null, null, null};
-    } catch (const SystemFailure& failure) {
-        throw Failure(fmt::format("启动 Codex app-server 失败：{}", failure.message()));
-    }
+        return process::Child(command, null, null, null);
+    });
 }
 
 // The notes of the app-servers that run. An earlier run's are dealt with first.
@@ -157,33 +180,26 @@ Path group_records_in(const Path& folder) {
 
 }  // namespace
 
+Path usable_program(const std::optional<std::string>& wanted) {
+    auto program = executable_for(wanted);
+    check_asks_for_token(program);
+    return program;
+}
+
 // ---- The running app-server
 
 struct AppServer::Impl {
     Impl(const Path& records, const AppServerOptions& options)
-        : Impl(records, options, executable_for(options.codex_path)) {}
+        : Impl(records, options, usable_program(options.codex_path)) {}
     Impl(const Path& records, const AppServerOptions& options, const Path& program)
-        : asks_token(codex::app_server_takes_token(program)),
-          port(options.port),
-          codex(start(command(program, options, records))),
+        : port(options.port),
+          codex(start(program, options, port.number(), token, records)),
           record(records, codex.id()) {}
     ~Impl() { codex.stop(); }
 
-    // Without the token, whoever else works on this machine could run commands as our user.
-    process::Command command(const Path& program, const AppServerOptions& options,
-                             const Path& records) const {
-        auto command = command_of(program, options, port.number(), records);
-        if (asks_token) {
-            command.arguments.insert(
-                command.arguments.end(),
-                {"--ws-auth", "capability-token", "--ws-token-sha256", crypto::sha256_hex(token)});
-        }
-        return command;
-    }
-
     std::optional<std::string> admit(const std::string& head) const {
         auto admitted = admitted_head(head, token);
-        if (admitted && asks_token) {
+        if (admitted) {
             constexpr std::string_view empty_line = "\r\n";
             admitted->insert(admitted->size() - empty_line.size(),
                              fmt::format("Authorization: Bearer {}\r\n", token));
@@ -205,7 +221,6 @@ struct AppServer::Impl {
     }
 
     const std::string token = crypto::new_token();
-    const bool asks_token;
     const ReservedPort port;
     process::Child codex;
     const GroupRecord record;

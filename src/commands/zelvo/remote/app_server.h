@@ -24,6 +24,10 @@ struct AppServerOptions {
     std::optional<std::string> run_scope_token;
 };
 
+// The Codex that would be started. Fails in full sentences when there is none that only we can
+// reach. Blocks.
+std::filesystem::path usable_program(const std::optional<std::string>& codex_path);
+
 // A running Codex app-server, which only our own pages can reach. It ends with this object, and so
 // does all that it has started. Everything here blocks.
 class AppServer {

@@ -77,6 +77,10 @@ AppServerEndpoint zelvo_start_runner(App& app, const std::string& id,
     });
 }
 
+void zelvo_check_runner(const std::optional<std::string>& codex_path) {
+    usable_program(codex_path);
+}
+
 void zelvo_stop_runner(const std::string& id) {
     check_runner_id(id);
     runners().with([&](Runners& runners) { runners.by_id.erase(id); });
@@ -90,6 +94,7 @@ void zelvo_stop_all_runners() {
 
 void add_commands(Commands& commands) {
     commands.in_order("start_codex_app_server", start_codex_app_server, "port", "codexPath");
+    commands.in_background("zelvo_check_runner", zelvo_check_runner, "codexPath");
     commands.in_order("zelvo_start_runner", zelvo_start_runner, "runnerId", "codexPath",
                       "runScopeToken");
     commands.in_order("zelvo_stop_runner", zelvo_stop_runner, "runnerId");
