@@ -20,6 +20,8 @@ export default defineConfig({
     target: "safari16",
     // The page's security policy allows neither inline scripts nor inline files.
     assetsInlineLimit: 0,
+    // What the libraries ask for in return, beside the notices in "public".
+    license: { fileName: "notices/libraries.md" },
     modulePreload: { polyfill: false },
     cssCodeSplit: false,
     chunkSizeWarningLimit: 1500,

@@ -32,10 +32,18 @@ class Sleep(DesktopTest):
 
     def test_takes_nothing_when_one_of_two_fails(self):
         self.logind = self.service("logind")
-        with self.assertRaisesRegex(Refused, "^当前系统无法阻止自动睡眠：.*ScreenSaver"):
+        self.object("org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver")
+        with self.assertRaisesRegex(Refused, "^当前系统无法阻止自动睡眠："):
             self.korvel.call("set_prevent_sleep", system=True, display=True)
         self.eventually(lambda: not self.holders())
         self.korvel.call("set_prevent_sleep", system=False, display=False)
+
+    def test_a_desktop_without_a_screen_saver_needs_no_asking(self):
+        self.logind = self.service("logind")
+        self.korvel.call("set_prevent_sleep", system=True, display=True)
+        self.assertEqual(self.holders(), ["idle:sleep"])
+        self.korvel.call("set_prevent_sleep", system=False, display=False)
+        self.eventually(lambda: not self.holders())
 
 
 if __name__ == "__main__":

@@ -111,7 +111,12 @@ BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const c
         connection.get(), method.service, method.object, method.interface, method.name, arguments,
         G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, waiting_patience_ms, nullptr,
         &descriptors, nullptr, &error);
-    if (!values) throw Failure(take_text(error));
+    if (!values) {
+        const bool missing = g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN);
+        const auto reason = take_text(error);
+        if (missing) throw NoSuchService(reason);
+        throw Failure(reason);
+    }
 
     BusAnswer answer{{values, g_variant_unref}, {}};
     if (descriptors) {

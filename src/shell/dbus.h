@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/descriptor.h"
+#include "base/failure.h"
 
 typedef struct _GVariant GVariant;
 
@@ -39,6 +40,11 @@ enum class Bus { session, system };
 struct BusAnswer {
     std::shared_ptr<GVariant> values;
     Descriptor descriptor;  // When the service hands one over.
+};
+
+// Nothing on this bus has the service's name, and nothing can be started for it.
+class NoSuchService : public Failure {
+    using Failure::Failure;
 };
 
 // On any thread that may wait, a second at most. The answer has the given type, as in "(u)". Fails

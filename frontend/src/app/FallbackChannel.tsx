@@ -74,6 +74,7 @@ export function FallbackChannel() {
     );
   return (
     <Dialog
+      stays
       title={t("fallback.title")}
       onClose={() => choice.mutate(false)}
       actions={

@@ -1,5 +1,8 @@
 import { useEffect, useState } from "react";
+import { failureText } from "../account/reporter";
+import { t } from "../i18n";
 import { launchAtLogin } from "../shell";
+import { toast } from "../ui/toasts";
 
 /** Whether Korvel starts with the user's desktop, and how to change that. */
 export function useLaunchAtLogin(): [boolean, (on: boolean) => Promise<void>] {
@@ -8,7 +11,12 @@ export function useLaunchAtLogin(): [boolean, (on: boolean) => Promise<void>] {
   useEffect(() => void read(), []);
   const change = async (next: boolean) => {
     setOn(next);
-    await (next ? launchAtLogin.enable() : launchAtLogin.disable()).catch(read);
+    try {
+      await (next ? launchAtLogin.enable() : launchAtLogin.disable());
+    } catch (error) {
+      toast(t("launchAtLogin.failed", { reason: failureText(error, "launchAtLogin") }), "danger");
+      await read();
+    }
   };
   return [on, change];
 }

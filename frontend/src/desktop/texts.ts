@@ -1,4 +1,5 @@
 const texts = {
+  "launchAtLogin.failed": "没能更改“登录电脑时启动”：{reason}",
   "browser.failed": "打不开浏览器。网址：{url}",
 } as const;
 

@@ -11,7 +11,8 @@ export interface Facts {
   mayManageBilling: boolean;
   apiKeysAllowed: boolean;
   distributor: boolean;
-  usesCommandLine: boolean;
+  /** The ChatGPT application, which is here or can be installed. */
+  usesApp: boolean;
 }
 
 /** How a view appears in the side bar and in the directory of features: the default export of its `entry.ts`. */

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { t } from "../i18n";
 import { OfUser } from "../session/session";
+import { closeDialogs } from "../ui/Dialog";
 import { closeMenus } from "../ui/Menu";
 import { ask, closeQuestion, tell } from "../ui/questions";
 import { Watched } from "../watched";
@@ -78,11 +79,12 @@ export async function openView(
 }
 
 /** For calls from outside the page: whatever lies over the view goes away first. */
-export function openFromOutside(view: ViewKey, target: string | null = null) {
+export async function openFromOutside(view: ViewKey, target: string | null = null) {
   closeMenus();
   closeQuestion();
-  appDialog.set(null);
-  return openView(view, target, { anew: true });
+  const outcome = await openView(view, target, { anew: true });
+  if (outcome === "opened") closeDialogs();
+  return outcome;
 }
 
 /** The dialogs that any view can ask for. */

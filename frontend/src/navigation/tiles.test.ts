@@ -31,8 +31,8 @@ test.each([
 });
 
 test("only who can use a feature is offered it", () => {
-  const nobody = { mayManageBilling: false, apiKeysAllowed: true, distributor: false, usesCommandLine: true };
-  const all = { mayManageBilling: true, apiKeysAllowed: true, distributor: true, usesCommandLine: false };
+  const nobody = { mayManageBilling: false, apiKeysAllowed: true, distributor: false, usesApp: false };
+  const all = { mayManageBilling: true, apiKeysAllowed: true, distributor: true, usesApp: true };
   const some = tilesFor(nobody);
   expect(tilesFor(all).filter((tile) => !some.includes(tile))).toEqual(
     expect.arrayContaining(["localefix", "distributor", "apikeys"]),

@@ -1,5 +1,7 @@
+import { useQuery } from "@tanstack/react-query";
 import { useMemo } from "react";
 import { useOverview, useWorkspace } from "../account/overview";
+import { codexAppQuery } from "../codex/restart";
 import { useCodex } from "../codex/target";
 import { parseJson } from "../json";
 import { session, workspaceId } from "../session/session";
@@ -17,13 +19,14 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
 
   const key = layoutKey(current?.user.id ?? "", workspace, distributor);
   const { host, codex } = useCodex();
+  const app = useQuery(codexAppQuery).data;
   const stored = useMemo(() => new StoredText(key, "null"), [key]);
   const shown = tilesFor({
     mayManageBilling,
     distributor,
     apiKeysAllowed: account?.apiKeysAllowed ?? false,
     // Until that is known, nothing appears that might go away again.
-    usesCommandLine: host === "cli" || codex === null,
+    usesApp: host === "app" && codex !== null && Boolean(app?.installed || app?.supported),
   });
   return [
     arranged(parseJson(useWatched(stored)), shown, isCommonAtFirst),

@@ -66,6 +66,7 @@ function RiskNotice({ title, body, requestId }: Risk) {
   };
   return (
     <Dialog
+      stays
       title={title}
       onClose={close}
       actions={
@@ -92,6 +93,7 @@ function MigrationNotice() {
   const close = () => olderSetupNotice.set("seen");
   return (
     <Dialog
+      stays
       title={t("proxyMigration.title")}
       onClose={close}
       actions={

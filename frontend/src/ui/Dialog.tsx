@@ -14,11 +14,19 @@ interface Props {
   /** The row of buttons, the main one last. */
   actions?: ReactNode;
   wide?: boolean;
+  /** Tells something that the user hasn't asked for: only he himself closes it. */
+  stays?: boolean;
   children?: ReactNode;
 }
 
 /** How many dialogs lie over the page. */
 export const openDialogs = new Watched(0);
+
+/** How each of them is closed, in the order in which they appeared. */
+const closers = new Set<{ current: (() => void) | undefined }>();
+
+/** For whoever shows the user something else now. What has to be answered or read stays. */
+export const closeDialogs = () => [...closers].reverse().forEach(({ current: close }) => close?.());
 
 const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:enabled";
 
@@ -26,10 +34,12 @@ const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:ena
  * Lies over the whole page for as long as it is rendered. The first field is ready for typing, or the
  * element marked `data-first`, also when it comes later.
  */
-export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Props) {
+export function Dialog({ title, onClose, onSubmit, actions, wide, stays, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
   const [titleId, textId] = [useId(), useId()];
   const begun = useRef(false);
+  const closer = useRef(onClose);
+  closer.current = stays ? undefined : onClose;
   // Closed before it leaves the page, the dialog gives the focus back to where it was.
   useLayoutEffect(() => {
     const element = dialog.current!;
@@ -37,7 +47,9 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, children }: Pr
     element.focus();
     begun.current = false;
     openDialogs.set(openDialogs.get() + 1);
+    closers.add(closer);
     return () => {
+      closers.delete(closer);
       element.close();
       openDialogs.set(openDialogs.get() - 1);
     };

@@ -10,6 +10,8 @@ export interface HeldPlace {
 }
 
 interface Props extends HeldPlace {
+  /** Drawn meanwhile in place of lines. */
+  outline?: ReactNode;
   /** Undefined while it is being read. */
   children: ReactNode | undefined;
 }
@@ -17,7 +19,7 @@ interface Props extends HeldPlace {
 const widths = ["w-1/3", "w-4/5", "w-3/5", "w-2/3"];
 
 /** Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump. */
-export function Held({ name, height, children }: Props) {
+export function Held({ name, height, outline, children }: Props) {
   const key = `korvel.height.${name}`;
   const content = useRef<HTMLDivElement>(null);
   const ready = children !== undefined;
@@ -42,17 +44,19 @@ export function Held({ name, height, children }: Props) {
       className="flex flex-1 flex-col"
       style={{ minHeight: Number(localStorage.getItem(key)) || height }}
     >
-      <div className="flex flex-1 animate-late flex-col justify-around">
-        {Array.from({ length: Math.ceil(height / 48) }, (_, line) => (
-          <div
-            key={line}
-            className={classes(
-              "h-4 shrink-0 animate-pulse rounded-md bg-sunken",
-              widths[line % widths.length],
-            )}
-          />
-        ))}
-      </div>
+      {outline ?? (
+        <div className="flex flex-1 animate-late flex-col justify-around">
+          {Array.from({ length: Math.ceil(height / 48) }, (_, line) => (
+            <div
+              key={line}
+              className={classes(
+                "h-4 shrink-0 animate-pulse rounded-md bg-sunken",
+                widths[line % widths.length],
+              )}
+            />
+          ))}
+        </div>
+      )}
     </div>
   );
 }

@@ -38,7 +38,7 @@ export function SegmentedControl<Value extends string>({
       role="radiogroup"
       onKeyDown={walk}
       aria-label={label}
-      className="inline-flex flex-wrap gap-0.5 rounded-lg bg-sunken p-0.5"
+      className="inline-flex max-w-full flex-wrap gap-0.5 rounded-lg bg-sunken p-0.5"
     >
       {options.map((option, index) => (
         <button
@@ -51,14 +51,14 @@ export function SegmentedControl<Value extends string>({
           title={iconsOnly ? option.label : option.tip}
           onClick={() => onChange(option.value)}
           className={classes(
-            "flex h-7 items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors",
+            "flex h-7 max-w-full items-center gap-1.5 rounded-md px-2.5 text-sm transition-colors",
             option.value === value
               ? "bg-surface font-medium text-ink shadow-card dark:bg-line-strong"
               : "text-ink-soft hover:text-ink",
           )}
         >
           {option.icon}
-          {!iconsOnly && option.label}
+          {!iconsOnly && <span className="truncate">{option.label}</span>}
         </button>
       ))}
     </div>

@@ -47,18 +47,23 @@ class SystemAwake {
     Descriptor held_;
 };
 
-// The display stays on until we say otherwise or our connection to the bus ends.
+// The display stays on until we say otherwise or our connection to the bus ends. Where no service
+// looks after it, there is nothing to hold.
 class DisplayAwake {
  public:
     DisplayAwake() {
-        const auto answer =
-            screen_saver("Inhibit", g_variant_new("(ss)", deployment::product_name, reason), "(u)");
-        g_variant_get(answer.values.get(), "(u)", &cookie_);
+        try {
+            const auto answer = screen_saver(
+                "Inhibit", g_variant_new("(ss)", deployment::product_name, reason), "(u)");
+            g_variant_get(answer.values.get(), "(u)", &cookie_.emplace());
+        } catch (const shell::NoSuchService&) {
+        }
     }
     DisplayAwake(const DisplayAwake&) = delete;
     ~DisplayAwake() {
+        if (!cookie_) return;
         try {
-            screen_saver("UnInhibit", g_variant_new("(u)", cookie_), "()");
+            screen_saver("UnInhibit", g_variant_new("(u)", *cookie_), "()");
         } catch (const Failure& failure) {
             log_line("[power] the display stays awake: {}", failure.message());
         }
@@ -72,7 +77,7 @@ class DisplayAwake {
                        arguments, answer_type);
     }
 
-    std::uint32_t cookie_ = 0;
+    std::optional<std::uint32_t> cookie_;
 };
 
 struct Held {

@@ -5,6 +5,7 @@ import { Dialog } from "../../ui/Dialog";
 import { Notice } from "../../ui/Notice";
 import { Progress } from "../../ui/Progress";
 import { useWatched } from "../../watched";
+import { ReleaseNotes } from "./ReleaseNotes";
 import { isSameOffer, notesWorthReading } from "./rules";
 import { installUpdate, updates } from "./updates";
 
@@ -39,8 +40,8 @@ export function UpdateDialog({ onClose }: { onClose: () => void }) {
     >
       <p className="text-ink-faint">{t("update.current", { version })}</p>
       {notes && (
-        <div className="my-4 max-h-60 overflow-y-auto rounded-lg bg-sunken px-4 py-3 whitespace-pre-line text-ink">
-          {notes}
+        <div tabIndex={0} className="my-4 max-h-60 overflow-y-auto rounded-lg bg-sunken px-4 py-3 text-ink">
+          <ReleaseNotes text={notes} />
         </div>
       )}
       {running ? (

@@ -43,7 +43,7 @@ export function GroupPanel({ group, mode, subscription, onBuy, onUpgrade, onBoos
       {group.features.length > 0 && (
         <ul className="mt-2 flex flex-wrap gap-x-5 gap-y-1 text-ink-soft">
           {group.features.map((feature) => (
-            <li key={feature} className="flex items-center gap-1.5">
+            <li key={feature} className="flex items-center gap-1.5 wrap-anywhere">
               <Check size={14} aria-hidden className="text-accent" />
               {feature}
             </li>

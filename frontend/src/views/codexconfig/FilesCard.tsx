@@ -110,7 +110,11 @@ function Preview(preview: CodexConfigFilePreview) {
   const levels = new Map(preview.lineMarks.map(({ line, level }) => [line, level]));
   return (
     <>
-      <pre className="mt-3 max-h-96 overflow-auto rounded-lg border border-line bg-canvas py-2 font-mono text-sm">
+      <pre
+        tabIndex={0}
+        aria-label={preview.path}
+        className="mt-3 max-h-96 overflow-auto rounded-lg border border-line bg-canvas py-2 font-mono text-sm"
+      >
         {instead ? (
           <span className="px-4 text-ink-faint">{instead}</span>
         ) : (

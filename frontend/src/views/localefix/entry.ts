@@ -7,5 +7,5 @@ export default {
   Icon: Languages,
   place: 3,
   common: true,
-  isFor: ({ usesCommandLine }) => !usesCommandLine,
+  isFor: ({ usesApp }) => usesApp,
 } satisfies Entry;

@@ -69,9 +69,7 @@ function Account({ account, subscription }: AccountOverview) {
       )}
       {mayManageBilling && entries.billing && (
         <div className="flex gap-2">
-          <Button look="primary" onClick={() => openView("billing", "recharge")}>
-            {t("account.recharge")}
-          </Button>
+          <Button onClick={() => openView("billing", "recharge")}>{t("account.recharge")}</Button>
           <Button onClick={() => openView("billing", "plans")}>{t("account.plans")}</Button>
           {personal && subscription?.active && !subscription.isTrial && (
             <Button look="quiet" onClick={() => openView("billing", "boost")}>

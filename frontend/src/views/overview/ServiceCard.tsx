@@ -59,7 +59,8 @@ export function ServiceCard() {
         </Button>
       )}
       {action && (
-        <Button look="primary" onClick={() => void putRight()}>
+        // Without Codex, installing it comes first.
+        <Button look={codex?.installed === false ? "plain" : "primary"} onClick={() => void putRight()}>
           {action}
         </Button>
       )}

@@ -99,25 +99,32 @@ export function Market({ market, filters, onChange, onShowAll, onRetry, card }: 
     <>
       <SkillList stale={catalog.isPlaceholderData}>{skills.map(card)}</SkillList>
       {total > pageSize && (
-        <Pager page={filters.page} total={total} onChange={(page) => onChange({ ...filters, page })} />
+        <Pager
+          waits={catalog.isPlaceholderData}
+          page={filters.page}
+          total={total}
+          onChange={(page) => onChange({ ...filters, page })}
+        />
       )}
     </>
   );
 }
 
 interface PagerProps {
+  /** The page that was asked for last is still on its way. */
+  waits: boolean;
   page: number;
   total: number;
   onChange: (page: number) => void;
 }
 
-function Pager({ page, total, onChange }: PagerProps) {
+function Pager({ waits, page, total, onChange }: PagerProps) {
   const pages = pagesOf(total);
   return (
     <nav className="flex items-center justify-center gap-4 py-2">
       <Button
         icon={<ChevronLeft size={14} aria-hidden />}
-        disabled={page <= 1}
+        disabled={waits || page <= 1}
         onClick={() => onChange(page - 1)}
       >
         {t("skills.previous")}
@@ -125,7 +132,7 @@ function Pager({ page, total, onChange }: PagerProps) {
       <span className="text-ink-soft tabular-nums">
         {t("skills.page", { page, pages, total: count(total) })}
       </span>
-      <Button disabled={page >= pages} onClick={() => onChange(page + 1)}>
+      <Button disabled={waits || page >= pages} onClick={() => onChange(page + 1)}>
         {t("skills.next")}
         <ChevronRight size={14} aria-hidden />
       </Button>

@@ -9,6 +9,7 @@ import { workspaceId } from "../../session/session";
 import { BarChart } from "../../ui/BarChart";
 import { Card } from "../../ui/Card";
 import { Figure } from "../../ui/Figure";
+import { Held } from "../../ui/Held";
 import { Failed } from "../../ui/states";
 import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
@@ -22,14 +23,22 @@ export function AccountUsage({ range }: { range: string }) {
   const summary = useQuery({ ...query, enabled: !today, staleTime: 0 });
   const { error, refetch } = today ? overview : summary;
   const usage = today ? overview.data?.usage : summary.data;
-  if (usage) return <Summary {...usage} />;
   if (usage === null)
     return (
       <Card>
         <NoUsage />
       </Card>
     );
-  if (!error) return <Placeholder />;
+  if (usage || !error)
+    return (
+      <Held name="usage" height={420} outline={<Placeholder />}>
+        {usage && (
+          <div className="flex flex-col gap-4">
+            <Summary {...usage} />
+          </div>
+        )}
+      </Held>
+    );
   const offline = error instanceof RelayOfflineError;
   return (
     <Card>

@@ -5,7 +5,8 @@ import { call, on } from "../../native";
 import type { ProxyEvent } from "../../native/contract";
 import { Card } from "../../ui/Card";
 import { Badge } from "../../ui/Notice";
-import { Empty, Loading } from "../../ui/states";
+import { Held } from "../../ui/Held";
+import { Empty } from "../../ui/states";
 import { RequestRow } from "./RequestRow";
 import { mostShown, type Request, sentPlain, withEvent } from "./requests";
 
@@ -22,25 +23,28 @@ export function LiveRequests() {
         </div>
       }
     >
-      {!requests ? (
-        <Loading />
-      ) : requests.length === 0 ? (
-        <Empty icon={<Activity size={20} aria-hidden />} title={t("proxy.events.none")}>
-          {t("proxy.events.empty")}
-        </Empty>
-      ) : (
-        <>
-          <p className="-mt-2 mb-2 text-sm text-ink-faint">{t("proxy.row.footnote")}</p>
-          <ul className="divide-y divide-line">
-            {requests.map((request) => (
-              <RequestRow key={`${request.id} ${request.startedAtMs}`} request={request} />
-            ))}
-          </ul>
-        </>
-      )}
+      <Held name="requests" height={160}>
+        {requests ? <List requests={requests} /> : undefined}
+      </Held>
     </Card>
   );
 }
+
+const List = ({ requests }: { requests: Request[] }) =>
+  requests.length === 0 ? (
+    <Empty icon={<Activity size={20} aria-hidden />} title={t("proxy.events.none")}>
+      {t("proxy.events.empty")}
+    </Empty>
+  ) : (
+    <>
+      <p className="-mt-2 mb-2 text-sm text-ink-faint">{t("proxy.row.footnote")}</p>
+      <ul className="divide-y divide-line">
+        {requests.map((request) => (
+          <RequestRow key={`${request.id} ${request.startedAtMs}`} request={request} />
+        ))}
+      </ul>
+    </>
+  );
 
 /** Null until the older ones are read. */
 function useRequests(): Request[] | null {

@@ -158,6 +158,8 @@ std::optional<TransferThread> read_thread(const sqlite::Row& row, const CodexSid
 
 std::vector<TransferThread> list_codex_transfer_threads() {
     const auto codex_home = codex::codex_dir();
+    // Codex has never been used here.
+    if (!files::info(codex::state_db_path(codex_home))) return {};
     const auto database = open_state_db(codex_home);
     const auto sidebar = read_sidebar(codex_home);
     const auto home_folder = paths::home_folder();
