@@ -185,6 +185,22 @@ class CodexSessions(ServiceTest):
         self.eventually(lambda: self.providers(thread) == [name + " gpt-5.5"])
         self.go_on(thread)
 
+    def test_the_server_of_codexs_terminal_is_started_anew_to_let_its_conversations_go(self):
+        self.connect_codex()
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(self.work, "say: 3")
+            server = codex.process.pid
+            self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": server}))
+            calls = self.home / "calls"
+            self.write(".codex/packages/app-server-daemon/current/bin/codex", f"""#!/bin/sh
+                echo "$*" >>'{calls}'
+                [ "$3" = start ] || kill {server}
+                while [ -e /proc/{server}/fd/0 ]; do sleep 0.05; done
+            """).chmod(0o755)
+            self.korvel.call("clear_relay_config", providerId="custom")
+            self.eventually(lambda: self.providers(thread)[0].startswith("openai "))
+        self.eventually(lambda: calls.read_text() == "app-server daemon stop\napp-server daemon start\n")
+
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")
         threads = self.talk("one")

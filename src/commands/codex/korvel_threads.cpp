@@ -5,6 +5,8 @@
 #include "base/log.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/rollout/lifecycle.h"
+#include "commands/codex/terminal_server.h"
 
 namespace desktop_lib::commands::codex_migrate {
 
@@ -140,6 +142,44 @@ bool all_are_open(const std::vector<std::string>& threads) {
     return std::ranges::all_of(threads, [&](const auto& id) { return is_open(codex_home, id); });
 }
 
+bool any_works(const Path& codex_home, const std::vector<std::string>& ids) {
+    const auto database = thread_database(codex_home);
+    if (!database) return false;
+    const auto threads =
+        find_threads(*database, "id in (select value from json_each(?1))", {json::to_text(ids)});
+    return std::ranges::any_of(threads, [](const Thread& thread) {
+        const auto latest = codex_rollout::latest_lifecycle_event(thread.rollout_path, thread.id);
+        return latest && latest->event &&
+               latest->event->kind == codex_rollout::RolloutKind::task_started;
+    });
+}
+
+// Whether the terminal's server has one of them open and can be away for a moment.
+bool terminal_server_can_rest(const std::vector<std::string>& threads) {
+    const auto codex_home = codex::codex_dir();
+    auto held = threads_in_terminal_server(codex_home);
+    const auto waits = [&](const std::string& id) {
+        return std::ranges::find(threads, id) != threads.end();
+    };
+    if (std::ranges::none_of(held, waits)) return false;
+    // What works through a service that was switched off waits for it in vain.
+    if (!codex::relay_currently_applied()) std::erase_if(held, waits);
+    return !any_works(codex_home, held);
+}
+
+// Gives those that still have to wait.
+std::vector<std::string> look_again(std::vector<std::string> open) {
+    if (!all_are_open(open)) return settle_or_log();
+    try {
+        if (terminal_server_can_rest(open)) {
+            without_terminal_server(codex::codex_dir(), [&] { open = settle_or_log(); });
+        }
+    } catch (const Failure& failure) {
+        log_line("[codex-threads] {}", failure.message());
+    }
+    return open;
+}
+
 }  // namespace
 
 void remember_adopted(const Path& codex_home, const std::vector<Move>& moves) {
@@ -158,9 +198,7 @@ Task<void> follow_codex() {
         auto open = co_await blocking(settle_or_log);
         while (!open.empty()) {
             co_await sleep_for(pause);
-            if (!co_await blocking([&] { return all_are_open(open); })) {
-                open = co_await blocking(settle_or_log);
-            }
+            open = co_await blocking([&] { return look_again(open); });
         }
     }
 }

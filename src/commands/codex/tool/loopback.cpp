@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/program.h"
 #include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/network/network_proxy/system_settings.h"
@@ -13,8 +14,6 @@ namespace desktop_lib::commands::codex {
 namespace {
 
 constexpr std::string_view address = "127.0.0.1", name = "localhost";
-
-using Variables = std::map<std::string, std::string, std::less<>>;
 
 Variables own_environment() {
     Variables variables;
@@ -32,17 +31,7 @@ std::vector<Variables> running_environments() {
         std::error_code not_ours;
         const auto program = std::filesystem::read_symlink(process / "exe", not_ours);
         if (not_ours || program.filename() != "codex") continue;
-        Variables variables;
-        try {
-            const auto content = files::read(process / "environ");
-            for (const auto entry : text::split(content, std::string_view("\0", 1))) {
-                const auto name = entry.substr(0, entry.find('='));
-                variables[std::string(name)] =
-                    entry.substr(std::min(name.size() + 1, entry.size()));
-            }
-        } catch (const SystemFailure&) {
-            continue;  // It has ended.
-        }
+        auto variables = environment_of(process);
         const auto chosen = variables.find("CODEX_HOME");
         const auto home =
             chosen == variables.end() ? Path(variables["HOME"]) / ".codex" : Path(chosen->second);

@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "base/process.h"
+#include "base/program.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -60,6 +61,8 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
     std::filesystem::copy_file("/bin/sleep", home / "codex");
     process::Child running({home / "codex", {"60"}, {{"http_proxy", "http://proxy:3128"}}},
                            process::Stdio::null, process::Stdio::null, process::Stdio::null);
+    // The system shows a program's variables only a moment after its start.
+    while (environment_of(fmt::format("/proc/{}", running.id())).empty()) std::this_thread::yield();
     REQUIRE(codex_detour());
     CHECK(codex_detour()->line == usual);
 }
