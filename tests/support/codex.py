@@ -9,6 +9,7 @@ import json
 import pathlib
 import subprocess
 import threading
+import time
 
 from korvel import patience
 
@@ -76,8 +77,13 @@ class AppServer:
 
     def say(self, thread, *input):
         """One turn, to its end."""
-        self.start_turn(thread, *input)
-        turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
+        for _ in range(50):
+            self.start_turn(thread, *input)
+            turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
+            # Seldom, while Codex takes over a changed configuration, it refuses a turn with these words.
+            if "network policy is unavailable" not in str(turn.get("error")):
+                break
+            time.sleep(0.1)
         assert turn["status"] == "completed", turn
 
     def wait_for(self, wanted):
