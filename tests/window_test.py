@@ -185,10 +185,16 @@ class Tray(DesktopTest, WindowTest):
         [(_, [path])] = self.eventually(lambda: watcher.GetMethodCalls("RegisterStatusNotifierItem"))
         bus = self.get_dbus()
         names = bus.get_object("org.freedesktop.DBus", "/org/freedesktop/DBus")
-        owner = next(name for name in bus.list_names() if name.startswith(":")
-                     and names.GetConnectionUnixProcessID(name) == self.window.process.pid)
-        title = bus.get_object(owner, path).Get("org.kde.StatusNotifierItem", "Title",
-                                                dbus_interface=dbus.PROPERTIES_IFACE)
+
+        def title_of(name):
+            # Of the program's connections one has the tray, others may never answer.
+            with contextlib.suppress(dbus.DBusException):
+                if name.startswith(":") and names.GetConnectionUnixProcessID(name) == self.window.process.pid:
+                    return bus.get_object(name, path, introspect=False).Get(
+                        "org.kde.StatusNotifierItem", "Title", dbus_interface=dbus.PROPERTIES_IFACE, timeout=5)
+
+        owner, title = self.eventually(lambda: next(
+            ((name, title) for name in bus.list_names() if (title := title_of(name))), None))
         self.assertEqual(title, "Korvel · 服务未开启")
 
         menu = dbus.Interface(bus.get_object(owner, path + "/Menu"), "com.canonical.dbusmenu")
