@@ -168,8 +168,9 @@ bool terminal_server_can_rest(const std::vector<std::string>& threads) {
 }
 
 // Gives those that still have to wait.
-std::vector<std::string> look_again(std::vector<std::string> open) {
+std::vector<std::string> look_again(std::vector<std::string> open, bool at_terminal_server) {
     if (!all_are_open(open)) return settle_or_log();
+    if (!at_terminal_server) return open;
     try {
         if (terminal_server_can_rest(open)) {
             without_terminal_server(codex::codex_dir(), [&] { open = settle_or_log(); });
@@ -196,9 +197,11 @@ Task<void> follow_codex() {
     for (;;) {
         co_await some_are_open().wait();
         auto open = co_await blocking(settle_or_log);
-        while (!open.empty()) {
+        for (int look = 0; !open.empty(); ++look) {
             co_await sleep_for(pause);
-            open = co_await blocking([&] { return look_again(open); });
+            // Whether it works stands in files that may be long: that is asked every five seconds.
+            const bool at_terminal_server = look % 20 == 0;
+            open = co_await blocking([&] { return look_again(open, at_terminal_server); });
         }
     }
 }
