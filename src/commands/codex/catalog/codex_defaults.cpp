@@ -1,11 +1,11 @@
 #include "commands/codex/catalog/codex_defaults.h"
-#include "commands/codex/tool/program.h"
 
 #include "base/log.h"
 #include "base/text.h"
 #include "bridge/request_write.h"
 #include "commands/codex/catalog/source.h"
 #include "commands/codex/home.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_defaults {
 
