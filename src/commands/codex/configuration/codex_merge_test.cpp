@@ -31,7 +31,7 @@ TEST_CASE("an edit may not lose what is not its own") {
         {"", "[a]\n[a]\n[a]\n", "有 2 个重复的表头"},
         {"", "[[a]]\n[[a]]\n", ""},
         {"x = '''\n[gone]\ny = \"\"\"\n'''\nz = 1", "x = 0\nz = 1", ""},
-        {"", "a = \n", "生成的配置无法解析：第 1 行第 5 个字符：这里应当是一个值；文字需要加引号"},
+        {"", "a = \n", "生成的配置无法解析：第 1 行第 5 个字符：这里应当是一个值；文字需要加英文引号"},
         {"[model_providers.custom.http_headers]\n", "", ""},
         {"model_providers.custom.env_key = 'X'\n", "", ""},
         {"[model_providers.custom]\n", "", "有 1 个配置段没能保留下来"},
