@@ -23,7 +23,7 @@ export async function checkReadiness(): Promise<Readiness> {
     const { paths, officialAppInstalled, remedy } = await call("list_codex_spawn_candidates");
     const [codexPath = null] = paths;
     if (!codexPath) {
-      const reason = officialAppInstalled ? t("zelvo.ready.openFirst") : t("zelvo.ready.noCodex");
+      const reason = t(officialAppInstalled ? "zelvo.ready.openFirst" : "zelvo.ready.noCodex");
       return failed("not_installed", reason, { remedy });
     }
     if (!korvelService.isActive())
