@@ -159,14 +159,10 @@ export function diagnosticsOf(snapshot: Snapshot, link: Link, appVersion: string
         (expected ? t("codexConfig.report.expected", { expected }) : "") +
         (actual ? t("codexConfig.report.actual", { actual }) : ""),
     ),
-<<<<<<< HEAD
-    ...(snapshot.fault ? [`错误: ${snapshot.fault}`] : []),
-    ...env.filter(({ set }) => set).map(({ key, value }) => `环境变量 ${key}: ${value ?? ""}`),
-=======
+    ...(snapshot.fault ? [`  - ${snapshot.fault}`] : []),
     ...env
       .filter(({ set }) => set)
       .map(({ key, value }) => t("codexConfig.report.variable", { key, value: value ?? "" })),
->>>>>>> main
     ...file("config.toml", config),
     ...file("auth.json", auth),
   ].join("\n");

@@ -23,7 +23,7 @@ export const snapshotQuery = queryOptions({
 const findFault = () =>
   call("list_codex_projects").then(
     () => undefined,
-    (error) => /第 \d+ 行.*/.exec(textOf(error))?.[0],
+    (error) => /: (.*)/.exec(textOf(error))?.[1],
   );
 
 /** The models that Codex offers with this configuration. */
