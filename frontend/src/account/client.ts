@@ -99,7 +99,7 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   if (!(last instanceof RouteFailure)) return answered(last);
   noteAnswer(false);
 
-  const message = last.reason === "timeout" ? "请求中转站超时" : "无法连接中转站";
+  const message = t(last.reason === "timeout" ? "request.timeout" : "request.unreachable");
   report({ kind: "network", message, path, method: outgoing.method });
   throw new RelayOfflineError();
 }
@@ -128,7 +128,7 @@ function read<Answer>(
   if (ok) {
     const needed = needs?.split(".").reduce((value, name) => value?.[name], parsed);
     if (needs ? needed != null : parsed !== undefined || !body) return parsed as Answer;
-    report({ kind: "parse", message: `响应不是合法 JSON ${method} ${path}`, status, path, method });
+    report({ kind: "parse", message: t("request.notJson", { method, path }), status, path, method });
     const detail = body.slice(0, 500);
     throw new ApiError(t("error.unexpected"), {
       kind: "parse",
@@ -142,7 +142,7 @@ function read<Answer>(
 
   const { code = `http_${status}`, message } = parsed?.error ?? {};
   if (token && token === session.get().current?.token && endedSession[status]?.includes(code)) {
-    report({ kind: "auth", message: `会话失效,自动登出(${code})`, code, status, path, method });
+    report({ kind: "auth", message: t("request.signedOut", { code }), code, status, path, method });
     refusedToken.set(token);
   }
   const business = status >= 400 && status < 500 && message;
