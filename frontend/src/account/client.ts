@@ -97,7 +97,7 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   if (!(last instanceof RouteFailure)) return answered(last);
   noteAnswer(false);
 
-  const message = last.reason === "timeout" ? "请求中转站超时" : "无法连接中转站";
+  const message = t(last.reason === "timeout" ? "request.timeout" : "request.unreachable");
   report({ kind: "network", message, path, method: outgoing.method });
   throw new RelayOfflineError();
 }
@@ -119,7 +119,7 @@ function read<Answer>({ status, ok, body }: Incoming, method: string, path: stri
   const parsed = parse(body);
   if (ok) {
     if (parsed !== undefined || !body) return parsed as Answer;
-    report({ kind: "parse", message: `响应不是合法 JSON ${method} ${path}`, status, path, method });
+    report({ kind: "parse", message: t("request.notJson", { method, path }), status, path, method });
     const detail = body.slice(0, 500);
     throw new ApiError(t("error.unexpected"), {
       kind: "parse",
@@ -133,7 +133,7 @@ function read<Answer>({ status, ok, body }: Incoming, method: string, path: stri
 
   const { code = `http_${status}`, message } = parsed?.error ?? {};
   if (token && token === session.get().current?.token && endedSession[status]?.includes(code)) {
-    report({ kind: "auth", message: `会话失效,自动登出(${code})`, code, status, path, method });
+    report({ kind: "auth", message: t("request.signedOut", { code }), code, status, path, method });
     refusedToken.set(token);
   }
   const business = status >= 400 && status < 500 && message;

@@ -4,6 +4,7 @@ import { report } from "../account/reporter";
 import type { EndpointChange } from "../account/routes/client";
 import { CodexButton } from "../codex/CodexButton";
 import { useCodexHost } from "../codex/target";
+import { t } from "../i18n";
 import { appDialog, listenForRequests, place } from "../navigation";
 import { MenuPrompt } from "../service/MenuPrompt";
 import { ServiceDialogs } from "../service/ServiceDialogs";
@@ -101,7 +102,7 @@ function reportRouteChanges() {
   const handle = (event: Event) => {
     const { kind, originChanged, reason } = (event as CustomEvent<EndpointChange>).detail;
     if (!originChanged) return;
-    const message = kind === "backup" ? "已切换到备用接入点" : "已切回主接入点";
+    const message = t(kind === "backup" ? "route.onBackup" : "route.onPrimary");
     report({ kind: "network", message, detail: reason });
   };
   window.addEventListener("korvel:api-endpoint-changed", handle);

@@ -1,5 +1,6 @@
 import { request } from "../account/client";
 import { mayNotify } from "../desktop/notifications";
+import { t } from "../i18n";
 import { call, on } from "../native";
 import type { NotificationTarget } from "../native/contract";
 import { openFromOutside, type ViewKey } from "../navigation";
@@ -25,7 +26,7 @@ export function followNotifications(mayManageBilling: () => boolean): () => void
         await call("acknowledge_notification_activation", { id: click.id });
       }
     } catch (error) {
-      console.error("[notify] 通知导航失败", error);
+      console.error(t("notify.clickFailed"), error);
     } finally {
       running = false;
     }
@@ -101,6 +102,6 @@ async function notifyOf({ id, title, message, workspaceId }: TeamMessage) {
     await call("notify_system", { title, body: message, target: { view: "team", workspaceId } });
     seen.add(id);
   } catch (error) {
-    console.error("[notify] 系统通知发送失败", error);
+    console.error(t("notify.failed"), error);
   }
 }

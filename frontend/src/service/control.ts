@@ -93,7 +93,7 @@ class ServiceControl {
         ...transition,
         write: (run) =>
           transition.write(async () => {
-            if (!stillWanted()) throw new Problem("本次请求已结束，请检查服务当前状态后再操作。");
+            if (!stillWanted()) throw new Problem(t("service.requestEnded"));
             return run();
           }),
       };
@@ -242,7 +242,7 @@ class ServiceControl {
       call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),
     );
     const { running, port, localToken, generation } = proxy;
-    if (!running || !port || !localToken) throw new Problem("本地高速通道启动失败,请重试");
+    if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));
     localStorage.setItem(rules.portKey, String(port));
 
     const config = {

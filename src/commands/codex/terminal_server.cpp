@@ -4,10 +4,9 @@
 #include "base/json/json.h"
 #include "base/process.h"
 #include "base/program.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_migrate {
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -48,7 +47,7 @@ void without_terminal_server(const Path& codex_home, const std::function<void()>
     process::Command command{codex_home / "packages/app-server-daemon/current/bin/codex"};
     for (auto& [name, value] : environment_of(*process)) command.environment[name] = value;
     command.arguments = {"app-server", "daemon", "stop"};
-    if (!process::run(command, 10s).exit.succeeded()) {
+    if (!process::run(command, codex::time_to_answer).exit.succeeded()) {
         throw Failure("the terminal's server doesn't stop");
     }
     work();

@@ -164,6 +164,8 @@ const texts = {
   "cleanup.done": "已清理 {count} 条聊天,回收 {size}。",
   "cleanup.stopped": "已停止。本次清理了 {count} 条聊天,回收 {size}。",
   "cleanup.partly": "本次已清理 {count} 条聊天,回收 {size}。",
+
+  "sessions.at": "{year}年{month}月{day}日 {time}",
 } as const;
 
 export default texts;

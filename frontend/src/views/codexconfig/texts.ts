@@ -73,6 +73,20 @@ const texts = {
   "codexConfig.plan.otherProviders": "其他供应商",
   "codexConfig.plan.otherSettings": "其他设置",
   "codexConfig.plan.sessions": "会话记录",
+
+  "codexConfig.report": `Korvel Codex 配置诊断
+版本: {version}
+目录: {folder}
+供应商: {provider}
+地址: {address}（{link}）
+密钥: {key}
+状态: {level}（{source}）`,
+  "codexConfig.report.none": "无",
+  "codexConfig.report.hasKey": "有",
+  "codexConfig.report.expected": " 应为 {expected}",
+  "codexConfig.report.actual": " 实为 {actual}",
+  "codexConfig.report.variable": "环境变量 {key}: {value}",
+  "codexConfig.report.truncated": "（已截断）",
 } as const;
 
 export default texts;

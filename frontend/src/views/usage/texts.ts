@@ -134,6 +134,8 @@ const texts = {
   "proxy.fail.rejected.hint": "服务器不接受这次请求。请换个模型或说法；反复出现时，请联系客服。",
   "proxy.fail.unknown.reason": "未知错误",
   "proxy.fail.unknown.hint": "请重试。反复出现时，请联系客服。",
+
+  "usage.weekdays": "日一二三四五六",
 } as const;
 
 export default texts;

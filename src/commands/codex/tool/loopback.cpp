@@ -32,9 +32,8 @@ std::vector<Variables> running_environments() {
         const auto program = std::filesystem::read_symlink(process / "exe", not_ours);
         if (not_ours || program.filename() != "codex") continue;
         auto variables = environment_of(process);
-        const auto chosen = variables.find("CODEX_HOME");
-        const auto home =
-            chosen == variables.end() ? Path(variables["HOME"]) / ".codex" : Path(chosen->second);
+        Path home = variables["CODEX_HOME"];
+        if (home.empty()) home = Path(variables["HOME"]) / ".codex";
         if (paths::same(home, codex_dir())) found.push_back(std::move(variables));
     }
     return found;

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "commands/codex/configuration/auth.h"
-#include "commands/codex/configuration/relay.h"
+#include "commands/codex/relay/relay.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::custom_relay {

@@ -14,6 +14,7 @@
 #include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/loopback.h"
+#include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
 #include "commands/zelvo/remote/origin_proxy.h"
@@ -135,9 +136,9 @@ auto started(Start start) {
 
 // Older ones serve everybody who works on this machine, and so run his commands as our user.
 void check_asks_for_token(const Path& program) {
-    using namespace std::chrono_literals;
-    const auto help =
-        started([&] { return process::run(command_of(program, {"app-server", "--help"}), 10s); });
+    const auto help = started([&] {
+        return process::run(command_of(program, {"app-server", "--help"}), codex::time_to_answer);
+    });
     if (!help.output.contains("--ws-token-sha256")) {
         throw Failure(
             "这台电脑上的 Codex 版本过旧，不能安全地执行手机任务。请在终端运行 codex update，"

@@ -1,4 +1,4 @@
-#include "commands/codex/configuration/relay.h"
+#include "commands/codex/relay/relay.h"
 
 #include "base/files.h"
 #include "base/log.h"
@@ -108,6 +108,23 @@ void finish_clearing() {
         log_line("[codex] a key of the service stays in auth.json: {}", failure.message());
     }
     codex_migrate::settle_threads();
+}
+
+void on_start(App& app) {
+    app.background().start(codex_migrate::follow_codex());
+    app.background().start_blocking([&app] {
+        finish_clearing();
+        retire_stale_top_keys_on_startup(app);
+    });
+}
+
+void add_relay_commands(Commands& commands) {
+    commands.in_background("apply_relay_config", apply_relay_config, "config");
+    commands.lost_job_text("apply_relay_config", "配置写入任务失败: {}");
+    commands.in_background("clear_relay_config", clear_relay_config, "providerId");
+    commands.lost_job_text("clear_relay_config", "清理任务失败: {}");
+    commands.in_background("read_relay_status", read_status);
+    commands.lost_job_text("read_relay_status", "读取当前工具状态任务失败: {}");
 }
 
 }  // namespace desktop_lib::commands::codex

@@ -5,7 +5,6 @@
 // Codex's configuration, as pages read and change it.
 namespace desktop_lib::commands::codex {
 
-void on_start(App& app);
 void add_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::codex

@@ -4,8 +4,7 @@
 #include "commands/workbuddy/ledger.h"
 #include "net/runtime.h"
 
-// What the commands and the endpoint share: our settings, who is signed in, and the listener on
-// loopback that WorkBuddy sends its requests to.
+// What the commands and the endpoint share: our settings, and who is signed in.
 namespace desktop_lib::commands::workbuddy {
 
 struct Account {
@@ -71,19 +70,10 @@ Guarded<Active>& active();
 // Held by each command while it looks at the settings, the listener and WorkBuddy's files.
 TaskMutex& command_lock();
 
-// These need the lock. The port is 0 until the first start.
-std::uint16_t listener_port();
-// Starts the listener unless it runs, and gives the settings its port. Blocks.
-void ensure_listener(App& app, Settings& settings);
-
 // Fails with a sentence for the user.
 void check_owner(const std::string& owner_user_id);
 // The session, when it is this user's.
 Task<Active> current_session(std::string owner_user_id);
 inline constexpr auto other_session_text = "登录账号已变化，请重新登录后操作。";
-
-// Who uses WorkBuddy from now on; nobody without an owner.
-Task<void> workbuddy_session(App& app, std::optional<std::string> owner_user_id,
-                             std::optional<std::string> session_token);
 
 }  // namespace desktop_lib::commands::workbuddy

@@ -1,4 +1,4 @@
-#include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/relay/relay_config.h"
 
 #include "base/files.h"
 #include "base/log.h"
@@ -233,16 +233,6 @@ void retire_stale_top_keys_on_startup(App& app) {
                                 ? fmt::format("配置校验未通过({}),未做任何改动", error.cause)
                                 : error.message();
         log_line("清理存量顶层键失败（不影响使用）: {}", reason);
-    }
-}
-
-bool relay_currently_applied() {
-    try {
-        const auto config = codex_config::read();
-        const auto provider = config ? config->root()["model_provider"].string() : std::nullopt;
-        return provider && codex_merge::config_written_by(*config, *provider) == writer;
-    } catch (const Failure&) {
-        return false;
     }
 }
 

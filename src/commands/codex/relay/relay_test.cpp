@@ -1,4 +1,4 @@
-#include "commands/codex/configuration/relay.h"
+#include "commands/codex/relay/relay.h"
 
 #include <doctest/doctest.h>
 
