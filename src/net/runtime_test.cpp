@@ -162,10 +162,18 @@ TEST_CASE("tasks neither wait for each other's worker nor for files") {
 }
 
 TEST_CASE("work for which the system gives no thread is either done later or refused") {
-    pthread_attr_t usual, refused;
-    REQUIRE(pthread_getattr_default_np(&usual) == 0);
-    pthread_attr_init(&refused);
-    pthread_attr_setstacksize(&refused, std::size_t{1} << 46);
+    // New threads get a stack for which no machine has room.
+    struct NoThreads {
+        NoThreads() {
+            REQUIRE(pthread_getattr_default_np(&usual) == 0);
+            pthread_attr_t refused;
+            pthread_attr_init(&refused);
+            pthread_attr_setstacksize(&refused, std::size_t{1} << 46);
+            REQUIRE(pthread_setattr_default_np(&refused) == 0);
+        }
+        ~NoThreads() { pthread_setattr_default_np(&usual); }
+        pthread_attr_t usual;
+    };
 
     std::array<std::atomic<int>, 300> outcomes{};
     const auto work = [](auto& outcome) -> Task<void> {
@@ -178,14 +186,14 @@ TEST_CASE("work for which the system gives no thread is either done later or ref
             ++outcome;
         }
     };
-    REQUIRE(pthread_setattr_default_np(&refused) == 0);
-    CHECK_THROWS_AS(std::thread([] {}).join(), std::system_error);
+    auto& workers = runtime();
     {
+        const NoThreads now;
+        CHECK_THROWS_AS(std::thread([] {}).join(), std::system_error);
         std::vector<Running> tasks;
-        for (auto& outcome : outcomes) tasks.push_back(runtime().start(work(outcome)));
+        for (auto& outcome : outcomes) tasks.push_back(workers.start(work(outcome)));
         for (auto& task : tasks) CHECK(task.wait(patience));
     }
-    pthread_setattr_default_np(&usual);
     CHECK(std::ranges::all_of(outcomes, [](const auto& outcome) { return outcome == 1; }));
 }
 
