@@ -233,6 +233,8 @@ void add_commands(Commands& commands) {
     commands.in_background("restart_codex_app",
                            [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.lost_job_text("restart_codex_app", "重启任务失败: {}");
+    commands.in_background("zelvo_restart_codex_app_server",
+                           [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.in_background("check_codex_app_update", check_update);
     commands.lost_job_text("check_codex_app_update", "检查更新任务失败: {}");
     commands.in_background(
