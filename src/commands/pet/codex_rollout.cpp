@@ -6,7 +6,7 @@
 #include "base/times.h"
 #include "commands/codex/home.h"
 #include "commands/codex/rollout/conversation.h"
-#include "commands/pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
 
 namespace desktop_lib::codex_rollout {
 

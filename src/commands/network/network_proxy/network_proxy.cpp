@@ -10,7 +10,7 @@
 #include "bridge/cli_requests.h"
 #include "commands/network/network_proxy/pac_bridge.h"
 #include "commands/network/network_proxy/system_settings.h"
-#include "commands/network/network_route/network_route.h"
+#include "commands/network/state_path.h"
 
 namespace desktop_lib::commands::network_proxy {
 

@@ -10,6 +10,7 @@
 #include "base/guarded.h"
 #include "base/paths.h"
 #include "base/process.h"
+#include "base/processes.h"
 #include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
@@ -18,7 +19,6 @@
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
 #include "commands/zelvo/remote/origin_proxy.h"
-#include "commands/zelvo/remote/processes.h"
 #include "net/gatekeeper.h"
 
 namespace desktop_lib::commands::remote {
@@ -211,7 +211,7 @@ struct AppServer::Impl {
     void open_door() {
         const auto admit = [this](const std::string& head) { return this->admit(head); };
         const auto server_port = [this] {
-            const bool listens = listens_at(codex.id(), port.number());
+            const bool listens = processes::listens_at(codex.id(), port.number());
             return listens ? std::optional(port.number()) : std::nullopt;
         };
         try {
@@ -238,7 +238,7 @@ AppServer& AppServer::operator=(AppServer&&) noexcept = default;
 AppServer::~AppServer() = default;
 
 bool AppServer::is_running() const {
-    return !impl_->codex.has_ended() && !is_ending(impl_->codex.id());
+    return !impl_->codex.has_ended() && !processes::is_ending(impl_->codex.id());
 }
 
 AppServerEndpoint AppServer::endpoint() const {

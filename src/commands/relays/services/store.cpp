@@ -1,4 +1,4 @@
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 
 #include "base/files.h"
 #include "base/log.h"

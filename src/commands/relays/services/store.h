@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "bridge/app.h"
-#include "commands/relays/provider_oauth/binding.h"
+#include "commands/relays/account_binding.h"
 
 // The relay services that users add themselves, kept in "custom-relay.json". Nothing stays in
 // memory: every call reads the file anew. All of this blocks.
@@ -29,8 +29,6 @@ struct CustomRelayService {
         json::defaulted("slugKey", &CustomRelayService::slug_key),
     };
 };
-
-inline constexpr std::size_t most_services = 10;
 
 // What one signed-in user has.
 struct CustomRelayAccount {
