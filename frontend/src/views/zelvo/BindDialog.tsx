@@ -70,9 +70,7 @@ export function BindDialog({ onClose }: { onClose: () => void }) {
             ) : (
               <Spinner />
             )}
-            {expired && (
-              <span className="absolute font-medium text-[#171717]">{t("remote.bind.expired")}</span>
-            )}
+            {expired && <div className="absolute font-medium text-[#171717]">{t("remote.bind.expired")}</div>}
           </div>
         )}
         {error || expired ? (
