@@ -78,7 +78,7 @@ export function BindDialog({ onClose }: { onClose: () => void }) {
             {t("remote.bind.again")}
           </Button>
         ) : (
-          <p role="status" className="h-8 tabular-nums">
+          <p role={data ? "timer" : "status"} className="h-8 tabular-nums">
             {data ? t("remote.bind.left", { time: clock(leftMs) }) : t("remote.bind.making")}
           </p>
         )}
