@@ -11,6 +11,7 @@
 #include "base/process.h"
 #include "support/disk_watch.h"
 #include "support/full_disk.h"
+#include "support/patience.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -193,7 +194,7 @@ TEST_CASE("a lock keeps others out until it is given back, even when a child liv
             std::this_thread::sleep_for(30ms);
             held.reset();
         });
-        CHECK(files::Lock::take(path, 5s));
+        CHECK(files::Lock::take(path, patience));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
@@ -208,5 +209,5 @@ TEST_CASE("a zero byte can't hide which file a path names") {
     CHECK(!paths::leads_inside(hidden, home.path()));
     CHECK_THROWS_AS(files::read(hidden), SystemFailure);
     CHECK_THROWS_AS(files::remove_file(hidden), SystemFailure);
-    CHECK_THROWS_AS(process::run({"cat", {hidden}}, 5s), SystemFailure);
+    CHECK_THROWS_AS(process::run({"cat", {hidden}}, patience), SystemFailure);
 }

@@ -52,6 +52,8 @@ interface Options {
   /** Whose request it is: the signed-in user's, nobody's, or that of the given token. */
   as?: "user" | "nobody" | { token: string };
   timeoutMs?: number;
+  /** What the answer must have, as "account.balance": the page can't be drawn without it. */
+  needs?: string;
 }
 
 /** Asks the vendor's account service; the path is relative to the route in use. */
@@ -73,7 +75,7 @@ export async function request<Answer = unknown>(
     body: body && JSON.stringify(body),
     timeoutMs,
   });
-  return read(answer, method, path, token);
+  return read(answer, method, path, token, options.needs);
 }
 
 async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> & { method: string }) {
@@ -115,10 +117,17 @@ const endedSession: Record<number, string[]> = {
   403: ["device_mismatch"],
 };
 
-function read<Answer>({ status, ok, body }: Incoming, method: string, path: string, token?: string): Answer {
+function read<Answer>(
+  { status, ok, body }: Incoming,
+  method: string,
+  path: string,
+  token?: string,
+  needs?: string,
+): Answer {
   const parsed = parse(body);
   if (ok) {
-    if (parsed !== undefined || !body) return parsed as Answer;
+    const needed = needs?.split(".").reduce((value, name) => value?.[name], parsed);
+    if (needs ? needed != null : parsed !== undefined || !body) return parsed as Answer;
     report({ kind: "parse", message: t("request.notJson", { method, path }), status, path, method });
     const detail = body.slice(0, 500);
     throw new ApiError(t("error.unexpected"), {

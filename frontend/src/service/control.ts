@@ -235,8 +235,13 @@ class ServiceControl {
 
   /** Starts the proxy, or supplies the running one anew, and points Codex at it. */
   private async connect(operation: Operation) {
-    const relay = withActiveRoute(await readRelayConfig());
     const upstream = await chosenUpstream();
+    const answer = await readRelayConfig().catch((error) => {
+      // Whom the user has chosen may answer while Korvel's service doesn't: its last word will do.
+      if (upstream && this.relay) return this.relay;
+      throw error;
+    });
+    const relay = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
     const proxy = await operation.write(() =>
       call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),

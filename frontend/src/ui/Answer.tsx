@@ -10,6 +10,8 @@ interface Props<Data> {
   query: UseQueryResult<Data>;
   /** What can't be shown when reading fails. */
   failed: string;
+  /** Another way out than trying again: a button. */
+  instead?: ReactNode;
   /** What stands there while the service can't be reached. */
   offline?: string;
   /** Given where something stands below, which would jump. */
@@ -18,13 +20,17 @@ interface Props<Data> {
 }
 
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
-export function Answer<Data>({ query, failed, offline, held, children }: Props<Data>) {
+export function Answer<Data>({ query, failed, instead, offline, held, children }: Props<Data>) {
   const { data, error } = query;
   const toldAbove = error instanceof Problem && error.toldAbove;
   if (data === undefined && toldAbove)
     return <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>;
   if (data === undefined && error)
-    return <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()} />;
+    return (
+      <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()}>
+        {instead}
+      </Failed>
+    );
 
   const shown = data !== undefined && (
     <>

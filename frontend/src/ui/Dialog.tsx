@@ -19,8 +19,8 @@ interface Props {
   children?: ReactNode;
 }
 
-/** How many dialogs lie over the page. */
-export const openDialogs = new Watched(0);
+/** Those that lie over the page, the uppermost last. Nothing outside of it can be clicked. */
+export const openDialogs = new Watched<readonly HTMLDialogElement[]>([]);
 
 /** How each of them is closed, in the order in which they appeared. */
 const closers = new Set<{ current: (() => void) | undefined }>();
@@ -48,12 +48,12 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
     element.showModal();
     element.focus();
     begun.current = false;
-    openDialogs.set(openDialogs.get() + 1);
+    openDialogs.set([...openDialogs.get(), element]);
     closers.add(closer);
     return () => {
       closers.delete(closer);
       element.close();
-      openDialogs.set(openDialogs.get() - 1);
+      openDialogs.set(openDialogs.get().filter((other) => other !== element));
     };
   }, []);
   useLayoutEffect(() => {

@@ -1,5 +1,6 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen, within } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import { Dialog } from "./Dialog";
 import { toast, Toasts } from "./toasts";
 
 test("a toast goes after a while, but not from under the pointer; a failure stays until it is closed", () => {
@@ -23,4 +24,23 @@ test("a toast goes after a while, but not from under the pointer; a failure stay
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("failures can be closed while a dialog is open, and none gives way to others", () => {
+  const failures = ["一", "二", "三", "四"].map((name) => `打不开文件${name}`);
+  const { rerender } = render(<Toasts />);
+  act(() => failures.forEach((text) => toast(text, "danger")));
+  rerender(
+    <>
+      <Toasts />
+      <Dialog title="手机号" />
+    </>,
+  );
+  // Whatever is outside of an open dialog can't be clicked.
+  const inDialog = within(screen.getByRole("dialog"));
+  for (const text of failures) {
+    inDialog.getByText(text);
+    fireEvent.click(inDialog.getAllByLabelText("关闭")[0]!);
+  }
+  expect(screen.queryByLabelText("关闭")).toBeNull();
 });

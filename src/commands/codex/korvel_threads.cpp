@@ -4,7 +4,7 @@
 #include "base/json/records.h"
 #include "base/log.h"
 #include "commands/codex/configuration/codex_config.h"
-#include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/rollout/lifecycle.h"
 #include "commands/codex/terminal_server.h"
 

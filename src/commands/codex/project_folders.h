@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/json/records.h"
+#include "bridge/commands.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -23,5 +23,7 @@ struct ProjectFolder {
 // The folders that Codex's app shows, in its order; without the app those in "config.toml", by
 // name. Each once, and only what still exists. Blocks. Fails when "config.toml" is broken.
 std::vector<ProjectFolder> project_folders();
+
+void add_project_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::codex

@@ -31,6 +31,7 @@ export function RoutesCard() {
   const { manualId } = preferences;
   const all = routesOf(preferences);
   const inUse = all.find((route) => originOf(route) === state.origin);
+  const main = all.find((route) => route.primary)!;
   const button = { disabled: act.isPending };
   return (
     <Card
@@ -60,7 +61,14 @@ export function RoutesCard() {
       {inUse && !inUse.primary && !manualId && (
         <Notice className="mb-3">
           <strong className="font-medium">{t("conn.endpoint.backupTitle")}</strong>
-          <p>{t("conn.endpoint.backupDesc")}</p>
+          {/* Also the main one may answer, but more slowly. */}
+          <p>
+            {t(
+              measurements[originOf(main)]?.ms != null
+                ? "conn.endpoint.backupFaster"
+                : "conn.endpoint.backupDesc",
+            )}
+          </p>
         </Notice>
       )}
       <div className="divide-y divide-line">

@@ -5,7 +5,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "bridge/embedded.h"
-#include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/configuration/relay_status.h"
 #include "commands/proxy/codex_http_proxy/server.h"
 
 namespace desktop_lib::commands::tray {

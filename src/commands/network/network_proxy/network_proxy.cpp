@@ -7,10 +7,10 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
-#include "bridge/request_write.h"
+#include "bridge/cli_requests.h"
 #include "commands/network/network_proxy/pac_bridge.h"
 #include "commands/network/network_proxy/system_settings.h"
-#include "commands/network/network_route/network_route.h"
+#include "commands/network/state_path.h"
 
 namespace desktop_lib::commands::network_proxy {
 
@@ -109,8 +109,8 @@ ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& 
     const ProxyPreference preference{mode};
     {
         const std::scoped_lock lock(preference_lock());
-        automation::with_request_write(cli_request_id,
-                                       [&] { save_preference(path(), preference); });
+        cli_requests::with_request_write(cli_request_id,
+                                         [&] { save_preference(path(), preference); });
     }
     app.emit(proxy_changed, preference);
     return preference;

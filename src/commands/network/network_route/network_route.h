@@ -1,7 +1,5 @@
 #pragma once
 
-#include <filesystem>
-
 #include "bridge/commands.h"
 #include "net/http_client.h"
 
@@ -78,9 +76,6 @@ struct RouteState {
 };
 
 inline constexpr Event<RouteState> route_changed{"desktop-network-route-changed"};
-
-// Where the state is kept. Creates nothing.
-std::filesystem::path state_path();
 
 // Takes over the saved state at the start. Never fails.
 void on_start(App& app);

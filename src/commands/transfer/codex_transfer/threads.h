@@ -8,7 +8,7 @@
 #include "base/sqlite.h"
 #include "chat-transfer/conversation.h"
 #include "commands/codex/home.h"
-#include "commands/zelvo/zelvo_codex/rollout.h"
+#include "commands/zelvo/projection/rollout.h"
 
 // Reads Codex's threads as conversations that can travel. Changes nothing of Codex's.
 namespace desktop_lib::commands::codex_transfer {
