@@ -98,7 +98,9 @@ void keep_awake(bool system, bool display) {
             if (system && !held.system) taken.system = std::make_unique<SystemAwake>();
             if (display && !held.display) taken.display = std::make_unique<DisplayAwake>();
         } catch (const Failure& failure) {
-            throw Failure(fmt::format("当前系统无法阻止自动睡眠：{}", failure.message()));
+            log_line("[power] the system may sleep: {}", failure.message());
+            throw Failure(
+                "当前系统无法阻止自动睡眠：请求没有被接受，请在系统的电源设置中关闭自动睡眠");
         }
         if (!system || taken.system) held.system = std::move(taken.system);
         if (!display || taken.display) held.display = std::move(taken.display);
