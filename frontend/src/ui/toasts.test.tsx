@@ -20,7 +20,7 @@ test("a toast goes after a while, but not from under the pointer; a failure stay
     fireEvent.pointerLeave(screen.getByText("已保存").parentElement!);
     act(() => vi.advanceTimersByTime(60_000));
     expect(shown()).toEqual(["打不开浏览器"]);
-    fireEvent.click(screen.getByLabelText("关闭"));
+    fireEvent.click(screen.getByTitle("关闭"));
     expect(shown()).toEqual([]);
   } finally {
     vi.useRealTimers();
