@@ -2,7 +2,7 @@ import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
-import { Held, type HeldPlace } from "./Held";
+import { Held } from "./Held";
 import { Notice } from "./Notice";
 import { Failed, Loading } from "./states";
 
@@ -12,8 +12,8 @@ interface Props<Data> {
   failed: string;
   /** What stands there while the service can't be reached. */
   offline?: string;
-  /** Given where something stands below, which would jump. */
-  held?: HeldPlace;
+  /** Given where something stands below, which would jump: the name of this place. */
+  held?: string;
   children: (data: Data) => ReactNode;
 }
 
@@ -21,11 +21,14 @@ interface Props<Data> {
 export function Answer<Data>({ query, failed, offline, held, children }: Props<Data>) {
   const { data, error } = query;
   const toldAbove = error instanceof Problem && error.toldAbove;
-  if (data === undefined && toldAbove)
-    return <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>;
-  if (data === undefined && error)
-    return <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()} />;
-
+  const instead =
+    data === undefined &&
+    error &&
+    (toldAbove ? (
+      <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
+    ) : (
+      <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()} />
+    ));
   const shown = data !== undefined && (
     <>
       {error && !toldAbove && (
@@ -36,6 +39,11 @@ export function Answer<Data>({ query, failed, offline, held, children }: Props<D
       {children(data)}
     </>
   );
-  if (held) return <Held {...held}>{shown || undefined}</Held>;
-  return shown || <Loading />;
+  const content = instead || shown;
+  if (!held) return content || <Loading />;
+  return (
+    <Held name={held} makeshift={Boolean(instead)}>
+      {content || undefined}
+    </Held>
+  );
 }

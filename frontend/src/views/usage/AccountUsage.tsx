@@ -31,7 +31,7 @@ export function AccountUsage({ range }: { range: string }) {
     );
   if (usage || !error)
     return (
-      <Held name="usage" height={420} outline={<Placeholder />}>
+      <Held name="usage" outline={<Placeholder />}>
         {usage && (
           <div className="flex flex-col gap-4">
             <Summary {...usage} />
