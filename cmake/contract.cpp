@@ -1,12 +1,18 @@
-// korvel-contract [FILE]: prints the page's typed list of commands, or writes it where it has
-// changed.
+// korvel-contract [FILE]: prints what the page has to know of the native side, its typed list of
+// commands and the maker's domains, or writes it where it has changed.
 #include <cstdio>
 
 #include "application/features.h"
 #include "base/files.h"
+#include "base/json/json.h"
+#include "deployment.h"
 
 int main(int count, char** arguments) {
-    const auto contract = desktop_lib::all_commands().contract();
+    using namespace desktop_lib;
+    const auto domains = fmt::format(
+        "{{ product: {}, service: {}, skillHub: {} }}", json::quoted(deployment::product_domain),
+        json::quoted(deployment::service_domain), json::quoted(deployment::skill_hub_issuer));
+    const auto contract = all_commands().contract() + "\nexport const domains = " + domains + ";\n";
     if (count < 2) {
         fmt::print("{}", contract);
     } else if (korvel::files::read_if_exists(arguments[1]) != contract) {

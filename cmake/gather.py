@@ -8,7 +8,8 @@ gather.py features OUTPUT.cpp src/application/order.txt HEADERS…
         void on_start(App& app);                 // when the program starts
         void on_exit(App& app);                  // when it ends
 
-    The order of the last two stands in order.txt, by the names of the features' namespaces.
+    The order of the last two stands in order.txt, by the names of the features' namespaces; those that it doesn't
+    name come last.
 
 gather.py service OUTPUT.cpp SOURCES…
 
@@ -34,14 +35,13 @@ def declared(headers, pattern):
 
 
 def steps(kind, headers, order):
-    """(name, header, namespace) in the order of order.txt, which names each feature that has such a step."""
+    """(name, header, namespace) in the order of order.txt. What it doesn't name comes last."""
     found = [(namespace.split("::")[-1], header, namespace)
              for header, namespace, _ in declared(headers, rf"void (on_{kind})\(App& app\);")]
     names = re.search(rf"^{kind}:\n((?: .*\n)*)", order, re.MULTILINE)[1].split()
-    if sorted(names) != sorted(name for name, *_ in found):
-        sys.exit(f"order.txt and the headers disagree on who has an on_{kind}:\n"
-                 f"  order.txt: {' '.join(sorted(names))}\n  headers:   {' '.join(sorted(name for name, *_ in found))}")
-    return sorted(found, key=lambda step: names.index(step[0]))
+    if gone := set(names) - {name for name, *_ in found}:
+        sys.exit(f"order.txt names features that have no on_{kind}: {' '.join(sorted(gone))}")
+    return sorted(found, key=lambda step: names.index(step[0]) if step[0] in names else len(names))
 
 
 def features(order_file, headers):

@@ -59,9 +59,10 @@ std::string pack(const std::string& program) {
     writer.write(program);
     writer.finish();
 
+    // Whoever asks waits for it.
     constexpr int as_gzip = 15 + 16;
     z_stream stream{};
-    deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, as_gzip, 8, Z_DEFAULT_STRATEGY);
+    deflateInit2(&stream, Z_NO_COMPRESSION, Z_DEFLATED, as_gzip, 8, Z_DEFAULT_STRATEGY);
     std::string packed(deflateBound(&stream, archive.size()), '\0');
     stream.next_in = raw(archive);
     stream.avail_in = archive.size();

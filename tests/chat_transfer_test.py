@@ -141,7 +141,7 @@ class ChatTransfer(ServiceTest):
 
     def sent(self, thread):
         """The package of this thread, and what was said in it."""
-        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread], accountId="u1", timeout=60)
+        offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread], accountId="u1")
         files = self.phone.scan(offer).fetch()
         conversation = json.loads(files["portable/conversation.json"])
         self.assertEqual(conversation["compatibility"], "lossless-converted")
@@ -192,7 +192,7 @@ class ChatTransfer(ServiceTest):
         self.assertEqual([(thread["id"], thread["preview"]) for thread in listed], [(imported, "look at this")])
         self.assertEqual(add("first"), ("newer_kept", imported))
         self.list(environment, imported)
-        returned = self.phone.scan(other.call("start_codex_chat_transfer", threadIds=[imported], accountId="u1", timeout=60)).fetch()
+        returned = self.phone.scan(other.call("start_codex_chat_transfer", threadIds=[imported], accountId="u1")).fetch()
         self.assertIn(picture.read_bytes(), returned.values())
         self.phone.scan(other.call("start_codex_chat_receive", accountId="u1"))
 
@@ -243,7 +243,7 @@ class ChatTransfer(ServiceTest):
 
         self.phone.scan(self.korvel.call("start_codex_chat_receive", accountId="u1"))
         self.assertEqual(self.phone.send("same", files)[0], 200)
-        report = self.korvel.call("import_received_chatpack", uploadId="same", workDir=str(self.home / "work"), timeout=60)
+        report = self.korvel.call("import_received_chatpack", uploadId="same", workDir=str(self.home / "work"))
         self.assertEqual((report["outcome"], report["importedThreadId"]), ("unchanged", thread))
 
         refusal = self.refusal_of(self.korvel.call, "start_codex_chat_transfer", threadIds=[thread, empty], accountId="u1")

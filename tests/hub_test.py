@@ -182,7 +182,9 @@ base_url = "{self.service.address}/v1"
 {self.config.read_text()}""")
         call = {"type": "function_call", "namespace": "mcp__korvel_hub", "name": "ask_teammate", "call_id": "c1",
                 "arguments": json.dumps({"who": "release", "question": "How do we release?"})}
-        answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "--dangerously-bypass-approvals-and-sandbox",
+        # On a busy machine the server starts later than Codex would wait for it.
+        answer = run_codex(self.environment, "-c", f"mcp_servers.korvel_hub.startup_timeout_sec={patience}", "exec",
+                           "--skip-git-repo-check", "--dangerously-bypass-approvals-and-sandbox",
                            "items: " + json.dumps([call]))
         self.assertEqual(answer.returncode, 0, answer.stderr)
         told = self.service.requests("/v1/responses")[-1].body

@@ -33,7 +33,7 @@ class SelfUpdate(ServiceWindowTest):
                 self.window.call("prepare_cached_update")
             with self.assertRaisesRegex(Refused, "更新缓存不完整，请重新下载"):
                 self.window.call("install_cached_update", expectedVersion="0.41.51")
-        self.offer("0.41.49")
+        self.offer("0.41.49", program="/bin/true")
         self.assertEqual(self.window.call("check_cached_update"), {"version": None, "notes": None, "ready": False})
         self.assertEqual(self.installed.read_bytes(), before)
 

@@ -8,7 +8,7 @@ import unittest
 
 import dbus
 from desktop import DesktopTest
-from korvel import Refused
+from korvel import Refused, patience
 from window import WindowTest
 
 
@@ -78,7 +78,7 @@ class RealWindow(WindowTest):
         self.window.text("h1")
         self.eventually(endpoint.exists)
         self.window.screen.terminate()  # Desktops on X11 give no other sign when the user logs out.
-        self.assertEqual(self.window.process.wait(30), 0)
+        self.assertEqual(self.window.process.wait(patience), 0)
         self.assertFalse(endpoint.exists())
 
     def test_a_window_that_grows_is_centred_at_its_new_size(self):

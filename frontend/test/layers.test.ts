@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 
 /** The page's folders and single files, lowest first: each uses only what stands before it. */
 const layers = [
-  ...["styles.css", "images", "deployment", "watched", "json", "waiting", "useCountdown", "useMedia"],
-  ...["shell", "native", "i18n", "problem", "format", "ui"],
+  ...["styles.css", "images", "watched", "json", "waiting", "useCountdown", "useMedia"],
+  ...["shell", "native", "deployment", "i18n", "problem", "format", "ui"],
   ...["session", "account", "queries", "desktop", "codex", "navigation"],
   ...["providers", "catalog", "service", "zelvo", "signin", "views", "pet", "app", "main"],
 ];

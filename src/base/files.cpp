@@ -8,6 +8,7 @@
 #include "base/crypto.h"
 #include "base/paths.h"
 #include "base/text.h"
+#include "base/times.h"
 
 namespace korvel::files {
 
@@ -150,7 +151,7 @@ std::string read(const Path& path, std::size_t limit, Links links) {
 
 std::string read_text(const Path& path, std::size_t limit, Links links) {
     auto text = read(path, limit, links);
-    if (!text::is_valid_utf8(text)) throw Failure("the file is not UTF-8 text");
+    if (!text::is_valid_utf8(text)) throw Failure("文件不是 UTF-8 编码的文本");
     return text;
 }
 
@@ -507,14 +508,14 @@ TemporaryFolder::~TemporaryFolder() {
 
 std::optional<Lock> Lock::take(const Path& path, std::chrono::milliseconds patience, Links links) {
     constexpr std::chrono::milliseconds pause(20);
-    const auto deadline = std::chrono::steady_clock::now() + patience;
+    const auto deadline = times::steady_now() + patience;
 
     auto file = is_folder(path) ? open(path, O_RDONLY | O_DIRECTORY, links)
                                 : open(path, O_RDWR | O_CREAT, links);
     if (!file) fail();
     while (flock(file.number(), LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK && errno != EINTR) fail();
-        if (std::chrono::steady_clock::now() >= deadline) return {};
+        if (times::steady_now() >= deadline) return {};
         std::this_thread::sleep_for(pause);
     }
     return Lock(std::move(file));

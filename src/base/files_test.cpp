@@ -11,6 +11,7 @@
 #include "base/process.h"
 #include "support/disk_watch.h"
 #include "support/full_disk.h"
+#include "support/patience.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -50,8 +51,8 @@ TEST_CASE("a failed atomic write leaves the old file and nothing else") {
     };
     const Case cases[] = {
         {home / "config.toml", "写入临时文件失败: File too large"},
-        {home / "missing/config.toml", "写入临时文件失败: No such file or directory"},
-        {home / "folder", "替换文件失败: Is a directory"},
+        {home / "missing/config.toml", "写入临时文件失败: 文件或文件夹不存在"},
+        {home / "folder", "替换文件失败: 这是一个文件夹，不是文件"},
         {"/", "目标路径缺少父目录"},
     };
     for (const auto& [path, message] : cases) {
@@ -143,7 +144,7 @@ TEST_CASE("reading takes regular files within the limit, whatever size they clai
     CHECK(files::read(home / "link") == "12345");
     CHECK_THROWS_AS(files::read(home / "link", 5, files::Links::refuse), SystemFailure);
     CHECK_THROWS_AS(files::read(home / "pipe"), SystemFailure);
-    CHECK_THROWS_WITH(files::read(home.path()), "Is a directory");
+    CHECK_THROWS_WITH(files::read(home.path()), "这是一个文件夹，不是文件");
     CHECK_FALSE(files::read_if_exists(home / "missing").has_value());
 
     // The kernel's files say that they are empty.
@@ -193,7 +194,7 @@ TEST_CASE("a lock keeps others out until it is given back, even when a child liv
             std::this_thread::sleep_for(30ms);
             held.reset();
         });
-        CHECK(files::Lock::take(path, 5s));
+        CHECK(files::Lock::take(path, patience));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
     }
@@ -208,5 +209,5 @@ TEST_CASE("a zero byte can't hide which file a path names") {
     CHECK(!paths::leads_inside(hidden, home.path()));
     CHECK_THROWS_AS(files::read(hidden), SystemFailure);
     CHECK_THROWS_AS(files::remove_file(hidden), SystemFailure);
-    CHECK_THROWS_AS(process::run({"cat", {hidden}}, 5s), SystemFailure);
+    CHECK_THROWS_AS(process::run({"cat", {hidden}}, patience), SystemFailure);
 }

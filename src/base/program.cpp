@@ -40,16 +40,6 @@ std::optional<std::string> environment_variable(const std::string& name) {
     return value && text::is_valid_utf8(value) ? std::optional<std::string>(value) : std::nullopt;
 }
 
-Variables environment_of(const std::filesystem::path& process) {
-    std::ifstream file(process / "environ", std::ios::binary);
-    Variables variables;
-    for (std::string entry; std::getline(file, entry, '\0');) {
-        const auto equals = entry.find('=');
-        if (equals != entry.npos) variables[entry.substr(0, equals)] = entry.substr(equals + 1);
-    }
-    return variables;
-}
-
 const std::vector<std::string>& program_arguments() {
     return arguments_at_start;
 }

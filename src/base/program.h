@@ -1,7 +1,6 @@
 #pragma once
 
 #include <filesystem>
-#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,11 +17,6 @@ void act_as_program(std::filesystem::path path);
 
 // Nothing when there is no such variable, or when it is no UTF-8.
 std::optional<std::string> environment_variable(const std::string& name);
-
-using Variables = std::map<std::string, std::string, std::less<>>;
-// What another program was started with: its folder in /proc names it. Empty for one that has ended
-// or is another user's.
-Variables environment_of(const std::filesystem::path& process);
 
 // What stood behind the program's name when it was started.
 const std::vector<std::string>& program_arguments();

@@ -227,7 +227,7 @@ void StoppedClock::advance(nanoseconds duration) {
 }
 
 bool wait_on_stopped_clock(nanoseconds duration, std::function<void(nanoseconds)> reached) {
-    if (!clock_stopped) return false;
+    if (!clock_stopped || duration <= 0ns) return false;
     return waiting_for_stopped_clock().with([&](auto& all) {
         if (!clock_stopped) return false;
         all.push_back({stopped_steady_ns + duration.count(), std::move(reached)});

@@ -6,6 +6,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "support/patience.h"
+
 using namespace korvel;
 using namespace korvel::http;
 using namespace std::chrono_literals;
@@ -336,7 +338,7 @@ TEST_CASE("an answer counts that comes while the body still goes out") {
             connection.read_until("\r\n\r\n");
             connection.send("HTTP/1.1 " + status + "\r\ncontent-length: 2\r\n\r\nno");
             // Closing with unread input is a reset, which may overtake the answer.
-            received.get_future().wait_for(10s);
+            received.get_future().wait_for(patience);
         });
         const auto answer = Client().fetch_now({
             .method = "POST",
@@ -359,7 +361,7 @@ TEST_CASE("slow reading holds the server back, and letting go reaches it at once
         sent = connection.send_until_stalled(100 << 20);
         stalled.set_value();
         connection.send(std::string(20 << 20, 'y'));
-        closed.set_value(connection.closed_within(5s));
+        closed.set_value(connection.closed_within(patience));
     });
     const auto read = [](std::string url, std::promise<void>& stalled) -> Task<std::size_t> {
         auto stream = co_await Client().open({.url = url});
@@ -379,7 +381,7 @@ TEST_CASE("stopping a task ends its request") {
     const Peer peer([&](Connection& connection) {
         connection.read_until("\r\n\r\n");
         asked.set_value();
-        closed.set_value(connection.closed_within(5s));
+        closed.set_value(connection.closed_within(patience));
     });
     const auto wait = [](std::string url) -> Task<void> { co_await Client().fetch({.url = url}); };
     auto running = Runtime::shared().start(wait(peer.url()));

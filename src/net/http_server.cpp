@@ -50,6 +50,7 @@ struct Server::Impl {
     Impl(const ServerOptions& options, Handler handler);
     Task<void> attend(Desk& desk, std::latch& ready);
     void take(int socket);
+    Task<void> cut_requests(std::chrono::milliseconds limit);
     bool stop(std::chrono::milliseconds limit);
 
     const Handler handler;
@@ -104,18 +105,17 @@ void Server::Impl::take(int socket) {
     });
 }
 
+Task<void> Server::Impl::cut_requests(std::chrono::milliseconds limit) {
+    co_await sleep_for(limit);
+    for (auto& desk : desks) desk->running.stop();
+}
+
 bool Server::Impl::stop(std::chrono::milliseconds limit) {
-    const auto end = std::chrono::steady_clock::now() + limit;
     accepting.stop();
     accepting.wait();
     for (auto& desk : desks) desk->closing.give();
-    for (auto& desk : desks) {
-        const auto left =
-            std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-        desk->running.wait(std::max(left, 0ms));
-    }
+    const auto at_the_limit = runtime.start(cut_requests(limit));
     int cut = 0;
-    for (auto& desk : desks) desk->running.stop();
     for (auto& desk : desks) {
         desk->running.wait();
         cut += std::exchange(desk->group.cut, 0);

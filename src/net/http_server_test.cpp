@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "net/http_head.h"
+#include "support/patience.h"
 #include "support/raw_client.h"
 
 using namespace korvel;
@@ -170,7 +171,7 @@ TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
                               "", size));
         began.get_future().wait();
         peer.close();
-        CHECK(stopped.get_future().wait_for(5s) == std::future_status::ready);
+        CHECK(stopped.get_future().wait_for(patience) == std::future_status::ready);
     }
 }
 
@@ -293,7 +294,7 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
     RawClient idle(server.port()), peer(server.port());
     peer.send("GET /quick HTTP/1.1\r\n\r\n");
     began.get_future().wait();
-    auto stopped = std::async(std::launch::async, [&] { return server.stop(10s); });
+    auto stopped = std::async(std::launch::async, [&] { return server.stop(patience); });
     CHECK(idle.read_all() == "");
     go_on.give();
     CHECK(peer.read_all().ends_with("done"));

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "support/patience.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -25,12 +26,13 @@ TEST_CASE("a request finds its answer among other lines, and the next message is
         auto program = co_await JsonLines::start(shell(R"(
             read -r line; echo "$line" >&2
             echo 'starting'; echo '{"method":"started"}'; echo '{"id":7,"method":"approve"}'
-            echo '{"id":7,"result":"yes"}'; printf '{"method":'; sleep 0.2; echo '"done"}'
+            echo '{"id":7,"result":"yes"}'; printf '{"method":'; read -r line; echo '"done"}'
             read -r line; exit 3)"));
         const auto answer = co_await program.ask(7, "start", {{"now", true}});
         CHECK(answer["result"] == json::Value("yes"));
 
         CHECK_FALSE(co_await within(20ms, program.receive()));
+        co_await program.send(nullptr);
         CHECK((co_await program.receive())["method"] == json::Value("done"));
         CHECK(program.errors() == "{\"id\":7,\"method\":\"start\",\"params\":{\"now\":true}}\n");
 
@@ -75,6 +77,5 @@ TEST_CASE("the program and what it has started end with the conversation") {
         const auto status = files::read_if_exists(fmt::format("/proc/{}/stat", started));
         return status && !status->contains(") Z ");
     };
-    for (int i = 0; i < 500 && runs(); ++i) std::this_thread::sleep_for(10ms);
-    CHECK_FALSE(runs());
+    CHECK(eventually([&] { return !runs(); }));
 }

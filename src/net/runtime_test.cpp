@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/times.h"
 #include "net/background_tasks.h"
+#include "support/patience.h"
 
 using namespace korvel;
 using namespace std::chrono_literals;
@@ -54,7 +55,7 @@ TEST_CASE("the owner of a task ends it by letting go") {
     auto running = runtime().start(for_ever(ended));
     std::this_thread::sleep_for(5ms);
     running.stop();
-    CHECK(running.wait(5s));
+    CHECK(running.wait(patience));
     CHECK(ended);
 }
 
@@ -91,7 +92,7 @@ TEST_CASE("stopping a task stops what it waits for, several levels down") {
     auto running = runtime().start(outer(ended));
     std::this_thread::sleep_for(5ms);
     running.stop();
-    CHECK(running.wait(5s));
+    CHECK(running.wait(patience));
     CHECK(ended);
 }
 
@@ -110,7 +111,7 @@ TEST_CASE("a task lock admits one holder at a time, also when waiting ones are s
         tasks.push_back(runtime().start(enter(mutex, inside, most, total)));
     }
     for (int i = 1; i < 20; i += 2) tasks[i].stop();
-    for (auto& task : tasks) CHECK(task.wait(5s));
+    for (auto& task : tasks) CHECK(task.wait(patience));
     CHECK(most == 1);
     CHECK(total >= 10);
     runtime().run([](TaskMutex& mutex) -> Task<void> { co_await mutex.lock(); }(mutex));
@@ -145,10 +146,10 @@ TEST_CASE("a task sleeps by the stopped clock, and by the real one once that is 
     std::this_thread::sleep_for(50ms);
     CHECK(woken == 0);
     clock->advance(1h);
-    CHECK(first.wait(5s));
+    CHECK(first.wait(patience));
     CHECK(woken == 1);
     clock.reset();
-    CHECK(second.wait(5s));
+    CHECK(second.wait(patience));
 }
 
 TEST_CASE("tasks neither wait for each other's worker nor for files") {
@@ -161,10 +162,18 @@ TEST_CASE("tasks neither wait for each other's worker nor for files") {
 }
 
 TEST_CASE("work for which the system gives no thread is either done later or refused") {
-    pthread_attr_t usual, refused;
-    REQUIRE(pthread_getattr_default_np(&usual) == 0);
-    pthread_attr_init(&refused);
-    pthread_attr_setstacksize(&refused, std::size_t{1} << 46);
+    // New threads get a stack for which no machine has room.
+    struct NoThreads {
+        NoThreads() {
+            REQUIRE(pthread_getattr_default_np(&usual) == 0);
+            pthread_attr_t refused;
+            pthread_attr_init(&refused);
+            pthread_attr_setstacksize(&refused, std::size_t{1} << 46);
+            REQUIRE(pthread_setattr_default_np(&refused) == 0);
+        }
+        ~NoThreads() { pthread_setattr_default_np(&usual); }
+        pthread_attr_t usual;
+    };
 
     std::array<std::atomic<int>, 300> outcomes{};
     const auto work = [](auto& outcome) -> Task<void> {
@@ -177,14 +186,14 @@ TEST_CASE("work for which the system gives no thread is either done later or ref
             ++outcome;
         }
     };
-    REQUIRE(pthread_setattr_default_np(&refused) == 0);
-    CHECK_THROWS_AS(std::thread([] {}).join(), std::system_error);
+    auto& workers = runtime();
     {
+        const NoThreads now;
+        CHECK_THROWS_AS(std::thread([] {}).join(), std::system_error);
         std::vector<Running> tasks;
-        for (auto& outcome : outcomes) tasks.push_back(runtime().start(work(outcome)));
-        for (auto& task : tasks) CHECK(task.wait(10s));
+        for (auto& outcome : outcomes) tasks.push_back(workers.start(work(outcome)));
+        for (auto& task : tasks) CHECK(task.wait(patience));
     }
-    pthread_setattr_default_np(&usual);
     CHECK(std::ranges::all_of(outcomes, [](const auto& outcome) { return outcome == 1; }));
 }
 
@@ -193,12 +202,12 @@ TEST_CASE("background tasks end with their owner, and none begins afterwards") {
     BackgroundTasks tasks;
     tasks.start(for_ever(ended));
     std::this_thread::sleep_for(5ms);
-    CHECK(tasks.stop(5s));
+    CHECK(tasks.stop(patience));
     CHECK(ended);
     tasks.start([](bool& late) -> Task<void> {
         late = false;
         co_return;
     }(late));
-    CHECK(tasks.stop(5s));
+    CHECK(tasks.stop(patience));
     CHECK(late);
 }

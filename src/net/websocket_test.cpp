@@ -9,6 +9,7 @@
 #include "base/crypto.h"
 #include "base/failure.h"
 #include "net/http_server.h"
+#include "support/patience.h"
 #include "support/raw_client.h"
 #include "support/test_home.h"
 
@@ -111,7 +112,7 @@ TEST_CASE("messages go both ways whole, text and binary, small and large") {
         }
         co_await socket->close(4001);
     }(address(server, "/a?b=1")));
-    CHECK(server.stop(5s));
+    CHECK(server.stop(patience));
 }
 
 TEST_CASE("either end learns how the other left") {

@@ -4,6 +4,8 @@
 
 #include <future>
 
+#include "support/patience.h"
+
 using namespace korvel;
 using namespace std::chrono_literals;
 using shell::CallOrder;
@@ -22,7 +24,7 @@ TEST_CASE("calls take effect in their order, and the window's thread stays free 
         CHECK(done == "a");
         calls.on_own_thread([&] {
             CHECK(std::this_thread::get_id() != window_thread);
-            CHECK(file_read.get_future().wait_for(5s) == std::future_status::ready);
+            CHECK(file_read.get_future().wait_for(patience) == std::future_status::ready);
             done += "b";
         });
         calls.on_window_thread([&] {

@@ -8,13 +8,15 @@
 #include <string_view>
 #include <utility>
 
+#include "support/patience.h"
+
 namespace korvel {
 
 // The client's end of a connection, byte for byte.
 class RawClient {
  public:
     explicit RawClient(std::uint16_t port) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
-        const timeval limit{.tv_sec = 10};
+        const timeval limit{.tv_sec = patience.count()};
         ::setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
         const sockaddr_in place{
             .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};

@@ -4,6 +4,7 @@
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "net/http_client.h"
 #include "net/http_server.h"
+#include "support/patience.h"
 #include "support/test_home.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
@@ -108,10 +109,7 @@ class TestProxy {
 
  private:
     static void wait(const std::function<bool()>& come, const std::string& what) {
-        for (int tries = 0; !come(); ++tries) {
-            if (tries == 5'000) throw Failure("nothing came: " + what);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
+        if (!eventually(come)) throw Failure("nothing came: " + what);
     }
 };
 

@@ -24,7 +24,6 @@ class TlsRelay:
 
         class Handler(http.server.BaseHTTPRequestHandler):
             protocol_version = "HTTP/1.1"
-            timeout = pause
 
             def do_POST(self):
                 self.rfile.read(int(self.headers["content-length"]))
@@ -32,6 +31,7 @@ class TlsRelay:
                 self.send_header("content-length", "2")
                 self.end_headers()
                 self.wfile.write(b"{}")
+                self.connection.settimeout(pause)
 
             def do_CONNECT(self):
                 tunnels.append(self.path)

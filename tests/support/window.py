@@ -63,7 +63,8 @@ class Window:
         end = time.monotonic() + patience
         while True:
             try:
-                self.session = self._ask("POST", "/session", {"capabilities": {}})["sessionId"]
+                limits = {"script": patience * 1000}
+                self.session = self._ask("POST", "/session", {"capabilities": {"alwaysMatch": {"timeouts": limits}}})["sessionId"]
                 return
             except (OSError, Refused):
                 if time.monotonic() > end or self.process.poll() is not None:

@@ -71,6 +71,12 @@ test("a failure of the service itself shows no text of its own", async () => {
   expect(service.requests[0]!.headers).not.toHaveProperty("authorization");
 });
 
+test.each([[], {}, { account: null }])("%j is no answer for a page that needs an account", async (answer) => {
+  service.answer("GET /api/account/overview", answer);
+  const asked = request("GET", "/api/account/overview", { needs: "account.balance" });
+  await expect(asked).rejects.toMatchObject({ name: "ApiError", kind: "parse" });
+});
+
 test("reports hold no secrets, and equal ones go out once", async () => {
   expect(
     withoutSecrets(

@@ -52,6 +52,8 @@ interface Options {
   /** Whose request it is: the signed-in user's, nobody's, or that of the given token. */
   as?: "user" | "nobody" | { token: string };
   timeoutMs?: number;
+  /** What the answer must have, as "account.balance": the page can't be drawn without it. */
+  needs?: string;
 }
 
 /** Asks the vendor's account service; the path is relative to the route in use. */
@@ -73,7 +75,7 @@ export async function request<Answer = unknown>(
     body: body && JSON.stringify(body),
     timeoutMs,
   });
-  return read(answer, method, path, token);
+  return read(answer, method, path, token, options.needs);
 }
 
 async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> & { method: string }) {
@@ -97,7 +99,7 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   if (!(last instanceof RouteFailure)) return answered(last);
   noteAnswer(false);
 
-  const message = last.reason === "timeout" ? "请求中转站超时" : "无法连接中转站";
+  const message = t(last.reason === "timeout" ? "request.timeout" : "request.unreachable");
   report({ kind: "network", message, path, method: outgoing.method });
   throw new RelayOfflineError();
 }
@@ -115,11 +117,18 @@ const endedSession: Record<number, string[]> = {
   403: ["device_mismatch"],
 };
 
-function read<Answer>({ status, ok, body }: Incoming, method: string, path: string, token?: string): Answer {
+function read<Answer>(
+  { status, ok, body }: Incoming,
+  method: string,
+  path: string,
+  token?: string,
+  needs?: string,
+): Answer {
   const parsed = parse(body);
   if (ok) {
-    if (parsed !== undefined || !body) return parsed as Answer;
-    report({ kind: "parse", message: `响应不是合法 JSON ${method} ${path}`, status, path, method });
+    const needed = needs?.split(".").reduce((value, name) => value?.[name], parsed);
+    if (needs ? needed != null : parsed !== undefined || !body) return parsed as Answer;
+    report({ kind: "parse", message: t("request.notJson", { method, path }), status, path, method });
     const detail = body.slice(0, 500);
     throw new ApiError(t("error.unexpected"), {
       kind: "parse",
@@ -133,7 +142,7 @@ function read<Answer>({ status, ok, body }: Incoming, method: string, path: stri
 
   const { code = `http_${status}`, message } = parsed?.error ?? {};
   if (token && token === session.get().current?.token && endedSession[status]?.includes(code)) {
-    report({ kind: "auth", message: `会话失效,自动登出(${code})`, code, status, path, method });
+    report({ kind: "auth", message: t("request.signedOut", { code }), code, status, path, method });
     refusedToken.set(token);
   }
   const business = status >= 400 && status < 500 && message;

@@ -87,13 +87,13 @@ export const overviewQuery = (workspace: string) =>
 
 async function readOverview(): Promise<AccountOverview> {
   try {
-    return await request<AccountOverview>("GET", "/api/account/overview");
+    return await request<AccountOverview>("GET", "/api/account/overview", { needs: "account.balance" });
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) throw error;
   }
   // A service without the joint answer gives its parts.
   const [account, subscription, usage] = await Promise.all([
-    request<AccountOverview["account"]>("GET", "/api/account"),
+    request<AccountOverview["account"]>("GET", "/api/account", { needs: "balance" }),
     request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),
     request<UsageSummary>("GET", "/api/usage/summary?range=today"),
   ]);
@@ -103,14 +103,19 @@ async function readOverview(): Promise<AccountOverview> {
 export const usageQuery = (workspace: string, range: string) =>
   queryOptions({
     queryKey: ["usage-summary", workspace, range],
-    queryFn: () => request<UsageSummary>("GET", `/api/usage/summary?range=${encodeURIComponent(range)}`),
+    queryFn: () =>
+      request<UsageSummary>("GET", `/api/usage/summary?range=${encodeURIComponent(range)}`, {
+        needs: "series",
+      }),
     staleTime: 5 * 60_000,
   });
 
 export const workspacesQuery = queryOptions({
   queryKey: ["team", "workspaces"],
   queryFn: () =>
-    request<{ workspaces: Workspace[]; activeWorkspaceId: string | null }>("GET", "/api/team/workspaces"),
+    request<{ workspaces: Workspace[]; activeWorkspaceId: string | null }>("GET", "/api/team/workspaces", {
+      needs: "workspaces",
+    }),
   staleTime: 60_000,
 });
 

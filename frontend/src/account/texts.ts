@@ -23,6 +23,11 @@ const texts = {
   "account.plans": "查看套餐",
   "account.boost": "购买加量包",
   "unit.credit": "算力",
+
+  "request.timeout": "请求中转站超时",
+  "request.unreachable": "无法连接中转站",
+  "request.notJson": "响应不是合法 JSON {method} {path}",
+  "request.signedOut": "会话失效,自动登出({code})",
 } as const;
 
 export default texts;

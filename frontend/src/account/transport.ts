@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { call } from "../native";
 import type { RouteToken } from "../native/contract";
 
@@ -26,7 +27,7 @@ export class RouteFailure extends Error {
     readonly reason: "connect" | "timeout" | "request" | "other",
     readonly route: RouteToken | null,
   ) {
-    super("线路请求失败");
+    super(t("route.failed"));
     this.name = reason === "connect" ? "RouteConnectError" : "AbortError";
   }
 }

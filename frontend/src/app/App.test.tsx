@@ -61,7 +61,7 @@ test("the keyboard walks round the account's menu and leaves it where it came fr
 
 test("a view that can't be drawn leaves the others within reach", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  service.answer("GET /api/announcements", { items: null });
+  service.answer("GET /api/announcements", { items: [null] });
   render(<App />);
   await heading("页面出了点问题");
   expect(service.reports).toContainEqual(expect.objectContaining({ kind: "render" }));

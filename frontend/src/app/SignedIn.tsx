@@ -4,6 +4,7 @@ import { report } from "../account/reporter";
 import type { EndpointChange } from "../account/routes/client";
 import { CodexButton } from "../codex/CodexButton";
 import { useCodexHost } from "../codex/target";
+import { t } from "../i18n";
 import { appDialog, listenForRequests, place } from "../navigation";
 import { MenuPrompt } from "../service/MenuPrompt";
 import { ServiceDialogs } from "../service/ServiceDialogs";
@@ -84,7 +85,7 @@ function OpenView() {
       <div className="mx-auto max-w-5xl px-8 py-7">
         <div className="float-right mb-2 ml-2 flex gap-2">
           <UpdateControl />
-          <CodexButton />
+          <CodexButton main={view === "overview"} />
         </div>
         {/* The side bar stays, with the other views and the service's switch. */}
         <ErrorBoundary key={visit}>
@@ -101,7 +102,7 @@ function reportRouteChanges() {
   const handle = (event: Event) => {
     const { kind, originChanged, reason } = (event as CustomEvent<EndpointChange>).detail;
     if (!originChanged) return;
-    const message = kind === "backup" ? "已切换到备用接入点" : "已切回主接入点";
+    const message = t(kind === "backup" ? "route.onBackup" : "route.onPrimary");
     report({ kind: "network", message, detail: reason });
   };
   window.addEventListener("korvel:api-endpoint-changed", handle);

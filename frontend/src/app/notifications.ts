@@ -1,8 +1,10 @@
 import { request } from "../account/client";
 import { mayNotify } from "../desktop/notifications";
+import { t } from "../i18n";
 import { call, on } from "../native";
 import type { NotificationTarget } from "../native/contract";
 import { openFromOutside, type ViewKey } from "../navigation";
+import { session } from "../session/session";
 import { toast } from "../ui/toasts";
 
 /** Follows the user's clicks on system notifications to the view that each is about. */
@@ -25,7 +27,7 @@ export function followNotifications(mayManageBilling: () => boolean): () => void
         await call("acknowledge_notification_activation", { id: click.id });
       }
     } catch (error) {
-      console.error("[notify] 通知导航失败", error);
+      console.error(t("notify.clickFailed"), error);
     } finally {
       running = false;
     }
@@ -76,11 +78,14 @@ const seen = new Set<string>();
 async function showTeamMessages() {
   if (showing) return;
   showing = true;
+  const { current } = session.get();
   try {
     const { notifications: messages } = await request<{ notifications: TeamMessage[] }>(
       "GET",
       "/api/hub/notifications",
     );
+    // They are not for whoever has signed in meanwhile.
+    if (session.get().current !== current) return;
     const news = messages.filter(({ id }) => !seen.has(id));
     const [first] = news;
     if (first && (await mayNotify())) await Promise.all(news.map(notifyOf));
@@ -101,6 +106,6 @@ async function notifyOf({ id, title, message, workspaceId }: TeamMessage) {
     await call("notify_system", { title, body: message, target: { view: "team", workspaceId } });
     seen.add(id);
   } catch (error) {
-    console.error("[notify] 系统通知发送失败", error);
+    console.error(t("notify.failed"), error);
   }
 }

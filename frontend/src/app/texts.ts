@@ -54,6 +54,10 @@ const texts = {
   "dash.offlineBanner": "暂时连不上 Korvel 服务。Codex 可能无法工作，这里的数据也不是最新的。",
   "outage.signIn": "暂时连不上 Korvel 服务，因此无法登录。",
   "outage.connectionUnknown": "读不到连接方式的设置，因此无法联网。请重新选择：",
+
+  "route.onBackup": "已切换到备用接入点",
+  "route.onPrimary": "已切回主接入点",
+  "notify.clickFailed": "[notify] 通知导航失败",
 } as const;
 
 export default texts;

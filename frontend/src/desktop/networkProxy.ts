@@ -2,6 +2,7 @@ import { queryOptions, useMutation, useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { report } from "../account/reporter";
 import { routes } from "../account/routes/client";
+import { t } from "../i18n";
 import { call, on } from "../native";
 import type { Mode } from "../native/contract";
 import { queries } from "../queries";
@@ -26,7 +27,7 @@ export function useNetworkProxy() {
       queries.setQueryData(preference.queryKey, now);
       // Another way out of this computer: other routes may be the fast ones.
       routes.measure().catch((error) => {
-        report({ kind: "network", message: "系统代理切换后线路测速失败", detail: String(error) });
+        report({ kind: "network", message: t("networkProxy.notMeasured"), detail: String(error) });
       });
     },
   });

@@ -11,6 +11,9 @@ export const texts: Texts = Object.assign(
   ...Object.values(import.meta.glob("../**/texts.ts", { eager: true, import: "default" })),
 );
 
+/** The text for a code that comes from elsewhere, as in `knownText(\`zelvo.git.${code}\`)`. */
+export const knownText = (key: string): string | undefined => texts[key as Text];
+
 type Blanks<Value> = Value extends `${string}{${infer Name}}${infer Rest}` ? Name | Blanks<Rest> : never;
 type Values<Key extends Text> = { [Name in Blanks<Texts[Key]>]: string | number };
 

@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { queryOptions } from "@tanstack/react-query";
 import { call } from "../native";
 import type { CustomRelayServiceSummary } from "../native/contract";
@@ -7,7 +8,7 @@ import { session } from "../session/session";
 /** Whose services the native side is asked for. */
 export function owner(): string {
   const user = session.get().current?.user;
-  if (!user) throw new Problem("请先登录后再配置自定义中转站");
+  if (!user) throw new Problem(t("provider.signInFirst"));
   return user.id;
 }
 

@@ -24,7 +24,7 @@ export function MenuPrompt() {
     const look = async () => {
       const { appServers } = await call("codex_app_model_runtime");
       menuChanges.keepOnly(appServers);
-      if (document.visibilityState === "visible" && openDialogs.get() === 0)
+      if (document.visibilityState === "visible" && !openDialogs.get().length)
         setOffered([...menuChanges.pending.get().keys()]);
     };
     // What can't be found out now is found out the next time.

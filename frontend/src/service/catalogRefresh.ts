@@ -25,7 +25,7 @@ export function refreshCatalog(): () => void {
     } catch (error) {
       if (error instanceof Cancelled) return;
       notBefore = Date.now() + pauseAfterFailureMs;
-      const message = "自动刷新 Codex 模型目录失败";
+      const message = t("catalogInject.notRefreshed");
       report({ kind: "runtime", message, detail: String(error), path: "catalog.sync" });
     } finally {
       busy = false;

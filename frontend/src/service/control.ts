@@ -93,7 +93,7 @@ class ServiceControl {
         ...transition,
         write: (run) =>
           transition.write(async () => {
-            if (!stillWanted()) throw new Problem("本次请求已结束，请检查服务当前状态后再操作。");
+            if (!stillWanted()) throw new Problem(t("service.requestEnded"));
             return run();
           }),
       };
@@ -235,14 +235,19 @@ class ServiceControl {
 
   /** Starts the proxy, or supplies the running one anew, and points Codex at it. */
   private async connect(operation: Operation) {
-    const relay = withActiveRoute(await readRelayConfig());
     const upstream = await chosenUpstream();
+    const answer = await readRelayConfig().catch((error) => {
+      // Whom the user has chosen may answer while Korvel's service doesn't: its last word will do.
+      if (upstream && this.relay) return this.relay;
+      throw error;
+    });
+    const relay = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
     const proxy = await operation.write(() =>
       call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),
     );
     const { running, port, localToken, generation } = proxy;
-    if (!running || !port || !localToken) throw new Problem("本地高速通道启动失败,请重试");
+    if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));
     localStorage.setItem(rules.portKey, String(port));
 
     const config = {

@@ -68,7 +68,7 @@ export function followGateNotices(): () => void {
     const notice = noticeOf(event);
     if (!notice) return;
     showInPage(event, notice);
-    notify(notice).catch((error) => console.error("[notify] 系统通知发送失败", error));
+    notify(notice).catch((error) => console.error(t("notify.failed"), error));
   });
 }
 

@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { call } from "../native";
 import type { ProxyUpstreamConfig, RelayConfig } from "../native/contract";
 import { chosenService, relayMode } from "../providers/choice";
@@ -17,4 +18,4 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
  * that no other service knows, nor can read; for any other name it has the model write a summary.
  */
 export const providerName = (relay: RelayConfig) =>
-  chosenService() || relayMode() === "inject" ? "自定义 OpenAI API" : relay.providerName;
+  chosenService() || relayMode() === "inject" ? t("provider.ownName") : relay.providerName;

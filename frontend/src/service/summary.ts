@@ -62,7 +62,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       text: t("service.linkDrift", {
         parts: driftParts(status.linkDrift)
           .map((part) => t(part))
-          .join("与"),
+          .join(t("service.drift.and")),
       }),
       action: t("service.turnOnAgain"),
     };

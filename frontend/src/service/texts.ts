@@ -1,5 +1,6 @@
 const texts = {
   "catalogInject.autoRefreshed": "Codex 的模型清单已更新",
+  "catalogInject.notRefreshed": "自动刷新 Codex 模型目录失败",
   "catalogUpdate.title": "Codex 有新模型可用",
   "catalogUpdate.text": "重启 ChatGPT 后，就能在模型菜单中选用：",
   "relayMode.windowTitle": "Korvel · 正在使用“{name}”",
@@ -32,6 +33,7 @@ const texts = {
   "provision.offlineNote": "请检查网络后重试。Codex 暂时使用它自己的账号和设置。",
   "provision.unreadableNote": "请修正 config.toml 的内容后重试。在此之前，Codex 无法启动。",
   "provision.relayOffline": "未连接中转站",
+  "provision.noChannel": "本地高速通道启动失败,请重试",
 
   "service.linkDriftTitle": "Codex 的配置被改动过",
   "service.linkDriftTitle.short": "配置被改动过",
@@ -40,6 +42,7 @@ const texts = {
   "service.drift.key": "接入密钥",
   "service.drift.provider": "服务商配置",
   "service.drift.other": "本机配置",
+  "service.drift.and": "与",
   "service.unreadableTitle": "Codex 的配置文件无法读取",
   "service.unreadableTitle.short": "配置无法读取",
   "service.unreadable": "Codex 因此无法启动。请修正 config.toml 的内容，之后会自动恢复。",
@@ -66,6 +69,7 @@ const texts = {
   "service.toast.linkDrift": "Codex 的配置被其他程序修改，服务已关闭",
   "service.toast.externalTookOver": "其他工具接管了 Codex 的配置，服务已关闭",
   "service.toast.externalCleared": "Codex 不再使用 Korvel，服务已关闭",
+  "service.requestEnded": "本次请求已结束，请检查服务当前状态后再操作。",
 
   "proxyMigration.title": "Codex 现在通过本地通道工作",
   "proxyMigration.channel": "Korvel 在这台电脑上为 Codex 开启了本地通道，连接更快，也更稳定。",
@@ -89,6 +93,10 @@ const texts = {
   "gate.accountDisabled.title": "账号已被停用",
   "gate.accountDisabled.body": "Codex 暂时无法通过 Korvel 工作。请联系客服了解原因。",
   "gate.risk.requestId": "请求编号",
+
+  "notify.failed": "[notify] 系统通知发送失败",
+  "provider.ownName": "自定义 OpenAI API",
+  "tray.signedIn": "已登录",
 } as const;
 
 export default texts;

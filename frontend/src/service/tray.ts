@@ -36,7 +36,7 @@ export function useTrayAccount() {
 
   const { active, plan, fiveHours, week } = data?.subscription ?? {};
   const account: TrayAccount = {
-    userLabel: current?.user.phone || "已登录",
+    userLabel: current?.user.phone || t("tray.signedIn"),
     workspaceName: team?.name ?? t("workspace.personal"),
     workspaces: [{ id: "personal", name: t("workspace.personal") }, ...teams].map(({ id, name }) => ({
       id,

@@ -1,8 +1,10 @@
+import { t } from "../i18n";
+
 /** Ends an operation that the state of the service has overtaken. Never reported, never shown. */
 export class Cancelled extends Error {
   override name = "Cancelled";
   constructor() {
-    super("服务操作已取消");
+    super(t("gate.cancelled"));
   }
 }
 

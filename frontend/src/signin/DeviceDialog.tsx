@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { useState } from "react";
 import { ActionDialog } from "../ui/ActionDialog";
 import { classes } from "../ui/classes";
@@ -17,12 +18,12 @@ export function DeviceDialog({ limit, onConfirm, ...rest }: Props) {
   return (
     <ActionDialog
       {...rest}
-      title={`这个账号最多同时登录 ${limit.maxDevices} 台电脑`}
-      action="下线选中的电脑并登录"
-      running="正在下线并登录"
+      title={t("devices.title", { n: limit.maxDevices })}
+      action={t("devices.action")}
+      running={t("devices.running")}
       onAction={() => onConfirm(chosen)}
     >
-      <p>请选择一台电脑下线，然后继续在本机登录。被下线的电脑会立即失效，需要重新获取验证码登录。</p>
+      <p>{t("devices.text")}</p>
       <div role="radiogroup" className="mt-4 flex flex-col gap-2">
         {limit.devices.map((device) => (
           <button
@@ -40,7 +41,9 @@ export function DeviceDialog({ limit, onConfirm, ...rest }: Props) {
               <span className="block truncate font-medium text-ink">{deviceName(device)}</span>
               <span className="block text-sm text-ink-faint">{deviceActivity(device)}</span>
             </span>
-            <Badge tone={device.online ? "accent" : "neutral"}>{device.online ? "在线" : "离线"}</Badge>
+            <Badge tone={device.online ? "accent" : "neutral"}>
+              {t(device.online ? "devices.online" : "devices.offline")}
+            </Badge>
           </button>
         ))}
       </div>

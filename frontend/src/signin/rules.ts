@@ -1,4 +1,5 @@
 import { dayAndTime } from "../format";
+import { t } from "../i18n";
 
 export interface Requirement {
   inviteRequired: boolean;
@@ -99,12 +100,12 @@ export const deviceLabel = (machine: string): string | null =>
   machine.trim().replace(/\s+/g, " ").slice(0, 128) || null;
 
 export function deviceName({ label, deviceId }: Device): string {
-  return label || `电脑 ${deviceId.length > 10 ? deviceId.slice(0, 8) : deviceId}`;
+  return label || t("devices.unnamed", { id: deviceId.length > 10 ? deviceId.slice(0, 8) : deviceId });
 }
 
 export function deviceActivity({ online, lastSeenAt, createdAt }: Device): string {
   const at = lastSeenAt ?? createdAt;
-  if (!at) return online ? "在线" : "离线";
+  if (!at) return t(online ? "devices.online" : "devices.offline");
   const time = dayAndTime(at);
-  return online ? `在线 · ${time}` : `上次在线 ${time}`;
+  return online ? t("devices.onlineSince", { time }) : t("devices.lastOnline", { time });
 }

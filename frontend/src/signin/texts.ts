@@ -21,6 +21,16 @@ const texts = {
   "login.inviteDismissed": "这个手机号需要邀请码才能注册。",
   "login.inviteOpen": "填写邀请码",
   "login.changePhone": "换个手机号",
+
+  "devices.title": "这个账号最多同时登录 {n} 台电脑",
+  "devices.action": "下线选中的电脑并登录",
+  "devices.running": "正在下线并登录",
+  "devices.text": "请选择一台电脑下线，然后继续在本机登录。被下线的电脑会立即失效，需要重新获取验证码登录。",
+  "devices.online": "在线",
+  "devices.offline": "离线",
+  "devices.unnamed": "电脑 {id}",
+  "devices.onlineSince": "在线 · {time}",
+  "devices.lastOnline": "上次在线 {time}",
 } as const;
 
 export default texts;

@@ -10,24 +10,30 @@ interface Props<Data> {
   query: UseQueryResult<Data>;
   /** What can't be shown when reading fails. */
   failed: string;
+  /** Another way out than trying again: a button. */
+  instead?: ReactNode;
   /** What stands there while the service can't be reached. */
   offline?: string;
   /** Given where something stands below, which would jump: the name of this place. */
   held?: string;
+  /** Drawn there in place of lines while it is being read. */
+  outline?: ReactNode;
   children: (data: Data) => ReactNode;
 }
 
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
-export function Answer<Data>({ query, failed, offline, held, children }: Props<Data>) {
+export function Answer<Data>({ query, failed, instead, offline, held, outline, children }: Props<Data>) {
   const { data, error } = query;
   const toldAbove = error instanceof Problem && error.toldAbove;
-  const instead =
+  const failure =
     data === undefined &&
     error &&
     (toldAbove ? (
       <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
     ) : (
-      <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()} />
+      <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()}>
+        {instead}
+      </Failed>
     ));
   const shown = data !== undefined && (
     <>
@@ -39,10 +45,10 @@ export function Answer<Data>({ query, failed, offline, held, children }: Props<D
       {children(data)}
     </>
   );
-  const content = instead || shown;
+  const content = failure || shown;
   if (!held) return content || <Loading />;
   return (
-    <Held name={held} makeshift={Boolean(instead)}>
+    <Held name={held} makeshift={Boolean(failure)} outline={outline}>
       {content || undefined}
     </Held>
   );

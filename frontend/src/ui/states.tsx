@@ -36,9 +36,11 @@ interface FailedProps {
   /** The text of the failure itself. */
   reason?: string;
   onRetry?: () => void;
+  /** Further buttons. */
+  children?: ReactNode;
 }
 
-export function Failed({ title, reason, onRetry }: FailedProps) {
+export function Failed({ title, reason, onRetry, children }: FailedProps) {
   return (
     <div role="alert" className="flex flex-col items-center gap-1 py-10 text-center">
       <div className="mb-2 grid size-11 place-items-center rounded-full bg-danger-soft text-danger">
@@ -46,11 +48,14 @@ export function Failed({ title, reason, onRetry }: FailedProps) {
       </div>
       <h3>{title}</h3>
       {reason && <p className="max-w-md text-ink-soft">{reason}</p>}
-      {onRetry && (
-        <Button className="mt-3" icon={<RotateCw size={14} aria-hidden />} onClick={onRetry}>
-          {t("common.retry")}
-        </Button>
-      )}
+      <div className="mt-3 flex gap-2 empty:hidden">
+        {onRetry && (
+          <Button icon={<RotateCw size={14} aria-hidden />} onClick={onRetry}>
+            {t("common.retry")}
+          </Button>
+        )}
+        {children}
+      </div>
     </div>
   );
 }

@@ -1,5 +1,7 @@
-import { act, fireEvent, render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen, within } from "@testing-library/react";
+import { useState } from "react";
 import { expect, test, vi } from "vitest";
+import { Dialog } from "./Dialog";
 import { toast, Toasts } from "./toasts";
 
 test("a toast goes after a while, but not from under the pointer; a failure stays until it is closed", () => {
@@ -18,9 +20,47 @@ test("a toast goes after a while, but not from under the pointer; a failure stay
     fireEvent.pointerLeave(screen.getByText("已保存").parentElement!);
     act(() => vi.advanceTimersByTime(60_000));
     expect(shown()).toEqual(["打不开浏览器"]);
-    fireEvent.click(screen.getByLabelText("关闭"));
+    fireEvent.click(screen.getByTitle("关闭"));
     expect(shown()).toEqual([]);
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("failures can be closed while a dialog is open, and none gives way to others", () => {
+  const failures = ["一", "二", "三", "四"].map((name) => `打不开文件${name}`);
+  const { rerender } = render(<Toasts />);
+  act(() => failures.forEach((text) => toast(text, "danger")));
+  rerender(
+    <>
+      <Toasts />
+      <Dialog title="手机号" />
+    </>,
+  );
+  // Whatever is outside of an open dialog can't be clicked.
+  const inDialog = within(screen.getByRole("dialog"));
+  for (const text of failures) {
+    inDialog.getByText(text);
+    fireEvent.click(inDialog.getAllByLabelText("关闭")[0]!);
+  }
+  expect(screen.queryByLabelText("关闭")).toBeNull();
+});
+
+test("what is said as a dialog closes appears in the page", async () => {
+  const Page = () => {
+    const [open, setOpen] = useState(true);
+    const finish = () => {
+      toast("已兑换");
+      setOpen(false);
+    };
+    return (
+      <>
+        {open && <Dialog title="兑换码" onClose={finish} />}
+        <Toasts />
+      </>
+    );
+  };
+  render(<Page />);
+  fireEvent.click(screen.getByLabelText("关闭"));
+  await screen.findByText("已兑换");
 });

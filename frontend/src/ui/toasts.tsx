@@ -1,9 +1,11 @@
 import { X } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
+import { createPortal } from "react-dom";
 import { t } from "../i18n";
 import { IconButton } from "./Button";
 import { useWatched, Watched } from "../watched";
 import { classes } from "./classes";
+import { openDialogs } from "./Dialog";
 import type { Tone } from "./Notice";
 
 interface Toast {
@@ -37,7 +39,7 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
   const others = toasts
     .get()
     .filter((toast) => toast.text !== text && (topic === undefined || toast.topic !== topic));
-  const surplus = others.length < most ? undefined : (others.find((toast) => !stays(toast)) ?? others[0]);
+  const surplus = others.length < most ? undefined : others.find((toast) => !stays(toast));
   toasts.set([...others.filter((toast) => toast !== surplus), { id, text, tone, topic }]);
 }
 
@@ -45,32 +47,36 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
 export const forgetToasts = (topic?: string) =>
   toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
-/** Where the toasts appear. Stands once in the page. */
+/** One that appears as its dialog closes is drawn anew at once, in the page. */
+const open = (region: HTMLElement | null) => {
+  if (region?.isConnected) region.showPopover();
+};
+
+/** Where the toasts appear: over everything, and within reach also while a dialog is open. Stands once in the page. */
 export function Toasts() {
   const shown = useWatched(toasts);
-  // Opened anew for each toast, the region comes to lie over a dialog that was opened since.
-  const region = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    region.current?.hidePopover?.();
-    if (shown.length) region.current?.showPopover?.();
-  }, [shown]);
-  return (
-    <div
-      ref={region}
-      popover="manual"
-      role="status"
-      className="inset-x-0 top-auto bottom-6 m-auto w-fit overflow-visible bg-transparent p-2 text-ink"
-    >
-      {shown.map((toast) => (
-        <Line key={toast.id} {...toast} />
-      ))}
-    </div>
+  const dialog = useWatched(openDialogs).at(-1);
+  return createPortal(
+    <div role="status">
+      {shown.length > 0 && (
+        <div
+          ref={open}
+          popover="manual"
+          className="inset-x-0 top-auto bottom-4 m-auto max-h-dvh w-fit overflow-y-auto bg-transparent p-4 text-ink"
+        >
+          {shown.map((toast) => (
+            <Line key={toast.id} {...toast} />
+          ))}
+        </div>
+      )}
+    </div>,
+    dialog ?? document.body,
   );
 }
 
 function Line({ id, text, tone }: Toast) {
-  const [pointedAt, setPointedAt] = useState(false);
-  const waits = pointedAt || stays({ tone });
+  const [attended, setAttended] = useState(false);
+  const waits = attended || stays({ tone });
   useEffect(() => {
     if (waits) return;
     const timer = setTimeout(() => remove(id), shownForMs);
@@ -78,12 +84,14 @@ function Line({ id, text, tone }: Toast) {
   }, [id, waits]);
   return (
     <div
-      onPointerEnter={() => setPointedAt(true)}
-      onPointerLeave={() => setPointedAt(false)}
+      onPointerEnter={() => setAttended(true)}
+      onPointerLeave={() => setAttended(false)}
+      onFocus={() => setAttended(true)}
+      onBlur={() => setAttended(false)}
       className="mt-2 flex max-w-md animate-appear items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
     >
       <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[tone])} />
-      <span className="min-w-0 flex-1 break-words select-text">{text}</span>
+      <div className="min-w-0 flex-1 break-words select-text">{text}</div>
       <IconButton
         label={t("common.close")}
         icon={<X size={14} aria-hidden />}

@@ -69,7 +69,7 @@ export class Coordinator {
     await this.prepare();
     this.scheduler.reopen();
     await this.schedule();
-    const again = () => void this.schedule().catch((error) => tell(`调度自愈失败：${error}`));
+    const again = () => void this.schedule().catch((error) => tell(t("zelvo.scheduleFailed", { error })));
     clearInterval(this.timer);
     this.timer = setInterval(again, rescheduleMs);
   }
@@ -123,7 +123,7 @@ export class Coordinator {
     const adopts = codexThreadId !== null && !bound;
     if (adopts) {
       const projects = this.projects();
-      if (!projects.length) throw new Error("尚未登记 Zelvo 授权项目名单，无法接管本机会话");
+      if (!projects.length) throw new Error(t("zelvo.noProjects"));
       await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
     }
     // Some of what waits behind a message that has failed gives way to this one.

@@ -1,5 +1,6 @@
 import { request } from "../account/client";
 import { outage } from "../account/outage";
+import { t } from "../i18n";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
 import { listOf } from "../json";
@@ -97,10 +98,9 @@ async function sync(): Promise<number | null> {
     // The answer may still name whom the user has sent away since.
     return removals === removalsBefore ? await letIn(known) : await sync();
   } catch {
-    if (await call("p2p_enforce_grant_freshness"))
-      log("error", "授权名单已超过有效期且无法更新，当前拒绝所有手机连接。请检查网络后重试。");
+    if (await call("p2p_enforce_grant_freshness")) log("error", t("zelvo.grants.expired"));
     else {
-      log("info", "授权名单更新失败，将继续使用上一次的名单并稍后重试。");
+      log("info", t("zelvo.grants.notRenewed"));
       const last = phones.length || !asked ? [] : await stored(asked);
       if (last.length && userId === asked && removals === removalsBefore) phones = last;
     }
@@ -144,5 +144,5 @@ export async function renewAfterRefusal() {
   if (Date.now() - lastAfterRefusal < afterRefusalMs) return;
   lastAfterRefusal = Date.now();
   const count = await syncGrants();
-  if (count !== null) log("info", `已重新同步授权名单（${count} 台），请让手机再次连接。`);
+  if (count !== null) log("info", t("zelvo.grants.renewed", { n: count }));
 }

@@ -1,5 +1,6 @@
 import { request } from "../account/client";
 import { report } from "../account/reporter";
+import { t } from "../i18n";
 import { call } from "../native";
 import { type Change, followChanges } from "./changes";
 
@@ -52,7 +53,7 @@ export function keepNotifying(shows: Shows): () => void {
 
 async function record({ operationId, threadId, kind, dedupeKey }: Intent, shows: Shows) {
   const target = await call("zelvo_notification_target", { operationId });
-  if (target.threadId !== threadId) throw new Error("通知 operation 与 thread 不一致");
+  if (target.threadId !== threadId) throw new Error(t("zelvo.wrongThread"));
   const { phoneDeviceId: deviceId, opaqueThreadToken } = target;
   if (shows(deviceId, threadId)) return;
   const notificationId = crypto.randomUUID();

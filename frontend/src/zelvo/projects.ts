@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import { listOf, membersOf } from "../json";
 import { call } from "../native";
 import { OfUser } from "../session/session";
@@ -13,7 +14,6 @@ export interface Project {
 
 /** Stands for conversations that belong to no project. */
 export const scratchId = "zelvo.scratch";
-const scratchName = "其他会话";
 
 const file = settingsFile("settings.json", { autoSave: true });
 const inTurn = oneByOne();
@@ -102,7 +102,7 @@ export function arranged(stored: unknown[], scratchRoot: string): Project[] {
         projects.set(known, { id: known, name: [...shown].slice(0, 80).join(""), path });
     }
   }
-  const last = { id: scratchId, name: scratchName, path: scratchRoot };
+  const last = { id: scratchId, name: t("zelvo.scratch"), path: scratchRoot };
   return [...projects.values(), ...(scratch ? [last] : [])];
 }
 

@@ -1,3 +1,4 @@
+import { t } from "../i18n";
 import type { DispatchableOperation } from "../native/contract";
 import { Watched } from "../watched";
 import { log } from "./log";
@@ -34,7 +35,7 @@ export class Scheduler {
     private readonly limit: number,
     private readonly work: Work,
   ) {
-    if (!Number.isInteger(limit) || limit < 2) throw new Error("maxConcurrentRunners 必须是大于 1 的整数");
+    if (!Number.isInteger(limit) || limit < 2) throw new Error(t("zelvo.tooFewRunners"));
     this.state = new Watched(this.snapshot());
   }
 
@@ -107,12 +108,12 @@ export class Scheduler {
     const { threadId } = operation;
     const run = this.work.start(operation);
     this.running.set(threadId, run);
-    log("task", `本机任务已开始执行，当前并行 ${this.running.size} 项。`);
+    log("task", t("zelvo.task.started", { n: this.running.size }));
     const mayFollow = await run.execute();
     this.running.delete(threadId);
     if (!mayFollow) this.defer(threadId);
     const left = this.running.size;
-    log("done", left ? `一项任务已结束，当前仍有 ${left} 项正在执行。` : "当前任务已全部执行结束。");
+    log("done", left ? t("zelvo.task.ended", { n: left }) : t("zelvo.task.allEnded"));
     this.pump();
   }
 

@@ -14,7 +14,7 @@ import { clearLog, log } from "./log";
 import { keepNotifying } from "./outbox";
 import { PhoneProtocol } from "./protocol/phones";
 import { allowedProjects, loadProjects, readEnabled, storeEnabled } from "./projects";
-import { checkReadiness, type Readiness, serviceNeeded } from "./readiness";
+import { checkReadiness, type Readiness } from "./readiness";
 import { startRunner } from "./runner";
 
 export interface StandbyState {
@@ -62,7 +62,7 @@ class Standby {
   async start(): Promise<void> {
     await this.stopping;
     if (this.starting || this.state.get().status === "running") return;
-    if (!korvelService.isActive()) throw new Problem(serviceNeeded);
+    if (!korvelService.isActive()) throw new Problem(t("zelvo.ready.serviceNeeded"));
     const start = ++this.starts;
     this.starting = this.begin(() => {
       if (start !== this.starts) throw new Superseded();
@@ -94,7 +94,7 @@ class Standby {
     try {
       if (await readEnabled(userId)) await this.start();
     } catch {
-      log("error", "暂时无法恢复接收手机任务，请在 Zelvo 页面重试。");
+      log("error", t("zelvo.standby.notRestored"));
     }
   }
 
@@ -107,7 +107,7 @@ class Standby {
   private async begin(check: () => void) {
     clearLog();
     this.update({ status: "starting", error: null, connectedPhones: 0 });
-    log("info", "Zelvo 正在进入待命状态。");
+    log("info", t("zelvo.standby.starting"));
     const readiness = await this.checkReadiness();
     check();
     if (!readiness.ok) throw new NotReady(readiness.reason!);
@@ -138,7 +138,7 @@ class Standby {
     await keepAwakeForPhones(true);
     await storeEnabled(this.userId, true);
     check();
-    log("info", "待命已开启。电脑不会自动睡眠，锁屏或关闭显示器不影响任务执行。");
+    log("info", t("zelvo.standby.started"));
     this.update({ status: "running" });
   }
 

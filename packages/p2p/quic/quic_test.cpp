@@ -5,6 +5,8 @@
 
 #include <random>
 
+#include "support/patience.h"
+
 using namespace korvel;
 using namespace korvel_p2p;
 using namespace korvel_p2p::quic;
@@ -152,7 +154,7 @@ TEST_CASE("phones get in while strangers begin one handshake after the other") {
         co_await sleep_for(100ms);
 
         const auto connection =
-            co_await within(5s, phone->connect(at_home(*desktop), desktop_key.public_key()));
+            co_await within(patience, phone->connect(at_home(*desktop), desktop_key.public_key()));
         CHECK(connection);
         strangers.stop();
         co_await strangers.finished();
@@ -188,11 +190,12 @@ TEST_CASE("nobody is disturbed by datagrams that make no sense") {
             });
         auto way = at_home(*desktop);
         way.place.v4.sin_port = htons(between->number());
-        const auto connection = co_await within(10s, phone->connect(way, desktop_key.public_key()));
+        const auto connection =
+            co_await within(patience, phone->connect(way, desktop_key.public_key()));
         REQUIRE(connection);
         auto stream = co_await connection->open_one_way();
         co_await stream.write(std::string(100'000, 'x'));
         stream.finish();
-        CHECK(co_await within(10s, stream.delivered()));
+        CHECK(co_await within(patience, stream.delivered()));
     }());
 }

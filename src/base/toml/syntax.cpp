@@ -331,7 +331,7 @@ Kind Lexer::read_scalar() {
     if (is_date_time(word)) return Kind::date_time;
     const bool number =
         !word.empty() && (is_digit(word[0]) || std::string_view("+-.").contains(word[0]));
-    fail(number ? "数字或日期格式不正确" : "这里应当是一个值；文字需要加引号", start);
+    fail(number ? "数字或日期格式不正确" : "这里应当是一个值；文字需要加英文引号", start);
 }
 
 }  // namespace korvel::toml

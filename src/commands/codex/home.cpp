@@ -7,11 +7,24 @@
 
 namespace desktop_lib::commands::codex {
 
-Path codex_dir() {
-    if (const auto* chosen = std::getenv("CODEX_HOME")) return chosen;
+namespace {
+
+Path usual_dir() {
     const auto home = paths::home_folder();
     if (!home) throw Failure("无法定位用户主目录");
     return *home / ".codex";
+}
+
+}  // namespace
+
+Path codex_dir() {
+    const auto* chosen = std::getenv("CODEX_HOME");
+    return chosen ? Path(chosen) : usual_dir();
+}
+
+Path codex_own_dir() {
+    const auto dir = codex_dir();
+    return dir.empty() ? usual_dir() : dir;
 }
 
 Path user_skills_root() {

@@ -13,6 +13,8 @@ using Path = std::filesystem::path;
 // What CODEX_HOME says, as it stands there; else ".codex" in the user's home folder. It may not
 // exist yet. Fails with "无法定位用户主目录" when there is neither.
 Path codex_dir();
+// The same as Codex itself sees it, to whom an empty CODEX_HOME says nothing.
+Path codex_own_dir();
 
 // Where Codex, like other agents, finds the skills of the user's own: "~/.agents/skills". It may
 // not exist. Fails when there is no home folder.

@@ -8,6 +8,7 @@
 #include "commands/network/system_proxy.h"
 #include "net/http_server.h"
 #include "net/websocket.h"
+#include "support/patience.h"
 #include "support/raw_client.h"
 #include "support/test_home.h"
 
@@ -51,7 +52,7 @@ TEST_CASE("the relay service's hosts are reached through its tunnel, others not 
             port, client.own_port());
         const auto result = process::run(
             {"setpriv", {"--reuid=65534", "--clear-groups", "/usr/bin/python3", "-c", script}},
-            10s);
+            patience);
         CHECK(result.output == "HTTP/1.1 403");
     }
     CHECK(codex_forward_proxy::stop_forward_proxy());

@@ -2,11 +2,11 @@
 
 #include "base/files.h"
 #include "base/guarded.h"
-#include "base/paths.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "commands/codex/home.h"
 #include "commands/codex/rollout/conversation.h"
-#include "commands/pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
 
 namespace desktop_lib::codex_rollout {
 
@@ -193,8 +193,7 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
     return by_time(std::move(news));
 }
 
-}  // namespace
-
+// By the time of their start.
 std::vector<RolloutEvent> active_task_snapshot() {
     std::vector<RolloutEvent> tasks;
     active_tasks().with_even_broken([&](const ActiveTasks& active) {
@@ -202,6 +201,8 @@ std::vector<RolloutEvent> active_task_snapshot() {
     });
     return by_time(std::move(tasks));
 }
+
+}  // namespace
 
 void add_commands(Commands& commands) {
     commands.in_order("desktop_pet_active_tasks", active_task_snapshot);
@@ -211,13 +212,6 @@ void add_commands(Commands& commands) {
 // ---- Watching
 
 namespace {
-
-std::optional<path> sessions_folder() {
-    const auto* chosen = std::getenv("CODEX_HOME");
-    if (chosen && *chosen) return path(chosen) / "sessions";
-    const auto home = paths::home_folder();
-    return home ? std::optional(*home / ".codex/sessions") : std::nullopt;
-}
 
 bool pet_is_on(App& app) {
     try {
@@ -256,8 +250,10 @@ Task<void> watch(App& app, path sessions) {
 }  // namespace
 
 void on_start(App& app) {
-    if (auto sessions = sessions_folder()) {
-        app.background().start(watch(app, std::move(*sessions)));
+    try {
+        app.background().start(watch(app, commands::codex::codex_own_dir() / "sessions"));
+    } catch (const Failure&) {
+        // Without a home folder there are no tasks to watch.
     }
 }
 

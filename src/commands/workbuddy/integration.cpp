@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/text.h"
+#include "commands/workbuddy/listener.h"
 #include "commands/workbuddy/upstream.h"
 
 namespace desktop_lib::commands::workbuddy {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/workbuddy/bridge.h"
+#include "commands/workbuddy/session.h"
 
 // Puts models into WorkBuddy and takes them out again.
 namespace desktop_lib::commands::workbuddy {

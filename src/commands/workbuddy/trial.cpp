@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "commands/workbuddy/listener.h"
 #include "commands/workbuddy/upstream.h"
 
 namespace desktop_lib::commands::workbuddy {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/workbuddy/bridge.h"
+#include "commands/workbuddy/session.h"
 
 // What the user may ask before and after choosing models.
 namespace desktop_lib::commands::workbuddy {

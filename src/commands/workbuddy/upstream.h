@@ -1,7 +1,7 @@
 #pragma once
 
-#include "commands/workbuddy/bridge.h"
 #include "commands/workbuddy/menu.h"
+#include "commands/workbuddy/session.h"
 #include "net/http_client.h"
 
 // The services that answer WorkBuddy's requests.

@@ -1,7 +1,7 @@
 #include "commands/workbuddy/workbuddy.h"
 
-#include "commands/workbuddy/bridge.h"
 #include "commands/workbuddy/integration.h"
+#include "commands/workbuddy/listener.h"
 #include "commands/workbuddy/trial.h"
 #include "net/held_ports.h"
 #include "net/runtime.h"
@@ -9,6 +9,30 @@
 namespace desktop_lib::commands::workbuddy {
 
 namespace {
+
+bool serves(const Settings& settings, const std::string& owner) {
+    const auto* account = settings.account_of(owner);
+    const auto ledger = account ? ledger_at(account->directory) : std::nullopt;
+    return ledger && same_owner(*ledger, settings.installation_id, owner) &&
+           !ledger->bindings.empty();
+}
+
+// Who uses WorkBuddy from now on; nobody without an owner.
+Task<void> workbuddy_session(App& app, std::optional<std::string> owner,
+                             std::optional<std::string> session) {
+    const auto held = co_await command_lock().lock();
+    active().with([](Active& active) { active = {.generation = active.generation + 1}; });
+    if (!owner) co_return;
+    check_owner(*owner);
+    active().with([&](Active& active) {
+        active.owner = owner;
+        active.session = session;
+    });
+    co_await blocking([&] {
+        auto settings = settings_at(settings_path(app));
+        if (serves(settings, *owner)) ensure_listener(app, settings);
+    });
+}
 
 void change_session(App& app, std::optional<std::string> owner, std::optional<std::string> token) {
     Runtime::shared().run(workbuddy_session(app, std::move(owner), std::move(token)));

@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import { call, on } from "../../native";
 import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/contract";
 import { Problem } from "../../problem";
@@ -60,7 +61,7 @@ class RouteClient {
     this.view.set({
       ...view,
       state: next,
-      measurements: failed ? { ...measurements, [failed]: noAnswer("线路请求失败") } : measurements,
+      measurements: failed ? { ...measurements, [failed]: noAnswer(t("route.failed")) } : measurements,
     });
     if (!next.origin) return;
     const primary = next.catalog?.routes.find((route) => route.primary);
@@ -77,7 +78,7 @@ class RouteClient {
   choose(id: string | null) {
     return this.act(async (preferences) => {
       const route = rules.routesOf(preferences).find((route) => route.id === id);
-      if (id && !route) throw new Problem("线路已不在清单中，请更新清单后重试。");
+      if (id && !route) throw new Problem(t("route.gone"));
       const origin = route ? rules.originOf(route) : await this.fastest(null);
       return [origin, { ...preferences, manualId: id }];
     });
@@ -165,8 +166,8 @@ class RouteClient {
       const origin = rules.originToKeep(preferences, state, manualId, older?.selectedId ?? null);
       if (await this.commit(origin, preferences, state, "start")) return;
     }
-    report({ kind: "network", message: "线路清单未能提交，本次运行使用内置兜底线路" });
-    throw new Error("线路清单提交持续被并发切线顶掉");
+    report({ kind: "network", message: t("route.notCommitted") });
+    throw new Error(t("route.overtaken"));
   }
 
   /** Runs one of the user's changes after all earlier ones. */
@@ -175,10 +176,9 @@ class RouteClient {
   ) {
     const run = async () => {
       const { state } = this.view.get();
-      if (!state?.preferences) throw new Problem("线路尚未初始化");
+      if (!state?.preferences) throw new Problem(t("route.notLoaded"));
       const [origin, preferences] = await change(state.preferences, state);
-      if (!(await this.commit(origin, preferences, state, "user")))
-        throw new Problem("线路状态已更新，请重试此次操作。");
+      if (!(await this.commit(origin, preferences, state, "user"))) throw new Problem(t("route.changed"));
     };
     const done = this.lastAction.then(run, run);
     this.lastAction = done.catch(() => {});
@@ -217,7 +217,7 @@ async function readCatalog(development: boolean): Promise<RouteCatalog> {
     try {
       return rules.checkedCatalog(await call("fetch_relay_route_catalog", { source }), development);
     } catch (error) {
-      report({ kind: "network", message: "线路清单来源读取失败", detail: `${source}: ${error}` });
+      report({ kind: "network", message: t("route.catalogFailed"), detail: `${source}: ${error}` });
     }
   }
   return rules.builtInCatalog(development);
@@ -239,8 +239,8 @@ async function probe(origin: string): Promise<Measurement> {
       timeoutMs: 10_000,
       useActiveRoute: false,
     });
-    if (!answer.ok) throw new Error(`线路返回 ${answer.status}`);
-    if (JSON.parse(answer.body)?.ok !== true) throw new Error("线路返回的不是中转站响应");
+    if (!answer.ok) throw new Error(t("route.status", { status: answer.status }));
+    if (JSON.parse(answer.body)?.ok !== true) throw new Error(t("route.notRelay"));
     return performance.now() - startedAt;
   };
   const answers = await Promise.allSettled(Array.from({ length: probes }, once));

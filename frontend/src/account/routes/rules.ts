@@ -1,4 +1,5 @@
 import { deployment } from "../../deployment";
+import { t } from "../../i18n";
 import type { RouteCatalog, RouteEntry, RoutePreferences, RouteState } from "../../native/contract";
 import { Problem } from "../../problem";
 
@@ -21,8 +22,8 @@ export function builtInCatalog(development: boolean): RouteCatalog {
     primary: id === "primary",
   });
   const routes = development
-    ? [entry("primary", "线路一", deployment.developmentRelay)]
-    : [entry("primary", "线路一", primary), entry("builtin-r2", "线路二", backup)];
+    ? [entry("primary", t("route.first"), deployment.developmentRelay)]
+    : [entry("primary", t("route.first"), primary), entry("builtin-r2", t("route.second"), backup)];
   return { schemaVersion: 1, version: "builtin", routes };
 }
 
@@ -93,19 +94,19 @@ export function withCustomRoute(
   development: boolean,
 ): RoutePreferences {
   const trimmed = name.trim();
-  if (!isText(trimmed, 40)) throw new Problem("请输入不超过 40 字的线路名称");
-  if (preferences.custom.length >= maxCustomRoutes) throw new Problem("最多可添加 20 条自定义线路");
+  if (!isText(trimmed, 40)) throw new Problem(t("route.nameRule"));
+  if (preferences.custom.length >= maxCustomRoutes) throw new Problem(t("route.tooMany"));
   const url = parseUrl(address.trim());
   const allowed = url && isBare(url) && (development ? isDevelopmentAddress(url) : url.protocol === "https:");
-  if (!allowed || !/^\/(v1\/?)?$/.test(url.pathname)) throw new Problem("请输入完整的 HTTPS 线路地址");
+  if (!allowed || !/^\/(v1\/?)?$/.test(url.pathname)) throw new Problem(t("route.addressRule"));
   if (routesOf(preferences).some((route) => originOf(route) === url.origin))
-    throw new Problem("此线路地址已在清单中");
+    throw new Problem(t("route.known"));
   const route = { id, name: trimmed, baseUrl: `${url.origin}/v1`, primary: false };
   return { ...preferences, custom: [...preferences.custom, route], manualId: id };
 }
 
 export function withoutCustomRoute(preferences: RoutePreferences, id: string): RoutePreferences {
-  if (!preferences.custom.some((route) => route.id === id)) throw new Problem("此自定义线路已不存在。");
+  if (!preferences.custom.some((route) => route.id === id)) throw new Problem(t("route.customGone"));
   return {
     ...preferences,
     custom: preferences.custom.filter((route) => route.id !== id),

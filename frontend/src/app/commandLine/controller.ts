@@ -1,4 +1,5 @@
 import { failureText, report } from "../../account/reporter";
+import { t } from "../../i18n";
 import { call, on } from "../../native";
 import type { CliRequest } from "../../native/contract";
 import { Problem } from "../../problem";
@@ -23,8 +24,8 @@ export function serveCommandLine(): () => void {
     try {
       if (left || !(await call("desktop_cli_claim", { id }))) return;
       const outcome = await outcomeOf(async () => {
-        if (left) throw new Problem("Desktop 会话已结束，本次操作未执行。");
-        if (working) throw new Problem("Desktop 正在处理另一项 CLI 操作，请稍后重试。");
+        if (left) throw new Problem(t("desktopCli.ended"));
+        if (working) throw new Problem(t("desktopCli.busy"));
         working = true;
         try {
           return await carryOut(method, params, id, ending.signal);
@@ -68,7 +69,7 @@ async function outcomeOf(work: () => Promise<unknown>) {
 async function carryOut(method: string, params: unknown, id: string, ended: AbortSignal) {
   const operation = serviceGate.capture();
   const checkRequest = () => {
-    if (ended.aborted) throw new Problem("本次请求已结束，未继续执行操作。请检查 Desktop 当前状态。");
+    if (ended.aborted) throw new Problem(t("desktopCli.interrupted"));
   };
   const job: Job = {
     id,
@@ -85,10 +86,10 @@ async function carryOut(method: string, params: unknown, id: string, ended: Abor
   checkRequest();
   try {
     const carry = methods[method];
-    if (!carry) throw new Problem("不支持该 Desktop 操作。");
+    if (!carry) throw new Problem(t("desktopCli.unknownMethod"));
     return await carry(job);
   } catch (error) {
     if (!(error instanceof Cancelled)) throw error;
-    throw new Problem("Desktop 状态已变化，本次操作未继续，请刷新状态后重试。");
+    throw new Problem(t("desktopCli.changed"));
   }
 }

@@ -3,6 +3,7 @@ import { routes } from "../../account/routes/client";
 import { readDefaultModels } from "../../catalog/defaultModels";
 import { windowSettingQuery } from "../../catalog/windows";
 import { codexRestart } from "../../codex/restart";
+import { t } from "../../i18n";
 import { call } from "../../native";
 import type { Arguments } from "../../native";
 import { openFromOutside, type ViewKey } from "../../navigation";
@@ -30,7 +31,7 @@ export interface Job extends Operation {
 const korvel = "korvel";
 
 function checkCalm() {
-  if (korvelService.isChanging()) throw new Problem("服务正在调整，请稍后重试。");
+  if (korvelService.isChanging()) throw new Problem(t("desktopCli.serviceChanging"));
 }
 
 const readServices = async () => (await call("read_custom_relay_config", { ownerUserId: owner() })).services;
@@ -39,12 +40,12 @@ const readServices = async () => (await call("read_custom_relay_config", { owner
 export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   "desktop.open": async ({ params, ended, checkRequest }) => {
     const page = pages.find((page) => page === params.page);
-    if (!page || !views[page]) throw new Problem("该页面不可用。");
+    if (!page || !views[page]) throw new Problem(t("desktopCli.noPage"));
     await showMainWindow();
     checkRequest();
     const outcome = await whileItCounts(ended, () => openFromOutside(page));
-    if (outcome === "busy") throw new Problem("当前页面正在执行操作，请待操作完成后重试。");
-    if (outcome !== "opened") throw new Problem("页面切换已取消，本次操作未完成。");
+    if (outcome === "busy") throw new Problem(t("desktopCli.pageBusy"));
+    if (outcome !== "opened") throw new Problem(t("desktopCli.pageRefused"));
     return { page };
   },
 
@@ -52,26 +53,25 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     checkCalm();
     if (korvelService.state.get().phase !== "active") {
       check();
-      if ((await switchOn(() => !ended.aborted)) !== "done")
-        throw new Problem("服务未能开启，请查看 Desktop 中的提示。");
+      if ((await switchOn(() => !ended.aborted)) !== "done") throw new Problem(t("desktopCli.notStarted"));
     }
     return { active: true };
   },
 
   "desktop.service.stop": async (job) => {
     checkCalm();
-    if (isAskingToStop()) throw new Problem("服务正在调整，请稍后重试。");
+    if (isAskingToStop()) throw new Problem(t("desktopCli.serviceChanging"));
     await showMainWindow();
     job.check();
     const counts = () => call("desktop_cli_request_active", { id: job.id });
-    if (!(await counts())) throw new Problem("本次请求已结束。");
+    if (!(await counts())) throw new Problem(t("desktopCli.requestEnded"));
     job.check();
 
     const sure = await whileItCounts(job.ended, () => askToStop({ byCommandLine: true }));
     if (job.ended.aborted || (sure && !((await counts()) && job.isValid())))
-      throw new Problem("本次请求已结束，请检查 Desktop 状态后再发起操作。");
-    if (!sure) throw new Problem("停止服务操作已取消。");
-    if ((await giveCodexBack()) !== "done") throw new Problem("停止服务未完成，请查看 Desktop 中的提示。");
+      throw new Problem(t("desktopCli.stopEnded"));
+    if (!sure) throw new Problem(t("desktopCli.stopCancelled"));
+    if ((await giveCodexBack()) !== "done") throw new Problem(t("desktopCli.notStopped"));
     return { active: false };
   },
 
@@ -88,17 +88,16 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
 
   "desktop.providers.use": async ({ params: { id }, check }) => {
     checkCalm();
-    if (typeof id !== "string") throw new Problem("请选择有效的供应商。");
+    if (typeof id !== "string") throw new Problem(t("desktopCli.noProvider"));
     check();
     if (id === korvel) {
       await use(null);
     } else {
       const service = (await readServices()).find((service) => service.id === id);
       check();
-      if (!service) throw new Problem("该供应商不存在，请刷新供应商列表。");
-      if (!hasConsent(service)) throw new Problem("请先在 Desktop 的「Pivra」中确认使用该供应商。");
-      if (relayMode() === "inject")
-        throw new Problem("当前按模型选择供应商，请在 Desktop 的「Pivra」中调整使用方式。");
+      if (!service) throw new Problem(t("desktopCli.providerGone"));
+      if (!hasConsent(service)) throw new Problem(t("desktopCli.noConsent"));
+      if (relayMode() === "inject") throw new Problem(t("desktopCli.byModel"));
       await use({ id, label: nameOf(service) });
     }
     return { selectedId: id };
@@ -117,10 +116,10 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     checkCalm();
     const { key, value } = job.params;
     if (key === "networkProxy") return setNetworkProxy(job, value);
-    if (typeof value !== "object" || value === null) throw new Problem("请提供有效的设置对象。");
+    if (typeof value !== "object" || value === null) throw new Problem(t("desktopCli.noSettings"));
     if (key === "codexDefaults") return setCodexDefaults(job, value);
     if (key === "contextWindow") return setContextWindow(job, value);
-    throw new Problem("不支持该设置项。");
+    throw new Problem(t("desktopCli.unknownSetting"));
   },
 };
 
@@ -142,11 +141,11 @@ async function whileItCounts<Outcome>(ended: AbortSignal, question: () => Promis
 
 async function use(service: Parameters<typeof switchTo>[0]) {
   const taken = await switchTo(service).catch((error) => void failureText(error, "desktopCli.providers"));
-  if (!taken || taken === "cancelled") throw new Problem("供应商未能切换，请查看 Desktop 中的提示。");
+  if (!taken || taken === "cancelled") throw new Problem(t("desktopCli.notSwitched"));
 }
 
 async function setNetworkProxy({ id, write }: Job, mode: unknown) {
-  if (mode !== "direct" && mode !== "system") throw new Problem("网络代理设置必须为 direct 或 system。");
+  if (mode !== "direct" && mode !== "system") throw new Problem(t("desktopCli.proxyModes"));
   const preference = await write(() => call("set_network_proxy_mode", { mode, cliRequestId: id }));
   // Another way out of this computer: other routes may be the fast ones.
   routes
@@ -181,7 +180,7 @@ async function setContextWindow({ id, check, isValid, write }: Job, value: objec
     if (!saved) throw error;
     if (!(error instanceof Cancelled)) {
       failureText(error, "desktopCli.contextWindow");
-      throw new Problem("设置已保存，但尚未应用，请在 Desktop 中重试开启服务。");
+      throw new Problem(t("desktopCli.notApplied"));
     }
   }
   await queries.invalidateQueries(windowSettingQuery);

@@ -1,4 +1,4 @@
-import { type PlainText, type Text, t, texts } from "../../i18n";
+import { knownText, type PlainText, t } from "../../i18n";
 import type { OperationLog, SkillMaterial } from "../../native/contract";
 
 /** The launcher with its arguments, ready for a terminal. */
@@ -9,32 +9,14 @@ export function commandLine(path: string, args: string): string {
 
 /** What the user gives to an AI application that is to write a skill for him. */
 export function skillRequest({ cliPath, skillPath, content }: SkillMaterial, wish: string): string {
-  const line = (args: string) => commandLine(cliPath, args);
-  return [
-    "请基于 Korvel 的本机 Quenda，帮助我创建一个自己的 Skill。",
-    "",
-    "我的需求：",
-    wish.trim() || "请先询问我希望这个 Skill 完成什么任务。",
-    "",
-    "请阅读下方配套 Skill，再补齐任务目标、触发条件、输入、工作目录、交付结果、验收方式及需要我确认的操作。",
-    "信息齐全后先展示 Skill 草稿，经我确认后再安装到新目录。请勿覆盖或修改 Korvel 配套 Skill 或其他已有 Skill。创建期间不要执行草稿里的业务任务。",
-    "",
-    "本机接入资料（由 Korvel 提供）：",
-    `CLI 路径：${cliPath}`,
-    `配套 Skill 路径：${skillPath}`,
-    `配套 Skill 标识：${skillPath.split(/[\\/]/).at(-2) || "korvel"}`,
-    "需要在支持本机文件读取与命令执行的 AI 应用中使用；普通网页对话不能据此获得本机执行权限。",
-    "Korvel 必须保持运行，并启用 Quenda；调用 Codex 时还需中转服务就绪。安装 Skill 不会自动启用这些条件。",
-    "",
-    "需要检查接入时，只执行以下只读命令，并依据真实输出判断：",
-    line("desktop status --json"),
-    line("--help"),
-    line("codex --help"),
-    "不要假定 PATH 已配置。korvel codex 后面的参数原样交给本机 Codex，请按本机帮助核对用法，不要杜撰子命令。",
-    "",
-    "以下是随当前 Korvel 版本提供的配套 Skill 全文；即使尚未安装，也可作为接入参考：",
-    content,
-  ].join("\n");
+  return t("cli.skillRequest", {
+    ...{ cliPath, skillPath, content },
+    wish: wish.trim() || t("cli.skillRequest.noWish"),
+    skill: skillPath.split(/[\\/]/).at(-2) || "korvel",
+    status: commandLine(cliPath, "desktop status --json"),
+    help: commandLine(cliPath, "--help"),
+    codexHelp: commandLine(cliPath, "codex --help"),
+  });
 }
 
 const mostEntries = 200;
@@ -61,8 +43,7 @@ function actionOf(method: string): PlainText {
 function stateOf({ status, task }: OperationLog): string {
   if (task && status === "completed") return t("cli.processCompleted");
   if (task && status === "failed") return t("cli.processFailed");
-  const key = `cli.state.${status}`;
-  return key in texts ? t(key as Text as "cli.state.running") : status;
+  return knownText(`cli.state.${status}`) ?? status;
 }
 
 export type Level = "error" | "warning" | "success" | "info";

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { RelayOfflineError } from "../../account/client";
 import type { Plan } from "../../account/overview";
 import { count, yuan } from "../../format";
-import { type PlainText, t, texts } from "../../i18n";
+import { knownText, t } from "../../i18n";
 import { textOf } from "../../problem";
 import { workspaceId } from "../../session/session";
 import { ActionDialog } from "../../ui/ActionDialog";
@@ -96,7 +96,5 @@ export function UpgradeDialog({ target, onPay, onClose }: Props) {
 }
 
 /** The service may come to know more reasons than this page. */
-function reasonText(reason: string) {
-  const key = `sub.upgrade.reason.${reason}`;
-  return key in texts ? t(key as PlainText) : t("sub.upgrade.reason.other");
-}
+const reasonText = (reason: string) =>
+  knownText(`sub.upgrade.reason.${reason}`) ?? t("sub.upgrade.reason.other");

@@ -1,9 +1,13 @@
 import type { Plan, Subscription } from "../../account/overview";
+import { t } from "../../i18n";
 
 const dayMs = 86_400_000;
 
 /** "专业" and "专业套餐" both read "专业套餐". */
-export const planName = (name: string) => (name.trim().endsWith("套餐") ? name.trim() : `${name.trim()}套餐`);
+export function planName(name: string): string {
+  const [trimmed, word] = [name.trim(), t("plan.word")];
+  return trimmed.endsWith(word) ? trimmed : trimmed + word;
+}
 
 /** The plans of one tier, the shortest first. */
 export interface Group {
@@ -121,7 +125,7 @@ function roughly(value: number): string {
   const tenThousands = Math.round(value / 1000) / 10;
   const shown =
     tenThousands < 10 ? tenThousands.toFixed(1) : Math.round(value / 10_000).toLocaleString("en-US");
-  return `${shown}万`;
+  return t("unit.tenThousand", { n: shown });
 }
 
 /** Seats are sold by the month, and only of plans that carry a working day. */

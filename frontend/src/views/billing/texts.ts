@@ -132,6 +132,29 @@ const texts = {
   "agreement.title": "Korvel 充值服务协议",
   "agreement.since": "生效日期:2026 年 7 月 4 日",
   "agreement.intro": "付款前请阅读本协议。勾选同意并付款，即表示你接受以下内容。",
+  "agreement.service": "一、服务内容与算力性质",
+  "agreement.service.text":
+    "算力是预付的服务使用权，用于通过 Korvel 调用模型。算力不是货币或储值，不能提现，也不能转让给他人。",
+  "agreement.credits": "二、到账与计费",
+  "agreement.credits.text":
+    "付款成功后，算力通常即时到账，并按实际消耗的 Token 扣减：1 元 = 10,000 算力。算力不会按周期清零。",
+  "agreement.refunds": "三、退款政策(请重点阅读)",
+  "agreement.refunds.text":
+    "算力属于数字化商品，依法不适用七天无理由退货。充值成功后不予退款，请按需要选择金额。",
+  "agreement.rest": "四、不可抗力下的剩余额度退回",
+  "agreement.rest.text":
+    "如因不可抗力使服务无法继续，我们将按比例把剩余算力对应的金额，退回到与注册手机号对应的支付宝账户。",
+  "agreement.account": "五、账户与安全",
+  "agreement.account.text":
+    "算力绑定在注册手机号对应的账户上。请妥善保管手机号和验证码，不要让他人使用你的账户。",
+  "agreement.lawful": "六、合规使用",
+  "agreement.lawful.text": "请仅将服务用于合法用途。对违反法律法规的使用，我们可以暂停或终止服务。",
+  "agreement.invoices": "七、发票",
+  "agreement.invoices.text": "你可以就实际支付的金额申请发票。",
+  "agreement.privacy": "八、个人信息",
+  "agreement.privacy.text": "我们只在完成付款、提供服务和开具发票所必需的范围内使用你的个人信息。",
+  "agreement.changes": "九、协议变更与适用法律",
+  "agreement.changes.text": "本协议可能调整，调整后会在此处更新。本协议适用中华人民共和国法律。",
 
   "teamBilling.title": "团队计费",
   "teamBilling.desc": "为成员购买席位，或给团队钱包充值",
@@ -168,6 +191,8 @@ const texts = {
   "teamSeats.itemRenew": "团队续费 · {count} 个席位 · {months} 个月",
   "teamSeats.itemAdd": "{name} · 新增 {count} 个团队席位 · 到 {date}",
   "teamSeats.itemInitial": "{name} · {count} 个团队席位 · {months} 个月",
+  "unit.tenThousand": "{n}万",
+  "plan.word": "套餐",
 } as const;
 
 export default texts;

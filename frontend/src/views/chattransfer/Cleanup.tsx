@@ -109,7 +109,9 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
               <Environment key={String(env.ready)} env={env} />
               <Card>
                 {totalCount === 0 ? (
-                  <Empty icon={<Archive size={20} aria-hidden />} title={t("cleanup.empty")} />
+                  <Empty icon={<Archive size={20} aria-hidden />} title={t("cleanup.empty")}>
+                    {t("cleanup.empty.hint")}
+                  </Empty>
                 ) : (
                   <>
                     <Controls projects={projects} view={fittingView(view, projects)} onChange={setView} />

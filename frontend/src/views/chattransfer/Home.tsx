@@ -4,7 +4,8 @@ import type { ReactNode } from "react";
 import { t } from "../../i18n";
 import type { ImportReport, TransferThread } from "../../native/contract";
 import { textOf } from "../../problem";
-import { useInactive } from "../../ui/Button";
+import { openView } from "../../navigation";
+import { Button, useInactive } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
@@ -13,7 +14,7 @@ import { Failed } from "../../ui/states";
 import { Results } from "./Results";
 
 interface Props {
-  threads: UseQueryResult<TransferThread[]>;
+  threads: UseQueryResult<TransferThread[] | null>;
   reports: readonly ImportReport[];
   failure?: string;
   starting: boolean;
@@ -23,9 +24,12 @@ interface Props {
 }
 
 export function Home({ threads, reports, failure, starting, ...props }: Props) {
+  const onlyTerminal = threads.data === null;
   const about = threads.data
     ? t(threads.data.length ? "transfer.export.about" : "transfer.export.empty")
-    : t(threads.error ? "transfer.export.failed" : "transfer.export.loading");
+    : onlyTerminal
+      ? t("transfer.export.onlyTerminal")
+      : t(threads.error ? "transfer.export.failed" : "transfer.export.loading");
   return (
     <Page title={t("tile.chattransfer")} intro={t("tile.chattransfer.about")}>
       {failure && <Notice tone="danger">{failure}</Notice>}
@@ -54,8 +58,13 @@ export function Home({ threads, reports, failure, starting, ...props }: Props) {
           />
         </div>
       </Card>
+      {onlyTerminal && (
+        <Notice action={<Button onClick={() => openView("zelvo")}>{t("transfer.terminal.zelvo")}</Button>}>
+          {t("transfer.terminal")}
+        </Notice>
+      )}
       {reports.length > 0 && <Results reports={reports} />}
-      {threads.error && !threads.data && (
+      {threads.error && threads.data === undefined && (
         <Card>
           <Failed
             title={t("transfer.listFailed")}

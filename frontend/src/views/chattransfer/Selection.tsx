@@ -15,7 +15,7 @@ import { Empty } from "../../ui/states";
 import { groupTitle, threadGroups, type ThreadGroup, transferSize, transferTime } from "./rules";
 
 interface Props {
-  threads: UseQueryResult<TransferThread[]>;
+  threads: UseQueryResult<TransferThread[] | null>;
   failure?: string;
   /** Ids that are ticked from the start. */
   chosen: readonly string[];

@@ -17,7 +17,7 @@ export function freedSize(bytes: number): string {
 export function activeTime(ms: number): string {
   const at = new Date(ms);
   const time = [at.getHours(), at.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
-  return `${at.getFullYear()}年${at.getMonth() + 1}月${at.getDate()}日 ${time}`;
+  return t("sessions.at", { year: at.getFullYear(), month: at.getMonth() + 1, day: at.getDate(), time });
 }
 
 const bytesOf = (sessions: readonly ArchiveItem[]) => sessions.reduce((sum, { bytes }) => sum + bytes, 0);

@@ -11,6 +11,9 @@ const texts = {
   "transfer.export.loading": "正在读取可导出的聊天记录。",
   "transfer.export.failed": "暂时无法读取，请重试。",
   "transfer.export.empty": "当前没有可导出的本机聊天记录。",
+  "transfer.export.onlyTerminal": "适用于 ChatGPT 桌面应用中的聊天，这台电脑上没有安装它。",
+  "transfer.terminal": "终端中的 Codex 对话都保留在这台电脑上。想在手机上继续它们，可以使用 Zelvo。",
+  "transfer.terminal.zelvo": "打开 Zelvo",
   "cleanup.title": "清理聊天记录",
   "cleanup.about": "查看并删除不再需要的已归档聊天，不会删除项目文件。",
   "transfer.privacy":
@@ -124,6 +127,7 @@ const texts = {
   "cleanup.folder.unreadable": "无法访问",
   "cleanup.scanning": "正在扫描……",
   "cleanup.empty": "暂无已归档的聊天。",
+  "cleanup.empty.hint": "在 Codex 中归档的聊天会出现在这里，不再需要时可以删除。",
   "cleanup.failed": "暂时读不到已归档的聊天",
   "cleanup.search": "搜索已归档聊天",
   "cleanup.sort": "排序方式",
@@ -164,6 +168,8 @@ const texts = {
   "cleanup.done": "已清理 {count} 条聊天,回收 {size}。",
   "cleanup.stopped": "已停止。本次清理了 {count} 条聊天,回收 {size}。",
   "cleanup.partly": "本次已清理 {count} 条聊天,回收 {size}。",
+
+  "sessions.at": "{year}年{month}月{day}日 {time}",
 } as const;
 
 export default texts;

@@ -4,11 +4,7 @@ import { failureText } from "../../account/reporter";
 import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
-import type {
-  CodexConfigEditorSnapshot,
-  CodexConfigFilePreview,
-  CodexConfigSnapshot,
-} from "../../native/contract";
+import type { CodexConfigEditorSnapshot, CodexConfigFilePreview } from "../../native/contract";
 import { askToDiscard, useLeaveGuard } from "../../navigation";
 import { opener } from "../../shell";
 import { Button, IconButton } from "../../ui/Button";
@@ -18,13 +14,13 @@ import { copyText } from "../../ui/copy";
 import { Notice } from "../../ui/Notice";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { toast } from "../../ui/toasts";
-import { insteadOfText } from "./rules";
-import { readAgain } from "./snapshot";
+import { faultyLine, insteadOfText } from "./rules";
+import { readAgain, type Snapshot } from "./snapshot";
 
 type File = "config" | "auth";
 
 /** Codex's files as they are, without their secrets. */
-export function FilesCard({ snapshot }: { snapshot: CodexConfigSnapshot }) {
+export function FilesCard({ snapshot }: { snapshot: Snapshot }) {
   const [file, setFile] = useState<File>("config");
   const [editor, setEditor] = useState<CodexConfigEditorSnapshot | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
@@ -93,7 +89,7 @@ export function FilesCard({ snapshot }: { snapshot: CodexConfigSnapshot }) {
               {failure}
             </Notice>
           )}
-          <Preview {...preview} />
+          <Preview {...preview} fault={file === "config" ? snapshot.fault : undefined} />
         </>
       )}
     </Card>
@@ -103,17 +99,26 @@ export function FilesCard({ snapshot }: { snapshot: CodexConfigSnapshot }) {
 const marks = {
   expected: { look: "border-accent bg-accent-soft", tip: "codexConfig.mark.expected" },
   mismatch: { look: "border-danger bg-danger-soft", tip: "codexConfig.mark.mismatch" },
+  faulty: { look: "border-danger bg-danger-soft", tip: "codexConfig.mark.faulty" },
 } as const;
 
-function Preview(preview: CodexConfigFilePreview) {
+function showInside(line: HTMLElement | null) {
+  const text = line?.closest("pre");
+  if (text) text.scrollTop = line!.offsetTop - text.clientHeight / 2;
+}
+
+function Preview({ fault, ...preview }: CodexConfigFilePreview & Pick<Snapshot, "fault">) {
   const instead = insteadOfText(preview);
-  const levels = new Map(preview.lineMarks.map(({ line, level }) => [line, level]));
+  const levels = new Map<number, keyof typeof marks>(
+    preview.lineMarks.map(({ line, level }) => [line, level]),
+  );
+  if (fault) levels.set(faultyLine(fault), "faulty");
   return (
     <>
       <pre
         tabIndex={0}
         aria-label={preview.path}
-        className="mt-3 max-h-96 overflow-auto rounded-lg border border-line bg-canvas py-2 font-mono text-sm"
+        className="relative mt-3 max-h-96 overflow-auto rounded-lg border border-line bg-canvas py-2 font-mono text-sm"
       >
         {instead ? (
           <span className="px-4 text-ink-faint">{instead}</span>
@@ -123,10 +128,12 @@ function Preview(preview: CodexConfigFilePreview) {
               .replace(/\n$/, "")
               .split("\n")
               .map((line, index) => {
-                const mark = marks[levels.get(index + 1)!];
+                const level = levels.get(index + 1);
+                const mark = level && marks[level];
                 return (
                   <div
                     key={index}
+                    ref={level === "faulty" ? showInside : undefined}
                     title={mark && t(mark.tip)}
                     className={classes("border-l-2 px-3.5", mark ? mark.look : "border-transparent")}
                   >

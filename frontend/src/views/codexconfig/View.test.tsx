@@ -90,12 +90,14 @@ test("a reset gives Codex its own setup back, also when only remains of Korvel's
 });
 
 test("a file that is no TOML is named with the fault's place, and opened where it can be mended", async () => {
-  const actual = "第 3 行第 9 个字符：字符串缺少右引号";
+  const fault = "第 3 行第 9 个字符：字符串缺少右引号";
   config.digest.parsed = false;
-  config.managedStatus.issues = [{ code: "configParseFailed", expected: null, actual }];
+  bridge.answer("list_codex_projects", () => {
+    throw `解析当前工具项目配置失败: ${fault}`;
+  });
   bridge.answerShell("opener|reveal_item_in_dir", () => null);
   await readAgain();
-  await screen.findByText(new RegExp(actual));
+  await screen.findByText(new RegExp(fault));
   expect(screen.queryByRole("button", { name: "编辑" })).toBeNull();
   await click("打开所在文件夹");
   expect(bridge.calls.at(-1)).toEqual({

@@ -3,7 +3,6 @@ import { ClipboardList } from "lucide-react";
 import { appVersion } from "../../account/transport";
 import { t } from "../../i18n";
 import { call } from "../../native";
-import type { CodexConfigSnapshot } from "../../native/contract";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -14,7 +13,7 @@ import { DefaultModel } from "./DefaultModel";
 import { FilesCard } from "./FilesCard";
 import { ResetCard } from "./ResetCard";
 import { brokenText, diagnosticsOf, type Link, linkOf, modelFacts, routeText, scopeParts } from "./rules";
-import { snapshotQuery } from "./snapshot";
+import { type Snapshot, snapshotQuery } from "./snapshot";
 
 /** What Codex reads when it starts, and how to change it. */
 export default function CodexConfig() {
@@ -50,7 +49,7 @@ const tones: Record<Link, Tone> = {
   "not-serving": "danger",
 };
 
-function Sections({ snapshot, link }: { snapshot: CodexConfigSnapshot; link: Link }) {
+function Sections({ snapshot, link }: { snapshot: Snapshot; link: Link }) {
   const { parsed, route, model, scope, reset } = snapshot.digest;
   const shown = routeText(route, link);
   const parts = scopeParts(scope);

@@ -2,7 +2,6 @@ import { count } from "../../format";
 import { t } from "../../i18n";
 import type {
   CodexConfigFilePreview,
-  CodexConfigSnapshot,
   CodexProxyStatus,
   ModelDigest,
   PlanItem,
@@ -10,6 +9,7 @@ import type {
   ScopeDigest,
 } from "../../native/contract";
 import { localPort } from "../../service/rules";
+import type { Snapshot } from "./snapshot";
 
 /** Whether the proxy on this computer serves the address that Codex asks. */
 export type Link = "not-local" | "unknown" | "serving" | "not-serving";
@@ -129,32 +129,40 @@ export function insteadOfText({ exists, readable, error, content }: CodexConfigF
 }
 
 /** Why Codex can't start with its configuration, and where the fault stands. */
-export function brokenText({ managedStatus }: CodexConfigSnapshot): string {
-  const place = managedStatus.issues.find(({ code }) => code === "configParseFailed")?.actual;
-  return t("codexConfig.unparsed") + (place ? `${place}。` : "");
+export function brokenText({ config, fault }: Snapshot): string {
+  if (fault) return t("codexConfig.unparsed", { fault });
+  return t(config.readable ? "codexConfig.notText" : "codexConfig.unreadable");
 }
 
+/** The line that a fault names. */
+export const faultyLine = (fault: string) => Number(/\d+/.exec(fault)?.[0]);
+
 /** The whole snapshot as plain text, for those who help. Secrets are masked in it already. */
-export function diagnosticsOf(snapshot: CodexConfigSnapshot, link: Link, appVersion: string): string {
+export function diagnosticsOf(snapshot: Snapshot, link: Link, appVersion: string): string {
   const { codexHome, baseUrl, activeProvider, hasApiKey, managedStatus, env, config, auth } = snapshot;
+  const { level, source, issues } = managedStatus;
+  const no = t("codexConfig.report.none");
   const file = (name: string, preview: CodexConfigFilePreview) => [
     "",
-    `== ${name}${preview.truncated ? "（已截断）" : ""}`,
+    `== ${name}${preview.truncated ? t("codexConfig.report.truncated") : ""}`,
     insteadOfText(preview) ?? preview.content.trimEnd(),
   ];
   return [
-    "Korvel Codex 配置诊断",
-    `版本: ${appVersion}`,
-    `目录: ${codexHome}`,
-    `供应商: ${activeProvider ?? "无"}`,
-    `地址: ${baseUrl ?? "无"}（${link}）`,
-    `密钥: ${hasApiKey ? "有" : "无"}`,
-    `状态: ${managedStatus.level}（${managedStatus.source}）`,
-    ...managedStatus.issues.map(
+    t("codexConfig.report", {
+      ...{ version: appVersion, folder: codexHome, link, level, source },
+      ...{ provider: activeProvider ?? no, address: baseUrl ?? no },
+      key: hasApiKey ? t("codexConfig.report.hasKey") : no,
+    }),
+    ...issues.map(
       ({ code, expected, actual }) =>
-        `  - ${code}${expected ? ` 应为 ${expected}` : ""}${actual ? ` 实为 ${actual}` : ""}`,
+        `  - ${code}` +
+        (expected ? t("codexConfig.report.expected", { expected }) : "") +
+        (actual ? t("codexConfig.report.actual", { actual }) : ""),
     ),
-    ...env.filter(({ set }) => set).map(({ key, value }) => `环境变量 ${key}: ${value ?? ""}`),
+    ...(snapshot.fault ? [`  - ${snapshot.fault}`] : []),
+    ...env
+      .filter(({ set }) => set)
+      .map(({ key, value }) => t("codexConfig.report.variable", { key, value: value ?? "" })),
     ...file("config.toml", config),
     ...file("auth.json", auth),
   ].join("\n");

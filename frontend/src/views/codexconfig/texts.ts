@@ -3,7 +3,11 @@ const texts = {
   "codexConfig.intro": "查看和修改 Codex 启动时读取的配置。密钥不会显示。",
   "codexConfig.failed": "暂时读不到 Codex 的配置",
   "codexConfig.none": "这台电脑上还没有 Codex 的配置文件，Codex 使用默认设置。",
-  "codexConfig.unparsed": "Codex 读不懂 config.toml，因此无法启动。请在所在文件夹中打开并改正它。",
+  "codexConfig.unparsed": "Codex 读不懂 config.toml，因此无法启动。{fault}。请在所在文件夹中打开并改正它。",
+  "codexConfig.notText":
+    "config.toml 不是 UTF-8 编码的文本，Codex 因此无法启动。请在所在文件夹中打开它，并另存为 UTF-8 编码。",
+  "codexConfig.unreadable":
+    "Codex 打不开 config.toml，因此无法启动。请在所在文件夹中检查：它应当是一个文件，而且允许读取。",
   "settings.codexConfig.copyAll": "复制诊断信息",
   "settings.codexConfig.openFolder": "打开所在文件夹",
 
@@ -50,6 +54,7 @@ const texts = {
   "codexConfig.files": "配置文件",
   "codexConfig.mark.expected": "与 Korvel 写入的一致",
   "codexConfig.mark.mismatch": "与 Korvel 写入的不一致",
+  "codexConfig.mark.faulty": "Codex 从这一行起读不懂",
   "codexConfig.truncated": "文件较大，这里只显示开头的部分。",
   "codexConfig.editorHint": "“••••”代表隐藏的密钥，保持原样就会保留；输入新的值可以替换它。",
   "codexConfig.saveFile": "保存文件",
@@ -73,6 +78,20 @@ const texts = {
   "codexConfig.plan.otherProviders": "其他供应商",
   "codexConfig.plan.otherSettings": "其他设置",
   "codexConfig.plan.sessions": "会话记录",
+
+  "codexConfig.report": `Korvel Codex 配置诊断
+版本: {version}
+目录: {folder}
+供应商: {provider}
+地址: {address}（{link}）
+密钥: {key}
+状态: {level}（{source}）`,
+  "codexConfig.report.none": "无",
+  "codexConfig.report.hasKey": "有",
+  "codexConfig.report.expected": " 应为 {expected}",
+  "codexConfig.report.actual": " 实为 {actual}",
+  "codexConfig.report.variable": "环境变量 {key}: {value}",
+  "codexConfig.report.truncated": "（已截断）",
 } as const;
 
 export default texts;

@@ -22,12 +22,12 @@ import {
 } from "./rules";
 
 const looks: Record<Verdict, { colours: string; icon: React.ReactNode }> = {
-  ok: { colours: "bg-accent-soft text-accent", icon: <Check size={14} aria-label="通过" /> },
-  fail: { colours: "bg-danger-soft text-danger", icon: <X size={14} aria-label="失败" /> },
-  warn: { colours: "bg-warn-soft text-warn", icon: <TriangleAlert size={13} aria-label="未确认" /> },
+  ok: { colours: "bg-accent-soft text-accent", icon: <Check size={14} aria-hidden /> },
+  fail: { colours: "bg-danger-soft text-danger", icon: <X size={14} aria-hidden /> },
+  warn: { colours: "bg-warn-soft text-warn", icon: <TriangleAlert size={13} aria-hidden /> },
   pending: {
     colours: "text-ink-faint",
-    icon: <CircleDashed size={16} aria-label="未完成" className="animate-spin" />,
+    icon: <CircleDashed size={16} aria-hidden className="animate-spin" />,
   },
 };
 
@@ -66,6 +66,8 @@ export function CheckCard() {
           {checks.map(({ name, verdict, why }) => (
             <li key={name} className="flex items-start gap-3">
               <span
+                role="img"
+                aria-label={t(`check.verdict.${verdict}`)}
                 className={classes(
                   "mt-0.25 grid size-5 shrink-0 place-items-center rounded-full",
                   looks[verdict].colours,

@@ -4,6 +4,7 @@ import { failureText } from "../../account/reporter";
 import { report } from "../../account/reporter";
 import { routes } from "../../account/routes/client";
 import { clientHeaders, RouteFailure, send } from "../../account/transport";
+import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CodexDoctorSummary } from "../../native/contract";
 import { chosenService, relayMode } from "../../providers/choice";
@@ -115,7 +116,7 @@ async function complete(): Promise<Completion> {
     if (kind !== "ok")
       report({
         kind: "network",
-        message: `连接自检(经本地代理)未通过:${kind}${failure ? `/${failure}` : ""}`,
+        message: t("check.proxyFailed", { kind: failure ? `${kind}/${failure}` : kind }),
       });
     return viaProxy;
   }
@@ -143,7 +144,7 @@ async function complete(): Promise<Completion> {
       ok ? undefined : body.slice(0, 600),
     );
     if (completion.kind === "upstream_unavailable")
-      report({ kind: "network", message: `连接自检:真实请求未完成(HTTP ${status})`, status });
+      report({ kind: "network", message: t("check.requestFailed", { status }), status });
     return completion;
   } catch (error) {
     if (error instanceof RouteFailure) return completionDirect(null);

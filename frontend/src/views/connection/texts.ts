@@ -97,6 +97,7 @@ const texts = {
   "conn.route.failed": "线路还没有准备好，请稍后再试。",
   "conn.endpoint.backupTitle": "正在使用备用线路",
   "conn.endpoint.backupDesc": "主线路恢复后会自动切回，不影响使用。",
+  "conn.endpoint.backupFaster": "它现在比主线路更快，不影响使用。",
 
   "relay.pop.title": "上游服务",
   "relay.pop.official": "官方状态",
@@ -114,6 +115,27 @@ const texts = {
   "status.comp.major": "中断",
   "status.comp.maintenance": "维护中",
   "status.comp.unknown": "未知",
+
+  "check.verdict.ok": "通过",
+  "check.verdict.fail": "失败",
+  "check.verdict.warn": "未确认",
+  "check.verdict.pending": "未完成",
+  "check.report": `Korvel 连接自检
+版本: {version}
+时间: {time}`,
+  "check.report.notMeasured": "未测",
+  "check.report.noAnswer": "不可用",
+  "check.report.inUse": " [使用中]",
+  "check.report.chosen": " [已指定]",
+  "check.report.manual": "选路方式: 手动指定",
+  "check.report.automatic": "选路方式: 自动选优",
+  "check.report.details": "技术细节:",
+  "check.doctor.app": "官方端内嵌",
+  "check.doctor.cli": "终端 CLI",
+  "check.doctor.unknown": "未知来源",
+  "check.doctor.noVersion": "版本未知",
+  "check.proxyFailed": "连接自检(经本地代理)未通过:{kind}",
+  "check.requestFailed": "连接自检:真实请求未完成(HTTP {status})",
 } as const;
 
 export default texts;

@@ -2,6 +2,7 @@ import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
+import { refusal } from "../../../test/fakeService";
 import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
@@ -57,6 +58,14 @@ test("a service that can't be used leaves Codex where it was", async () => {
   await click("使用");
   expect((await screen.findByRole("alert")).textContent).toContain("无法启动账号连接服务");
   expect([chosenService(), upstream(), codex.way]).toEqual([null, null, "korvel"]);
+});
+
+test("a service of the user's own takes over while Korvel's service doesn't answer", async () => {
+  service.answer("GET /api/relay/config", refusal(502, "bad_gateway", "x"));
+  await click("使用“实验室”");
+  await click("使用");
+  await screen.findByText("Codex 现在使用“实验室”");
+  expect(upstream()).toMatchObject({ label: "实验室" });
 });
 
 test("while the service is off, a choice waits for its start", async () => {

@@ -159,6 +159,9 @@ const texts = {
   "duration.days": "{count} 天",
   "duration.hours": "{count} 小时",
   "customRelay.customFallback": "自定义",
+
+  "customRelay.signInFirst": "请先登录后再添加供应商。",
+  "customRelay.otherAccount": "登录账号已改变，请重新打开供应商设置。",
 } as const;
 
 export default texts;

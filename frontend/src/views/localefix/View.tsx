@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { failureText } from "../../account/reporter";
 import { originInUse } from "../../account/routes/state";
-import { type PlainText, t, texts } from "../../i18n";
+import { knownText, t } from "../../i18n";
 import { call, on } from "../../native";
 import type { LocaleFixOutcome } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
@@ -24,9 +24,8 @@ const warnings = [
 export function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: string; tone: Tone } {
   if (ok) return { text: t("netproxy.result.ok"), tone: "accent" };
   const code = (reason === "proxy_not_applied" && systemProxyReason) || reason || "unknown";
-  const key = `netproxy.result.${code}`;
   return {
-    text: t((key in texts ? key : "netproxy.result.unknown") as PlainText),
+    text: knownText(`netproxy.result.${code}`) ?? t("netproxy.result.unknown"),
     tone: code === "not_installed" ? "neutral" : warnings.includes(code) ? "warn" : "danger",
   };
 }
@@ -92,7 +91,7 @@ export default function LocaleFix() {
         <div className="flex min-h-8 items-center justify-between gap-4">
           <p role="status" className="flex items-center gap-2">
             {running && <Spinner />}
-            {running ? t(`netproxy.stage.${stage}` as PlainText) : t("netproxy.about")}
+            {running ? knownText(`netproxy.stage.${stage}`) : t("netproxy.about")}
           </p>
           <Button look="primary" busy={running} onClick={() => void begin()}>
             {t("netproxy.start")}
@@ -117,15 +116,12 @@ export default function LocaleFix() {
             }
           >
             {result.text}
-            {outcome.detected.map(({ kind, name }) => {
-              const key = `netproxy.found.${kind}`;
-              return (
-                <div key={kind + name} className="text-sm">
-                  {t((key in texts ? key : "netproxy.found.unknown") as PlainText)}
-                  {name && `：${name}`}
-                </div>
-              );
-            })}
+            {outcome.detected.map(({ kind, name }) => (
+              <div key={kind + name} className="text-sm">
+                {knownText(`netproxy.found.${kind}`) ?? t("netproxy.found.unknown")}
+                {name && `：${name}`}
+              </div>
+            ))}
           </Notice>
         )}
       </Card>

@@ -34,7 +34,7 @@ export default function Overview() {
 function Announcements() {
   const announcements = useQuery({
     queryKey: ["announcements"],
-    queryFn: () => request<{ items: Announcement[] }>("GET", "/api/announcements"),
+    queryFn: () => request<{ items: Announcement[] }>("GET", "/api/announcements", { needs: "items" }),
   });
   return (
     <Card title={t("announcements.title")}>

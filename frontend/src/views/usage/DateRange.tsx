@@ -66,8 +66,6 @@ export function DateRange({ picked, onChange }: Props) {
   );
 }
 
-const weekdays = ["日", "一", "二", "三", "四", "五", "六"];
-
 interface CalendarProps {
   /** "2026-07" */
   month: string;
@@ -95,7 +93,7 @@ function Calendar({ month, onMonth, picked: { from, to }, onPick }: CalendarProp
         />
       </div>
       <div className="grid grid-cols-7 gap-y-0.5 text-center text-sm tabular-nums">
-        {weekdays.map((name) => (
+        {[...t("usage.weekdays")].map((name) => (
           <div key={name} aria-hidden className="py-1 text-ink-faint">
             {name}
           </div>

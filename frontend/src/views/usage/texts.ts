@@ -121,7 +121,9 @@ const texts = {
   "proxy.fail.bad_method.reason": "不支持的请求方式",
   "proxy.fail.bad_method.hint": "发出请求的程序用错了接口，请检查它的设置或更新它。",
   "proxy.fail.auth.reason": "登录状态已失效",
-  "proxy.fail.auth.hint": "请重新登录 Korvel。如果用的是自己的供应商，请检查它的密钥。",
+  "proxy.fail.auth.hint": "请重新登录 Korvel。",
+  "proxy.fail.service_auth.reason": "供应商不接受密钥",
+  "proxy.fail.service_auth.hint": "这次请求由你自己的供应商回答，请在 Pivra 中检查它的密钥或登录。",
   "proxy.fail.balance.reason": "算力不足",
   "proxy.fail.balance.hint": "账户算力已用尽,请充值后继续使用。",
   "proxy.fail.service_balance.reason": "供应商余额不足",
@@ -134,6 +136,8 @@ const texts = {
   "proxy.fail.rejected.hint": "服务器不接受这次请求。请换个模型或说法；反复出现时，请联系客服。",
   "proxy.fail.unknown.reason": "未知错误",
   "proxy.fail.unknown.hint": "请重试。反复出现时，请联系客服。",
+
+  "usage.weekdays": "日一二三四五六",
 } as const;
 
 export default texts;

@@ -126,3 +126,17 @@ test("what can't be read is named, and an unsuitable folder leaves the present o
   await screen.findByText(refused);
   expect(screen.getByText("/usual")).toBeTruthy();
 });
+
+test("where the remembered folder can't be read, another one can be chosen", async () => {
+  fillSamples(bridge, service);
+  signIn({ token: "t1", user });
+  bridge
+    .answer("workbuddy_status", ({ configDirectory }) => {
+      if (configDirectory !== "/other") throw "无法读取 WorkBuddy 配置，请检查目录权限。";
+      return { ...untouched, directory: "/other" };
+    })
+    .answerShell("dialog|open", () => "/other");
+  show(<WorkBuddy />);
+  await userEvent.click(await screen.findByRole("button", { name: "选择其他目录" }));
+  await screen.findByText("/other");
+});

@@ -24,6 +24,7 @@ import { textOf } from "../../problem";
 import { boundProviders, mostModels, planOf, type Provider, providersOf } from "./rules";
 
 const statusKey = ["workbuddy", "status"];
+const chosenFolder = () => dialogs.chooseFolder(t("workbuddy.chooseDirectory"));
 
 /** Hands the models that the user reaches through Korvel to the WorkBuddy agent. */
 export default function WorkBuddy() {
@@ -38,9 +39,14 @@ export default function WorkBuddy() {
       }),
     staleTime: 0,
   });
+  const chooseFolder = async () => setFolder((await chosenFolder()) ?? folder);
   return (
     <Page title={t("workbuddy.title")} intro={t("workbuddy.intro")}>
-      <Answer query={query} failed={t("workbuddy.loadFailed")}>
+      <Answer
+        query={query}
+        failed={t("workbuddy.loadFailed")}
+        instead={<Button onClick={chooseFolder}>{t("workbuddy.otherDirectory")}</Button>}
+      >
         {(status) => (
           <Integration
             key={status.directory}
@@ -146,7 +152,7 @@ function Integration({ status, onStatus, reload }: Props) {
     });
   const chooseFolder = () =>
     act("workbuddy.directory", async () => {
-      const configDirectory = await dialogs.chooseFolder(t("workbuddy.chooseDirectory"));
+      const configDirectory = await chosenFolder();
       // An unsuitable one is refused here, and the view stays with the present one.
       if (configDirectory)
         onStatus(await call("workbuddy_status", { ownerUserId: owner(), configDirectory }));

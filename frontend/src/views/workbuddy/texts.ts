@@ -13,6 +13,7 @@ const texts = {
   "workbuddy.folder": "配置目录",
   "workbuddy.detect": "重新检测",
   "workbuddy.chooseDirectory": "选择 WorkBuddy 配置目录",
+  "workbuddy.otherDirectory": "选择其他目录",
   "workbuddy.changeDirectory": "更换",
   "workbuddy.redetected": "已重新检测，尚未应用的供应商选择已保留，请核对后再次应用。",
 

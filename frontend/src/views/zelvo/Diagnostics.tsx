@@ -21,7 +21,7 @@ export function Diagnostics({ now }: { now: Situation }) {
         </summary>
         <div className="mt-4 select-text">
           {(link?.sessions ?? []).map((session) => {
-            const { name, peer, path, latency, age, client, traffic } = sessionTexts(session);
+            const { name, peer, path, latency, age, versions, traffic } = sessionTexts(session);
             return (
               <div key={session.peer} className="border-t border-line py-3">
                 <div>
@@ -31,7 +31,7 @@ export function Diagnostics({ now }: { now: Situation }) {
                   {path} · {latency} · {age}
                 </div>
                 <div className="text-sm text-ink-faint tabular-nums">
-                  {client} · {traffic}
+                  {t("remote.session.versions", { versions })} · {traffic}
                 </div>
               </div>
             );

@@ -1,7 +1,7 @@
 import { dayAndTime, size } from "../../format";
-import type { PlainText } from "../../i18n";
+import { type PlainText, t } from "../../i18n";
 import type { DiagnosticReport, P2pStatus, SessionLinkInfo } from "../../native/contract";
-import type { LogEntry, LogKind } from "../../zelvo/log";
+import type { LogEntry } from "../../zelvo/log";
 import { type Project, scratchId } from "../../zelvo/projects";
 import type { StandbyState } from "../../zelvo/standby";
 
@@ -86,62 +86,73 @@ export interface Section {
   facts: Fact[];
 }
 
-const paths = { direct: "直连", relay: "经公共中继", unknown: "尚未确定" };
-
 /** How phones are connected, in one line. */
 export function headline(link: P2pStatus | null, serviceOn: boolean): string {
-  if (!link?.running) return serviceOn ? "直连尚未启动" : "服务未开启";
+  if (!link?.running) return t(serviceOn ? "remote.link.notStarted" : "remote.link.serviceOff");
   const { sessions } = link;
-  if (sessions.length === 0) return "待命中，此刻没有手机连着这台电脑";
-  if (sessions.length === 1) return `${paths[sessions[0]!.path]} · ${sessions[0]!.label || "手机"}`;
+  if (sessions.length === 0) return t("remote.link.waiting");
+  if (sessions.length === 1) {
+    const { path, label } = sessions[0]!;
+    return `${t(`remote.path.${path}`)} · ${label || t("remote.session.phone")}`;
+  }
   const relayed = sessions.filter(({ path }) => path !== "direct").length;
-  return `${sessions.length} 台手机已连接${relayed ? `（${relayed} 台经公共中继）` : ""}`;
+  const connected = t("remote.reach.connected", { n: sessions.length });
+  return relayed ? connected + t("remote.link.relayed", { n: relayed }) : connected;
 }
 
 const bytes = (value: number | null | undefined) => (value == null ? "—" : size(value));
 
 function ageText(connectedAtMs: number, now: number): string {
   const minutes = Math.floor((now - connectedAtMs) / 60_000);
-  if (minutes < 1) return "刚刚连接";
-  if (minutes < 60) return `已连接 ${minutes} 分钟`;
-  return `已连接 ${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分钟`;
+  if (minutes < 1) return t("remote.session.justNow");
+  if (minutes < 60) return t("remote.session.minutes", { minutes });
+  return t("remote.session.hours", { hours: Math.floor(minutes / 60), minutes: minutes % 60 });
 }
 
 /** One connected phone, in words. */
 export function sessionTexts(session: SessionLinkInfo, now = Date.now()) {
   const { appVersion, protocol, rttMs } = session;
-  const versions = [appVersion && `v${appVersion}`, protocol && `协议 ${protocol}`]
+  const versions = [appVersion && `v${appVersion}`, protocol && t("remote.session.protocol", { protocol })]
     .filter(Boolean)
     .join(" · ");
   return {
-    name: session.label || "手机",
+    name: session.label || t("remote.session.phone"),
     peer: shortId(session.peer, 8),
-    path: paths[session.path],
+    path: t(`remote.path.${session.path}`),
     latency: rttMs === null ? "—" : `${rttMs}ms`,
     age: ageText(session.connectedAtMs, now),
-    client: `手机端 ${versions || "版本未知"}`,
-    traffic:
-      `收 ${bytes(session.rxBytes)} / 发 ${bytes(session.txBytes)}` +
-      ` · 丢包 ${session.lostPackets} · 路径 ${session.pathsOpen} 条`,
+    versions: versions || t("remote.session.noVersion"),
+    traffic: t("remote.session.traffic", {
+      ...{ received: bytes(session.rxBytes), sent: bytes(session.txBytes) },
+      ...{ lost: session.lostPackets, paths: session.pathsOpen },
+    }),
   };
 }
 
 const hourMs = 3_600_000;
 
 function grantFact({ authorizedCount, grantsUsable, grantsStaleInMs }: P2pStatus): Fact {
-  const label = "授权名单";
-  if (!grantsUsable) return { label, value: `${authorizedCount} 台 · 已失效，手机会被拒绝`, tone: "danger" };
-  if (authorizedCount === 0) return { label, value: "0 台 · 尚未同步到任何手机", tone: "warn" };
-  const left = grantsStaleInMs === null ? "" : ` · ${(grantsStaleInMs / hourMs).toFixed(1)} 小时后失效`;
-  return { label, value: `${authorizedCount} 台 · 可用${left}` };
+  const label = t("remote.facts.grants");
+  const n = authorizedCount;
+  if (!grantsUsable) return { label, value: t("remote.facts.grants.expired", { n }), tone: "danger" };
+  if (n === 0) return { label, value: t("remote.facts.grants.none"), tone: "warn" };
+  const usable = t("remote.facts.grants.usable", { n });
+  if (grantsStaleInMs === null) return { label, value: usable };
+  const hours = (grantsStaleInMs / hourMs).toFixed(1);
+  return { label, value: usable + t("remote.facts.grants.left", { hours }) };
 }
 
 function linkFacts(link: P2pStatus | null): Fact[] {
-  if (!link) return [{ label: "直连服务", value: "暂时读不到本机直连状态" }];
-  if (!link.running) return [{ label: "直连服务", value: "未启动" }];
+  if (!link?.running)
+    return [
+      {
+        label: t("remote.facts.link"),
+        value: t(link ? "remote.facts.link.off" : "remote.facts.link.unknown"),
+      },
+    ];
   const { profile } = link;
-  const works = (ok: boolean) => (ok ? "通" : "不通");
-  const facts = [{ label: "本机标识", value: shortId(link.endpointId ?? "", 12) }, grantFact(link)];
+  const works = (ok: boolean) => t(ok ? "remote.facts.works" : "remote.facts.worksNot");
+  const facts = [{ label: t("remote.facts.id"), value: shortId(link.endpointId ?? "", 12) }, grantFact(link)];
   if (!profile) return facts;
   const varies = profile.mapping_varies;
   const relay = profile.preferred_relay;
@@ -150,14 +161,20 @@ function linkFacts(link: P2pStatus | null): Fact[] {
     ...facts,
     { label: "UDP", value: `IPv4 ${works(profile.udp_v4)} · IPv6 ${works(profile.udp_v6)}` },
     {
-      label: "NAT 类型",
-      value: varies === null ? "未探测到" : varies ? "对称型（难以建立直连）" : "非对称型（可建立直连）",
+      label: t("remote.facts.nat"),
+      value: t(
+        varies === null
+          ? "remote.facts.nat.unknown"
+          : varies
+            ? "remote.facts.nat.symmetric"
+            : "remote.facts.nat.other",
+      ),
     },
-    { label: "公网 IPv6", value: profile.has_global_v6 ? "有" : "无" },
+    { label: t("remote.facts.v6"), value: t(profile.has_global_v6 ? "remote.facts.yes" : "remote.facts.no") },
     {
-      label: "公共中继",
+      label: t("remote.facts.relay"),
       value:
-        (relay && URL.canParse(relay) ? new URL(relay).host : "未选定") +
+        (relay && URL.canParse(relay) ? new URL(relay).host : t("remote.facts.relay.none")) +
         (latency === null ? "" : ` · ${latency}ms`),
     },
   ];
@@ -166,38 +183,41 @@ function linkFacts(link: P2pStatus | null): Fact[] {
 /** All that support may ask for. `state` is the text of the standby's state. */
 export function sections(now: Situation, state: string): Section[] {
   const { readiness, phone, activeRunners } = now;
-  const ready = readiness ? (readiness.ok ? "就绪" : (readiness.reason ?? "未就绪")) : "未检测";
-  const service = { on: "已开启", changing: "已开启（正在启动）", off: "未开启" }[now.service];
+  const ready = t(
+    !readiness ? "remote.facts.unchecked" : readiness.ok ? "remote.facts.ready" : "remote.facts.notReady",
+  );
   return [
     {
-      title: "运行状态",
+      title: t("remote.facts.state"),
       facts: [
         { label: "Zelvo", value: state },
-        { label: "本机服务", value: service },
-        { label: "本机运行环境", value: ready, tone: readiness && !readiness.ok ? "warn" : undefined },
-        { label: "执行中任务", value: String(activeRunners) },
+        { label: t("remote.facts.service"), value: t(`remote.facts.service.${now.service}`) },
+        {
+          label: t("remote.facts.codex"),
+          value: readiness?.reason ?? ready,
+          tone: readiness && !readiness.ok ? "warn" : undefined,
+        },
+        { label: t("remote.facts.tasks"), value: String(activeRunners) },
       ],
     },
     {
-      title: "绑定的手机",
+      title: t("remote.phone"),
       facts: phone
         ? [
-            { label: "设备名", value: phone.label?.trim() || "未命名" },
-            { label: "设备标识", value: shortId(phone.phoneDeviceId, 12) },
-            { label: "最近连接", value: phone.lastSeenAt ? dayAndTime(phone.lastSeenAt) : "尚未连接" },
+            { label: t("remote.facts.name"), value: phone.label?.trim() || t("remote.facts.name.none") },
+            { label: t("remote.facts.phoneId"), value: shortId(phone.phoneDeviceId, 12) },
+            {
+              label: t("remote.facts.last"),
+              value: phone.lastSeenAt ? dayAndTime(phone.lastSeenAt) : t("remote.phone.never"),
+            },
           ]
-        : [{ label: "绑定状态", value: "尚未绑定手机" }],
+        : [{ label: t("remote.facts.bound"), value: t("remote.phone.none") }],
     },
-    { title: "本机直连", facts: linkFacts(now.link) },
+    { title: t("remote.facts.direct"), facts: linkFacts(now.link) },
   ];
 }
 
 // ---- The report for support
-
-const kindNames: Record<LogKind, string> = {
-  ...{ connect: "连接", disconnect: "断开", task: "任务", progress: "进度", done: "完成" },
-  ...{ approve: "授权", deny: "拒绝", error: "错误", info: "信息" },
-};
 
 // Made once: the log has hundreds of entries, and each would make its own.
 const time = new Intl.DateTimeFormat("zh-CN", { timeStyle: "medium", hour12: false });
@@ -222,30 +242,30 @@ const counts = (states: Record<string, number>) =>
   Object.entries(states)
     .filter(([, count]) => count > 0)
     .map(([state, count]) => `${state}=${count}`)
-    .join(" ") || "无";
+    .join(" ") || t("remote.facts.no");
 
-const storeLines = (store: DiagnosticReport | null) =>
+const storeText = (store: DiagnosticReport | null) =>
   store
-    ? [
-        `库版本: ${store.schemaVersion} · 完整性: ${store.integrity}`,
-        `占用: 主库 ${bytes(store.databaseBytes)} · WAL ${bytes(store.walBytes)}`,
-        `会话数: ${store.threadCount} · 待确认: ${store.pendingApprovals} · 被挡住的队列: ${store.blockedQueues}`,
-        `任务状态: ${counts(store.operationStates)}`,
-        `会话归属: ${counts(store.ownershipStates)}`,
-        `推送状态: ${counts(store.notificationStates)}`,
-      ]
-    : ["未读到"];
+    ? t("remote.report.store", {
+        ...{ version: store.schemaVersion, integrity: store.integrity },
+        ...{ database: bytes(store.databaseBytes), wal: bytes(store.walBytes) },
+        ...{ threads: store.threadCount, approvals: store.pendingApprovals, blocked: store.blockedQueues },
+        operations: counts(store.operationStates),
+        ownership: counts(store.ownershipStates),
+        notifications: counts(store.notificationStates),
+      })
+    : t("remote.report.noStore");
 
-function logLines(entries: LogEntry[]): string[] {
-  if (entries.length === 0) return ["暂无记录"];
-  return entries.flatMap(({ ts, kind, text, detail }, index) => {
+function logText(entries: LogEntry[]): string {
+  const lines = entries.flatMap(({ ts, kind, text, detail }, index) => {
     const previous = entries[index - 1];
     return [
       ...(previous && dateOf(previous.ts) === dateOf(ts) ? [] : [`—— ${dateOf(ts)} ——`]),
-      `${timeText(ts)} [${kindNames[kind]}] ${text}`,
+      `${timeText(ts)} [${t(`remote.log.${kind}`)}] ${text}`,
       ...(detail ? [`${" ".repeat(13)}↳ ${detailText(detail)}`] : []),
     ];
   });
+  return lines.join("\n") || t("remote.log.none");
 }
 
 interface Report {
@@ -259,36 +279,24 @@ interface Report {
 
 /** What the user copies for support. */
 export function reportText({ link, store, entries, ...report }: Report, now = Date.now()): string {
-  const sessions = (link?.sessions ?? []).map((session) => sessionTexts(session, now));
-  return [
-    "Zelvo 连接日志",
-    "=".repeat(46),
-    `生成时间: ${new Date(now).toLocaleString("zh-CN", { hour12: false })}`,
-    `应用版本: ${report.version}`,
-    `当前状态: ${report.headline}`,
-    "",
-    ...report.sections.flatMap(({ title, facts }) => [
-      `[${title}]`,
-      ...facts.map(({ label, value }) => `${label}: ${value}`),
-      "",
-    ]),
-    `[当前连接 ${sessions.length}]`,
-    ...(sessions.length
-      ? sessions.flatMap(({ name, peer, path, latency, age, client, traffic }, index) => [
-          `${index + 1}) ${name}（${peer}）`,
-          `   路径: ${path} · 延迟 ${latency} · ${age}`,
-          `   手机端: ${client.replace("手机端 ", "")}`,
-          `   流量: ${traffic}`,
-        ])
-      : ["此刻没有手机连着这台电脑"]),
-    "",
-    "[本机数据]",
-    ...storeLines(store),
-    "",
-    `[连接日志 ${entries.length} 条]`,
-    ...logLines(entries),
-    ...(link?.addr ? ["", "[本机拨号地址]", JSON.stringify(link.addr)] : []),
-  ].join("\n");
+  const sessions = (link?.sessions ?? []).map((session, index) =>
+    t("remote.report.session", { index: index + 1, ...sessionTexts(session, now) }),
+  );
+  const text = t("remote.report", {
+    time: new Date(now).toLocaleString("zh-CN", { hour12: false }),
+    ...report,
+    sections: report.sections
+      .map(({ title, facts }) =>
+        [`[${title}]`, ...facts.map(({ label, value }) => `${label}: ${value}`)].join("\n"),
+      )
+      .join("\n\n"),
+    sessionCount: sessions.length,
+    sessions: sessions.join("\n") || t("remote.report.noSession"),
+    store: storeText(store),
+    entryCount: entries.length,
+    entries: logText(entries),
+  });
+  return link?.addr ? text + t("remote.report.address", { address: JSON.stringify(link.addr) }) : text;
 }
 
 /** Allowed folders that Codex does not list as projects. */

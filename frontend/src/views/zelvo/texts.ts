@@ -123,6 +123,100 @@ const texts = {
   "remote.log.copy": "复制日志",
   "remote.log.collecting": "正在整理",
   "remote.log.copyFailed": "日志暂时无法复制，请稍后重试。",
+
+  "remote.path.direct": "直连",
+  "remote.path.relay": "经公共中继",
+  "remote.path.unknown": "尚未确定",
+  "remote.link.notStarted": "直连尚未启动",
+  "remote.link.serviceOff": "服务未开启",
+  "remote.link.waiting": "待命中，此刻没有手机连着这台电脑",
+  "remote.link.relayed": "（{n} 台经公共中继）",
+
+  "remote.session.phone": "手机",
+  "remote.session.justNow": "刚刚连接",
+  "remote.session.minutes": "已连接 {minutes} 分钟",
+  "remote.session.hours": "已连接 {hours} 小时 {minutes} 分钟",
+  "remote.session.protocol": "协议 {protocol}",
+  "remote.session.versions": "手机端 {versions}",
+  "remote.session.noVersion": "版本未知",
+  "remote.session.traffic": "收 {received} / 发 {sent} · 丢包 {lost} · 路径 {paths} 条",
+
+  "remote.facts.state": "运行状态",
+  "remote.facts.service": "本机服务",
+  "remote.facts.service.on": "已开启",
+  "remote.facts.service.changing": "已开启（正在启动）",
+  "remote.facts.service.off": "未开启",
+  "remote.facts.codex": "本机运行环境",
+  "remote.facts.ready": "就绪",
+  "remote.facts.notReady": "未就绪",
+  "remote.facts.unchecked": "未检测",
+  "remote.facts.tasks": "执行中任务",
+  "remote.facts.name": "设备名",
+  "remote.facts.name.none": "未命名",
+  "remote.facts.phoneId": "设备标识",
+  "remote.facts.last": "最近连接",
+  "remote.facts.bound": "绑定状态",
+  "remote.facts.direct": "本机直连",
+  "remote.facts.link": "直连服务",
+  "remote.facts.link.off": "未启动",
+  "remote.facts.link.unknown": "暂时读不到本机直连状态",
+  "remote.facts.id": "本机标识",
+  "remote.facts.grants": "授权名单",
+  "remote.facts.grants.expired": "{n} 台 · 已失效，手机会被拒绝",
+  "remote.facts.grants.none": "0 台 · 尚未同步到任何手机",
+  "remote.facts.grants.usable": "{n} 台 · 可用",
+  "remote.facts.grants.left": " · {hours} 小时后失效",
+  "remote.facts.works": "通",
+  "remote.facts.worksNot": "不通",
+  "remote.facts.nat": "NAT 类型",
+  "remote.facts.nat.unknown": "未探测到",
+  "remote.facts.nat.symmetric": "对称型（难以建立直连）",
+  "remote.facts.nat.other": "非对称型（可建立直连）",
+  "remote.facts.v6": "公网 IPv6",
+  "remote.facts.yes": "有",
+  "remote.facts.no": "无",
+  "remote.facts.relay": "公共中继",
+  "remote.facts.relay.none": "未选定",
+
+  "remote.log.connect": "连接",
+  "remote.log.disconnect": "断开",
+  "remote.log.task": "任务",
+  "remote.log.progress": "进度",
+  "remote.log.done": "完成",
+  "remote.log.approve": "授权",
+  "remote.log.deny": "拒绝",
+  "remote.log.error": "错误",
+  "remote.log.info": "信息",
+
+  "remote.report": `Zelvo 连接日志
+==============================================
+生成时间: {time}
+应用版本: {version}
+当前状态: {headline}
+
+{sections}
+
+[当前连接 {sessionCount}]
+{sessions}
+
+[本机数据]
+{store}
+
+[连接日志 {entryCount} 条]
+{entries}`,
+  "remote.report.session": `{index}) {name}（{peer}）
+   路径: {path} · 延迟 {latency} · {age}
+   手机端: {versions}
+   流量: {traffic}`,
+  "remote.report.noSession": "此刻没有手机连着这台电脑",
+  "remote.report.store": `库版本: {version} · 完整性: {integrity}
+占用: 主库 {database} · WAL {wal}
+会话数: {threads} · 待确认: {approvals} · 被挡住的队列: {blocked}
+任务状态: {operations}
+会话归属: {ownership}
+推送状态: {notifications}`,
+  "remote.report.noStore": "未读到",
+  "remote.report.address": "\n\n[本机拨号地址]\n{address}",
 } as const;
 
 export default texts;

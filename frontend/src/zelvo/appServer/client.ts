@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import { listOf, type Members, membersOf, parseJson } from "../../json";
 import { type CodexEvent, eventOf } from "./events";
 import { type ApprovalRequest, approvals, defaultAnswer, describeApproval } from "./requests";
@@ -86,7 +87,7 @@ export class AppServerClient {
     const answer = await this.request("thread/start", { ...threadFields(options), approvalPolicy });
     const { id, threadId, thread_id } = answer;
     const thread = membersOf(answer.thread).id ?? id ?? threadId ?? thread_id;
-    if (typeof thread !== "string" || !thread) throw new Error("thread/start 未返回 thread id");
+    if (typeof thread !== "string" || !thread) throw new Error(t("zelvo.codex.noThread"));
     return thread;
   }
 
@@ -111,7 +112,7 @@ export class AppServerClient {
   async forkThread(threadId: string): Promise<string> {
     const answer = await this.request("thread/fork", { threadId, excludeTurns: true });
     const fork = membersOf(answer.thread).id ?? answer.threadId ?? answer.id;
-    if (typeof fork !== "string" || !fork) throw new Error("thread/fork 未返回新的 threadId");
+    if (typeof fork !== "string" || !fork) throw new Error(t("zelvo.codex.noFork"));
     return fork;
   }
 

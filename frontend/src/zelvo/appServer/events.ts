@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import { firstText, listOf, type Members, membersOf } from "../../json";
 import { type Notice, notice, noticeOf } from "./notices";
 import { changedPaths, commandLine, cut, fileName } from "./words";
@@ -81,7 +82,7 @@ const readers: Record<string, Reader> = {
     const { exitCode } = params;
     const detail = `exit ${exitCode ?? 0}`;
     return {
-      ...{ type: "tool-completed", id: idOf(params), kind: "command", title: "后台进程" },
+      ...{ type: "tool-completed", id: idOf(params), kind: "command", title: t("zelvo.event.process") },
       ...{ ok: !exitCode, detail },
     };
   },
@@ -99,7 +100,7 @@ const readers: Record<string, Reader> = {
   },
   "thread/tokenUsage/updated": ({ tokenUsage }) => tokenUse(membersOf(tokenUsage)),
   "turn/diff/updated": ({ diff }) => ({
-    ...{ type: "diff-updated", id: "turn-diff", title: "本轮文件改动", diff: textOf(diff) },
+    ...{ type: "diff-updated", id: "turn-diff", title: t("zelvo.event.turnDiff"), diff: textOf(diff) },
   }),
   "item/fileChange/patchUpdated": ({ itemId, changes }) => {
     const files = changedPaths(changes).map(fileName);
@@ -107,7 +108,7 @@ const readers: Record<string, Reader> = {
     return {
       type: "diff-updated",
       id: firstText(itemId) ?? "file-change",
-      title: files.length ? `改动 ${files.length} 个文件` : "文件改动",
+      title: files.length ? t("zelvo.event.changing", { n: files.length }) : t("zelvo.event.changingSome"),
       diff: patches.flatMap(({ diff, patch }) => firstText(diff, patch) ?? []).join("\n"),
       files,
     };
@@ -121,16 +122,16 @@ const readers: Record<string, Reader> = {
       ? { type: "plan-updated", id: "turn-plan", explanation: textOf(explanation), steps }
       : null;
   },
-  "thread/realtime/transcript/delta": transcript("assistant-delta", "实时转写"),
-  "thread/realtime/transcript/done": transcript("assistant-message", "实时转写完成"),
+  "thread/realtime/transcript/delta": transcript("assistant-delta", t("zelvo.event.transcript")),
+  "thread/realtime/transcript/done": transcript("assistant-message", t("zelvo.event.transcriptDone")),
   "thread/realtime/error": ({ message }) => ({
     type: "error",
-    message: firstText(message) ?? "实时会话出错",
+    message: firstText(message) ?? t("zelvo.event.realtimeError"),
   }),
   "turn/completed": () => ({ type: "turn-completed" }),
   error: ({ message, error }) => ({
     type: "error",
-    message: firstText(message, membersOf(error).message) ?? "服务端错误",
+    message: firstText(message, membersOf(error).message) ?? t("zelvo.event.serverError"),
   }),
 };
 
@@ -140,22 +141,26 @@ function toolItem(item: Members): ToolItem | null {
     case "commandExecution": {
       const actions = listOf(item.commandActions ?? item.parsedCmd).map(membersOf);
       const explore = actions.length > 0 && actions.every(({ type }) => looks.includes(textOf(type)));
-      const ran = () => `已运行 ${cut(commandLine(item.command), 120)}`;
+      const ran = () => t("zelvo.event.ran", { command: cut(commandLine(item.command), 120) });
       const title = (actions.length === 1 && lookTitle(actions[0]!)) || ran();
       return { id, kind: "command", title, detail: textOf(item.cwd), explore };
     }
     case "fileChange": {
       const names = changedPaths(item.changes).map(fileName);
-      const title = names.length ? `编辑了 ${names.length} 个文件` : "编辑了文件";
+      const title = names.length ? t("zelvo.event.edited", { n: names.length }) : t("zelvo.event.editedSome");
       return { id, kind: "file-change", title, detail: names.join("、"), files: names.length };
     }
     case "mcpToolCall": {
       const title = [item.server, item.tool].flatMap((name) => firstText(name) ?? []).join(" · ");
-      return { id, kind: "mcp", title: title || "工具调用" };
+      return { id, kind: "mcp", title: title || t("zelvo.event.tool") };
     }
     case "webSearch": {
       const query = firstText(item.query);
-      return { id, kind: "web-search", title: query ? `搜索：${query}` : "联网搜索" };
+      return {
+        id,
+        kind: "web-search",
+        title: query ? t("zelvo.event.searchedWeb", { query }) : t("zelvo.event.searchedWebSome"),
+      };
     }
     default:
       return null;
@@ -171,14 +176,14 @@ function lookTitle({ type, name, path, query }: Members): string | null {
   switch (type) {
     case "read": {
       const file = firstText(name) ?? place;
-      return file ? `已读取 ${file}` : null;
+      return file ? t("zelvo.event.read", { file }) : null;
     }
     case "search":
-      if (!wanted) return "已搜索文件";
-      return place ? `已在 ${place} 中搜索“${wanted}”` : `已对“${wanted}”进行搜索`;
+      if (!wanted) return t("zelvo.event.searchedFiles");
+      return place ? t("zelvo.event.searchedIn", { place, wanted }) : t("zelvo.event.searched", { wanted });
     case "listFiles":
     case "list_files":
-      return place ? `已列出 ${place} 中的文件` : "已列出的文件";
+      return place ? t("zelvo.event.listedIn", { place }) : t("zelvo.event.listed");
     default:
       return null;
   }
@@ -189,12 +194,12 @@ function tokenUse({ total, last, modelContextWindow }: Members): CodexEvent | nu
   const part = (label: string, value: unknown, unit = "") =>
     typeof value === "number" ? [`${label} ${value.toLocaleString("en-US")}${unit}`] : [];
   const parts = [
-    ...part("累计", totalTokens, " tokens"),
-    ...part("输入", inputTokens),
-    ...part("输出", outputTokens),
-    ...part("推理", reasoningOutputTokens || null),
-    ...part("本轮", membersOf(last).totalTokens),
-    ...part("窗口", modelContextWindow),
+    ...part(t("zelvo.tokens.total"), totalTokens, " tokens"),
+    ...part(t("zelvo.tokens.input"), inputTokens),
+    ...part(t("zelvo.tokens.output"), outputTokens),
+    ...part(t("zelvo.tokens.reasoning"), reasoningOutputTokens || null),
+    ...part(t("zelvo.tokens.turn"), membersOf(last).totalTokens),
+    ...part(t("zelvo.tokens.window"), modelContextWindow),
   ];
   if (parts.length === 0) return null;
   return {

@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
 import { changedPaths, commandLine, fileName, folderOf } from "./words";
 
@@ -18,7 +19,7 @@ const refusals: Record<string, () => unknown> = {
   "mcpServer/elicitation/request": () => ({ action: "decline", content: null, _meta: null }),
   "item/tool/call": () => ({
     success: false,
-    contentItems: [{ type: "inputText", text: "手机端暂不支持这个客户端工具调用。" }],
+    contentItems: [{ type: "inputText", text: t("zelvo.ask.noTool") }],
   }),
   "attestation/generate": () => ({ token: "" }),
 };
@@ -41,7 +42,9 @@ export const approvals: Record<string, Kind> = {
   "item/permissions/requestApproval": {
     describe: ({ summary, permissions }) => ({
       kind: "permission",
-      summary: firstText(summary) ?? `请求额外权限：${JSON.stringify(granted(membersOf(permissions)))}`,
+      summary:
+        firstText(summary) ??
+        t("zelvo.ask.permission", { wanted: JSON.stringify(granted(membersOf(permissions))) }),
     }),
     answer: (approved, { permissions }) => ({
       permissions: approved ? granted(membersOf(permissions)) : {},
@@ -51,7 +54,7 @@ export const approvals: Record<string, Kind> = {
   "item/tool/requestUserInput": {
     describe: ({ prompt, summary }) => ({
       kind: "tool-input",
-      summary: firstText(prompt, summary) ?? "需要你补充信息",
+      summary: firstText(prompt, summary) ?? t("zelvo.ask.input"),
     }),
     answer: () => ({ answers: {} }),
   },
@@ -70,7 +73,7 @@ export function describeApproval(method: string, params: Members): ApprovalReque
   const { summary, command = [], files = [], ...rest } = approvals[method]!.describe(params);
   const [cwd, reason] = [firstText(params.cwd) ?? null, firstText(params.reason) ?? null];
   const folders = new Set([cwd, ...files.map(folderOf)].filter(Boolean));
-  const place = folders.size ? `\n文件夹：${[...folders].join("、")}` : "";
+  const place = folders.size ? t("zelvo.ask.folders", { folders: [...folders].join("、") }) : "";
   const names = files.map(fileName);
   return { ...rest, summary: summary + place, command, files: names, cwd, reason, raw: params };
 }
@@ -80,7 +83,7 @@ function describeCommand({ command }: Members) {
     (word): word is string => typeof word === "string",
   );
   const line = commandLine(words);
-  const summary = line ? `运行命令：${line}` : "运行一条命令";
+  const summary = line ? t("zelvo.ask.command", { line }) : t("zelvo.ask.commandSome");
   return { kind: "exec", summary, command: words } as const;
 }
 
@@ -88,10 +91,10 @@ function describePatch({ fileChanges, changes, grantRoot }: Members) {
   const files = changedPaths(fileChanges ?? changes);
   const root = firstText(grantRoot);
   const summary = files.length
-    ? `修改 ${files.length} 个文件（${files.map(fileName).join("、")}）`
+    ? t("zelvo.ask.files", { n: files.length, names: files.map(fileName).join("、") })
     : root
-      ? `允许写入 ${fileName(root)}`
-      : "修改文件";
+      ? t("zelvo.ask.folder", { name: fileName(root) })
+      : t("zelvo.ask.filesSome");
   return { kind: "patch", summary, files } as const;
 }
 

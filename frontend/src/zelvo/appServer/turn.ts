@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
 import { type AppServerClient, closeText, type ThreadOptions, type TurnInput } from "./client";
 import { isAnswer } from "./events";
@@ -110,9 +111,10 @@ export class CodexTurn {
     ];
     if (options.rejectOnClose)
       listening.push(
-        client.onClose((code, reason) =>
-          fail(new TurnFailure(`连接已断开 (${closeText(code, reason)})`, "transport_closed")),
-        ),
+        client.onClose((code, why) => {
+          const reason = closeText(code, why);
+          fail(new TurnFailure(t("zelvo.turn.closed", { reason }), "transport_closed"));
+        }),
       );
     let idle: Timer;
     let timer: Timer;
@@ -120,7 +122,7 @@ export class CodexTurn {
       timer = setTimeout(() => {
         timedOut = true;
         this.interrupt();
-        const late = new TurnFailure("任务超过时长上限，且未能及时收尾", "turn_timeout");
+        const late = new TurnFailure(t("zelvo.turn.timeout"), "turn_timeout");
         timer = setTimeout(() => fail(late), graceMs);
       }, timeoutMs);
 
@@ -159,4 +161,4 @@ export class CodexTurn {
 const firstPart = (...values: unknown[]) => values.find((value) => typeof value === "string") ?? "";
 
 const errorText = ({ message, error }: Members) =>
-  firstText(message, membersOf(error).message) ?? "Codex 执行出错";
+  firstText(message, membersOf(error).message) ?? t("zelvo.turn.failed");

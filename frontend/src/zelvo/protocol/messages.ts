@@ -1,3 +1,4 @@
+import { t } from "../../i18n";
 import { type Members, membersOf } from "../../json";
 import type { ZelvoEnvelope } from "../../native/contract";
 import {
@@ -234,15 +235,16 @@ export type Parsed =
 export function parseMessage(value: unknown): Parsed {
   const { v, id: messageId, type, requestId, replyTo, body } = membersOf(value);
   if (!Number.isSafeInteger(v) || !id(messageId) || !id(type))
-    return { kind: "malformed", reason: "消息 envelope 缺少合法的 v、id 或 type" };
+    return { kind: "malformed", reason: t("zelvo.message.envelope") };
   const known = { id: messageId as string };
-  if (v !== protocolMajor) return { kind: "unsupported_major", reason: `不支持协议 major ${v}`, ...known };
+  if (v !== protocolMajor)
+    return { kind: "unsupported_major", reason: t("zelvo.message.major", { major: String(v) }), ...known };
   if (![requestId, replyTo].every((value) => value == null || id(value)))
-    return { kind: "malformed", reason: "requestId 或 replyTo 非法", ...known };
+    return { kind: "malformed", reason: t("zelvo.message.ids"), ...known };
   const name = type as string;
   const rule = Object.hasOwn(bodies, name) && bodies[name];
-  if (!rule) return { kind: "unknown_type", reason: `未知消息类型 ${name}`, ...known };
-  if (!rule(body)) return { kind: "malformed", reason: `${name} body 非法`, ...known };
+  if (!rule) return { kind: "unknown_type", reason: t("zelvo.message.type", { name }), ...known };
+  if (!rule(body)) return { kind: "malformed", reason: t("zelvo.message.body", { name }), ...known };
   return { kind: "ok", message: { ...known, type: name, body: body as Members } };
 }
 

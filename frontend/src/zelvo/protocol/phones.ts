@@ -1,4 +1,5 @@
 import { report } from "../../account/reporter";
+import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
 import { call, on } from "../../native";
 import type {
@@ -60,23 +61,21 @@ const longestPreview = 1_000;
 const longestHistory = 3_500_000;
 // Nobody may allow what the phone can't show to its end.
 const longestSummary = 4_096;
-const notWhole = "…\n（内容太长，手机上看不全，只能拒绝。）";
 
-const threadGone = () => new Refusal("thread_not_available", "这条会话当前无法访问。");
-const projectGone = () => new Refusal("project_not_available", "所选项目当前无法访问，请在电脑端重新选择。");
+const threadGone = () => new Refusal("thread_not_available", t("zelvo.refusal.thread"));
+const projectGone = () => new Refusal("project_not_available", t("zelvo.refusal.project"));
 // What the native side refuses for good, in its own words: to try again would not help.
 const lasting: Record<string, () => Refusal> = {
   这条本机会话当前无法访问: threadGone,
-  审批已经处理或过期: () => new Refusal("approval_not_pending", "这项请求已经处理过，或者已经过期。"),
-  审批已经过期: () => new Refusal("approval_not_pending", "这项请求已经过期。"),
-  "未找到电脑上的 ChatGPT 应用": () =>
-    new Refusal("codex_app_not_found", "电脑上没有安装 ChatGPT，无法重启它的连接。"),
-  "prompt 为空或超过本机安全上限": () => new Refusal("prompt_too_long", "这条消息太长，请分成几条发送。"),
+  审批已经处理或过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalDone")),
+  审批已经过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalExpired")),
+  "未找到电脑上的 ChatGPT 应用": () => new Refusal("codex_app_not_found", t("zelvo.refusal.noApp")),
+  "prompt 为空或超过本机安全上限": () => new Refusal("prompt_too_long", t("zelvo.refusal.promptTooLong")),
 };
 // Its words for a phone that is not connected.
 const gone = "该设备的直连会话已断开";
-const mismatch = "手机与电脑的 Zelvo 协议不兼容，请更新两端客户端。";
-const helloNeeded = () => new Refusal("hello_required", "连接尚未完成 Zelvo 握手。", true);
+const mismatch = (code: string) => new Refusal(code, t("zelvo.refusal.protocol"));
+const helloNeeded = () => new Refusal("hello_required", t("zelvo.refusal.hello"), true);
 
 /** Answers the phones that are connected, and tells them what happens. Their names are proven by the link. */
 export class PhoneProtocol {
@@ -131,7 +130,7 @@ export class PhoneProtocol {
   async receive(peer: string, value: unknown) {
     const parsed = parseMessage(value);
     if (parsed.kind !== "ok") {
-      const invalid = new Refusal(parsed.kind, "收到的 Zelvo 消息无效，请更新手机与电脑客户端。");
+      const invalid = new Refusal(parsed.kind, t("zelvo.refusal.message"));
       return this.postRefusal(peer, invalid, parsed.id);
     }
     const { message } = parsed;
@@ -143,7 +142,7 @@ export class PhoneProtocol {
       if (error === gone) return this.greetAnew(peer);
       const refusal = error instanceof Refusal ? error : lasting[String(error)]?.();
       if (!refusal) this.noteFailure(message.type, error);
-      await this.postRefusal(peer, refusal ?? failed, message.id);
+      await this.postRefusal(peer, refusal ?? failed(), message.id);
     }
   }
 
@@ -153,7 +152,7 @@ export class PhoneProtocol {
     const phone = this.phones.get(peer);
     if (!phone?.deviceId) throw helloNeeded();
     const answer = this.answers[type];
-    if (!answer) throw new Refusal("unsupported_message", "当前电脑版本尚不支持此操作。");
+    if (!answer) throw new Refusal("unsupported_message", t("zelvo.refusal.unsupported"));
     return answer(body as never, { ...phone, deviceId: phone.deviceId, peer, replyTo: message.id });
   }
 
@@ -161,8 +160,8 @@ export class PhoneProtocol {
     peer: string,
     { protocolMajor: major, role, deviceId: named }: Members,
   ): Promise<Answer> {
-    if (major !== protocolMajor) throw new Refusal("protocol_major_mismatch", mismatch);
-    if (role === "desktop") throw new Refusal("role_conflict", mismatch);
+    if (major !== protocolMajor) throw mismatch("protocol_major_mismatch");
+    if (role === "desktop") throw mismatch("role_conflict");
     this.checkDevice(peer, named as string);
     const uploads = this.phones.get(peer)?.uploads ?? new Map();
     // Before anything that takes time: the phone's next message may come right behind this one.
@@ -191,7 +190,7 @@ export class PhoneProtocol {
     const own = granted.find(({ endpointId }) => endpointId === peer) ?? { endpointId: peer };
     const others = granted.filter(({ endpointId }) => endpointId !== peer);
     if ((deviceOf(own) ?? named) !== named || others.some((phone) => deviceOf(phone) === named))
-      throw new Refusal("device_mismatch", "无法确认这台手机的身份，请在电脑端重新绑定。");
+      throw new Refusal("device_mismatch", t("zelvo.refusal.device"));
     noteDevice(peer, named);
   }
 
@@ -250,7 +249,7 @@ export class PhoneProtocol {
       if (projectId && projectId !== project.id) throw threadGone();
       const attachmentPaths = attachmentIds.map((id) => {
         const path = uploads.get(id);
-        if (!path) throw new Refusal("attachment_not_available", "这张图片已经失效，请重新发送。", true);
+        if (!path) throw new Refusal("attachment_not_available", t("zelvo.refusal.picture"), true);
         return path;
       });
       const operation = await this.coordinator.submit({
@@ -261,14 +260,14 @@ export class PhoneProtocol {
       });
       for (const id of attachmentIds) uploads.delete(id);
       if (!operation.duplicate)
-        notify("phone_turn", "手机派来一条任务", "任务已经交给 Codex。", operation.operationId);
+        notify("phone_turn", t("zelvo.phoneTurn"), t("zelvo.phoneTurn.text"), operation.operationId);
       return accepted(operation);
     },
 
     "turn.cancel": async (input: { operationId: string; clientOperationId: string }, phone) => {
       const { operationId, clientOperationId } = input;
       if ((await this.coordinator.cancel(operationId, phone.deviceId, clientOperationId)) === "not_found")
-        throw new Refusal("operation_not_cancellable", "这项任务已经结束，无法再取消。");
+        throw new Refusal("operation_not_cancellable", t("zelvo.refusal.finished"));
       // The state that follows is the answer.
       return null;
     },
@@ -291,7 +290,7 @@ export class PhoneProtocol {
       if (asking && !projectOf(asking.projectId)) throw threadGone();
       const { summary } = asking?.pendingApprovals.find(isAsked) ?? {};
       if (decision === "approved" && !fitsPhone(summaryOf(summary)))
-        throw new Refusal("approval_not_shown", "这项操作的内容太长，手机上看不全，因此只能拒绝。");
+        throw new Refusal("approval_not_shown", t("zelvo.refusal.approvalNotShown"));
       return ["approval.state", shownApproval(await this.coordinator.resolveApproval(approvalId, decision))];
     },
 
@@ -303,7 +302,7 @@ export class PhoneProtocol {
         return ["attachment.stored", { uploadId, attachmentId: uploadId, name, mime, size: stored.size }];
       } catch (error) {
         this.noteFailure("attachment.upload", error);
-        throw new Refusal("attachment_not_stored", "这张图片没能收下，请重新发送。", true);
+        throw new Refusal("attachment_not_stored", t("zelvo.refusal.pictureNotStored"), true);
       }
     },
 
@@ -315,9 +314,9 @@ export class PhoneProtocol {
 
     "artifact.fetch": async ({ artifactId, requestId }: { artifactId: string; requestId: string }, phone) => {
       const artifact = await call("zelvo_artifact_by_id", { artifactId });
-      if (!artifact) throw new Refusal("artifact_not_found", "这个文件已经不可用。");
+      if (!artifact) throw new Refusal("artifact_not_found", t("zelvo.refusal.fileGone"));
       await this.ownThread(artifact.threadId, phone.deviceId).catch(() => {
-        throw new Refusal("artifact_not_available", "这个文件当前无法访问。");
+        throw new Refusal("artifact_not_available", t("zelvo.refusal.file"));
       });
       await this.send(phone.peer, envelope("artifact.meta", artifact, phone.replyTo));
       await call("p2p_send_zelvo_artifact", { peer: phone.peer, artifactId, requestId });
@@ -328,7 +327,7 @@ export class PhoneProtocol {
       const { peer, replyTo } = phone;
       const projects = places();
       const media = await call("zelvo_codex_media", { handle, projects }).catch(() => {
-        throw new Refusal("codex_media_not_available", "这个文件当前无法访问。");
+        throw new Refusal("codex_media_not_available", t("zelvo.refusal.file"));
       });
       await this.send(peer, envelope("codex.media.ready", withoutNulls(media), replyTo));
       await call("p2p_send_zelvo_codex_media", { peer, handle, requestId, projects });
@@ -360,7 +359,7 @@ export class PhoneProtocol {
         running.map(async ({ codexThreadId, title }) => {
           const shown = this.ownCodexThread(codexThreadId, device).then(
             () => title,
-            () => "电脑上的其他会话",
+            () => t("zelvo.otherThread"),
           );
           return { codexThreadId, title: await shown };
         }),
@@ -370,7 +369,7 @@ export class PhoneProtocol {
 
     "codex.restart.exec": async () => {
       const result = await call("zelvo_restart_codex_app_server");
-      notify("codex_restarted", "手机重启了 Codex 连接", "电脑上的 Codex 已按手机的要求重新连接。");
+      notify("codex_restarted", t("zelvo.codexRestarted"), t("zelvo.codexRestarted.text"));
       return ["codex.restart.result", result];
     },
 
@@ -528,12 +527,15 @@ export class PhoneProtocol {
   }
 
   private noteFailure(type: string, error: unknown) {
-    log("error", `处理手机请求「${type}」失败：${error instanceof Error ? error.message : error}`);
+    log(
+      "error",
+      t("zelvo.requestFailed", { type, error: error instanceof Error ? error.message : String(error) }),
+    );
     report({ kind: "runtime", message: String(error), path: `zelvo.${type}` });
   }
 }
 
-const failed = new Refusal("desktop_operation_failed", "电脑端暂时无法完成此操作，请稍后重试。", true);
+const failed = () => new Refusal("desktop_operation_failed", t("zelvo.refusal.failed"), true);
 
 /** The phone that asks. */
 interface Asking extends Phone {
@@ -594,7 +596,7 @@ const withoutNulls = (record: object) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
 const beginning = (text: string, length: number) => [...text.slice(0, 2 * length)].slice(0, length).join("");
-const title = (text: string) => beginning(text, longestTitle).trim() || "未命名会话";
+const title = (text: string) => beginning(text, longestTitle).trim() || t("zelvo.untitled");
 
 const shownThread = ({ latestOperation, pendingApprovals, ...thread }: DirectoryThread) => ({
   ...withoutNulls(thread),
@@ -613,11 +615,11 @@ const accepted = ({ clientOperationId, operationId, threadId, deliveryState }: O
   { clientOperationId, operationId, threadId, deliveryState },
 ];
 
-const summaryOf = (value: unknown) => firstText(value)?.trim() ?? "当前工具请求确认操作";
+const summaryOf = (value: unknown) => firstText(value)?.trim() ?? t("zelvo.approval");
 const fitsPhone = (summary: string) => summary.length <= longestSummary;
 function shownSummary(value: unknown): string {
   const summary = summaryOf(value);
-  return fitsPhone(summary) ? summary : beginning(summary, longestPreview) + notWhole;
+  return fitsPhone(summary) ? summary : beginning(summary, longestPreview) + t("zelvo.approval.notWhole");
 }
 
 const shownApproval = ({ approvalId, operationId, threadId, state, expiresAt, request }: ApprovalRecord) => ({

@@ -1,30 +1,13 @@
 #pragma once
 
-#include <atomic>
-
 #include "base/guarded.h"
 #include "base/log.h"
-#include "base/times.h"
 #include "bridge/app.h"
+#include "bridge/cli_requests.h"
 #include "commands/cli/automation/operation_log.h"
 #include "net/http_server.h"
 
 namespace desktop_lib::commands::automation {
-
-// The way back to a caller that waits for the page.
-struct Reply {
-    Signal given;
-    json::Value body;  // Set before the signal.
-    std::atomic<bool> caller_gone = false;
-};
-
-// A request that the page is to carry out.
-struct Pending {
-    std::string method;
-    times::Steady deadline;  // From then on it may not change anything any more.
-    std::shared_ptr<Reply> reply;
-    bool accepted = false;  // The page has taken it on.
-};
 
 // What the running server for the command line works with.
 //
@@ -38,7 +21,7 @@ struct Control {
     const std::string token;
     std::atomic<std::uint16_t> port = 0;
 
-    Guarded<std::map<std::string, Pending>> requests{{}, "无法确认本机请求，本次操作未执行。"};
+    const std::shared_ptr<cli_requests::Table> requests = std::make_shared<cli_requests::Table>();
     Guarded<std::map<std::string, TaskInfo>> tasks;
     Guarded<OperationLogs> recent;
 

@@ -1,8 +1,9 @@
 #include "commands/cli/automation/requests.h"
 
-#include "bridge/request_write.h"
-
 namespace desktop_lib::commands::automation {
+
+using cli_requests::Pending;
+using cli_requests::Reply;
 
 namespace {
 
@@ -24,10 +25,6 @@ constexpr Event<Request> request_event{"desktop-cli-request"};
 
 std::atomic<bool> is_controller_ready = false;
 
-bool is_active(const Control& control, const Pending& request) {
-    return control.open && request.accepted && times::steady_now() < request.deadline;
-}
-
 void give(Reply& reply, json::Value body) {
     reply.body = std::move(body);
     reply.given.give();
@@ -36,7 +33,7 @@ void give(Reply& reply, json::Value body) {
 // Nothing when the request now waits for the page.
 std::optional<Answer> enter(Control& control, const Request& request,
                             const std::shared_ptr<Reply>& reply) {
-    const auto refusal = control.requests.with([&](auto& requests) -> std::optional<Answer> {
+    const auto refusal = control.requests->with([&](auto& requests) -> std::optional<Answer> {
         if (!control.open) return Answer{403, error_body("本机访问已关闭。")};
         if (requests.size() >= most_requests) {
             return Answer{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
@@ -53,7 +50,7 @@ std::optional<Answer> enter(Control& control, const Request& request,
 // Nothing when somebody else ends the request at this moment.
 std::optional<Answer> give_up(Control& control, const Request& request) {
     const auto ended =
-        control.requests.with([&](auto& requests) { return requests.extract(request.id); });
+        control.requests->with([&](auto& requests) { return requests.extract(request.id); });
     if (!ended) return std::nullopt;
     const bool accepted = ended.mapped().accepted;
     record_entry(control, request.id, request.method, accepted ? "unknown" : "cancelled");
@@ -102,7 +99,7 @@ Task<Answer> hand_off(std::shared_ptr<Control> control, std::string id, std::str
 
 void cancel_pending(Control& control, const std::string& reason) {
     const auto requests =
-        control.requests.with([](auto& requests) { return std::exchange(requests, {}); });
+        control.requests->with([](auto& requests) { return std::exchange(requests, {}); });
     for (const auto& [id, request] : requests) {
         const auto* outcome = request.accepted
                                   ? "{}，操作结果未确认，请检查 Desktop 状态，勿自动重试。"
@@ -116,39 +113,34 @@ void cancel_pending(Control& control, const std::string& reason) {
 
 namespace {
 
-// Runs `use` on the request, if there is one, while nobody else can end it.
-template <class F>
-auto with_request(const std::string& id, F use) {
-    using Result = std::invoke_result_t<F, Control&, Pending*>;
-    return running().with([&](const auto& control) -> Result {
-        if (!control) return Result();
-        return control->requests.with([&](auto& requests) {
+// Whether the request waits and the test holds. Nobody else can end it meanwhile.
+bool holds(const std::string& id, bool (*test)(Pending&)) {
+    return running().with([&](const auto& control) {
+        return control && control->requests->with([&](auto& requests) {
             const auto found = requests.find(id);
-            return use(*control, found == requests.end() ? nullptr : &found->second);
+            return found != requests.end() && test(found->second);
         });
     });
 }
 
 bool claim(const std::string& id) {
-    return with_request(id, [](Control& control, Pending* request) {
-        if (!request || request->accepted) return false;
-        request->accepted = true;
-        if (!is_active(control, *request)) request->accepted = false;
-        return request->accepted;
+    return holds(id, [](Pending& request) {
+        if (request.accepted) return false;
+        request.accepted = true;
+        if (!request.counts()) request.accepted = false;
+        return request.accepted;
     });
 }
 
 bool request_active(const std::string& id) {
-    return with_request(id, [](Control& control, Pending* request) {
-        return request && is_active(control, *request);
-    });
+    return holds(id, [](Pending& request) { return request.counts(); });
 }
 
 void complete(const std::string& id, const std::string& method,
               const std::optional<json::Value>& result, const std::optional<std::string>& error) {
     running().with([&](const auto& control) {
         if (!control) return;
-        control->requests.with([&](auto& requests) {
+        control->requests->with([&](auto& requests) {
             const auto request = requests.extract(id);
             if (!request) return;
             auto& reply = *request.mapped().reply;
@@ -167,19 +159,6 @@ void set_controller_ready(bool ready) {
 }
 
 }  // namespace
-
-void write_for_request(const std::string& id, const std::function<void()>& write) {
-    const auto control = running().copy();
-    if (!control) throw Failure("本机访问已关闭，本次操作未执行。");
-    // Under the lock: the request can't end between the look and the write.
-    control->requests.with([&](const auto& requests) {
-        const auto request = requests.find(id);
-        if (request == requests.end() || !is_active(*control, request->second)) {
-            throw Failure("本次请求已结束，未继续执行操作。请检查 Desktop 当前状态。");
-        }
-        write();
-    });
-}
 
 void add_request_commands(Commands& commands) {
     commands.event(request_event);

@@ -121,6 +121,7 @@ void start_server(App& app) {
                 end(std::move(control->server));
                 throw;
             }
+            cli_requests::set_current(control->requests);
             slot = std::move(control);
         });
     });
@@ -131,6 +132,7 @@ void shutdown(App& app) {
         // Before another start can write its own.
         std::error_code no_matter;
         std::filesystem::remove(endpoint_file(app), no_matter);
+        cli_requests::set_current(nullptr);
         return std::exchange(slot, nullptr);
     });
     if (!control) return;

@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/process.h"
+#include "base/processes.h"
 #include "base/text.h"
 #include "commands/codex/app/codex_app_restart.h"
 #include "commands/codex/app/codex_host.h"
@@ -68,15 +69,10 @@ std::vector<path> search_bundles() {
     return found;
 }
 
-bool has_argument(int process, std::string_view wanted) {
-    const auto line = files::read(fmt::format("/proc/{}/cmdline", process));
-    return std::ranges::count(text::split(line, std::string_view("\0", 1)), wanted) > 0;
-}
-
 // We start Codex from inside the application too. That is our work and not the application's.
 bool is_own_child(int process) {
-    const auto status = files::read(fmt::format("/proc/{}/status", process));
-    return status.contains(fmt::format("\nPPid:\t{}\n", getpid()));
+    const auto parent = fmt::format("\nPPid:\t{}\n", getpid());
+    return processes::read(process, "status").contains(parent);
 }
 
 // Runs `open`, the system's own way to start applications.
@@ -89,6 +85,11 @@ process::Result run_open(std::vector<std::string> arguments) {
 }
 
 // ---- Commands
+
+path require_app() {
+    if (auto bundle = installed_app_path()) return *bundle;
+    throw Failure("未找到电脑上的 ChatGPT 应用");
+}
 
 struct ModelRuntime {
     bool installed = false;
@@ -153,11 +154,6 @@ std::optional<path> installed_app_path() {
     return std::nullopt;
 }
 
-path require_app() {
-    if (auto bundle = installed_app_path()) return *bundle;
-    throw Failure("未找到电脑上的 ChatGPT 应用");
-}
-
 std::optional<path> executable() {
     const auto bundle = installed_app_path();
     if (!bundle) return std::nullopt;
@@ -183,18 +179,10 @@ CodexAppStatus detect() {
 std::vector<AppProcess> running_processes(const path& bundle) {
     std::vector<AppProcess> found;
     const auto folder = paths::canonical(bundle);
-    for (const auto& entry : files::entries("/proc")) {
-        const auto id = text::to_number<int>(entry.filename().native());
-        if (!id) continue;
-        // Processes of others, and those that end meanwhile, can't be looked at.
-        std::error_code error;
-        const auto program = std::filesystem::read_symlink(entry / "exe", error);
-        if (error || !paths::is_inside(program, folder)) continue;
-        try {
-            if (!is_own_child(*id)) found.push_back({*id, has_argument(*id, "app-server")});
-        } catch (const Failure&) {
-            continue;
-        }
+    for (const auto id : processes::all()) {
+        if (!paths::is_inside(processes::program_of(id), folder) || is_own_child(id)) continue;
+        const auto words = processes::command_line_of(id);
+        found.push_back({id, std::ranges::count(words, "app-server") > 0});
     }
     return found;
 }
@@ -245,6 +233,8 @@ void add_commands(Commands& commands) {
     commands.in_background("restart_codex_app",
                            [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.lost_job_text("restart_codex_app", "重启任务失败: {}");
+    commands.in_background("zelvo_restart_codex_app_server",
+                           [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.in_background("check_codex_app_update", check_update);
     commands.lost_job_text("check_codex_app_update", "检查更新任务失败: {}");
     commands.in_background(

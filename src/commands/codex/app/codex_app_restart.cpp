@@ -1,12 +1,12 @@
 #include "commands/codex/app/codex_app_restart.h"
 
-#include "base/log.h"
-
 #include <signal.h>
 #include <sys/syscall.h>
 
 #include "base/descriptor.h"
+#include "base/log.h"
 #include "base/paths.h"
+#include "base/processes.h"
 #include "commands/codex/app/codex_app.h"
 
 namespace desktop_lib::commands::codex_app_restart {
@@ -33,9 +33,7 @@ bool comes_true(std::chrono::milliseconds limit, const std::function<bool()>& co
 // may belong to another one by now.
 void ask_to_quit(int id, const path& folder) {
     const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
-    std::error_code error;
-    const auto program = std::filesystem::read_symlink(fmt::format("/proc/{}/exe", id), error);
-    if (!process || error || !paths::is_inside(program, folder)) return;
+    if (!process || !paths::is_inside(processes::program_of(id), folder)) return;
     if (syscall(SYS_pidfd_send_signal, process.number(), SIGTERM, nullptr, 0) != 0 &&
         errno != ESRCH) {
         throw SystemFailure(errno);

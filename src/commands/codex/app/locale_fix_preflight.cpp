@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/processes.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "commands/codex/app/codex_locale_fix.h"
@@ -34,14 +35,8 @@ void find_system_proxy(Preflight& found) {
 // By the names of what runs.
 void find_programs(Preflight& found) {
     std::set<std::string> names;
-    for (const auto& process : files::entries("/proc")) {
-        std::string name;
-        try {
-            name = files::read(process / "comm", 64);
-        } catch (const Failure&) {
-            continue;  // No process, or one that has ended.
-        }
-        name = text::lower_ascii(text::trim(name));
+    for (const auto process : processes::all()) {
+        const auto name = text::lower_ascii(text::trim(processes::read(process, "comm")));
         if (std::ranges::count(proxy_programs, name) > 0) names.insert(name);
     }
     for (const auto& name : names) found.detected.push_back({"proxy_software", name});

@@ -1,11 +1,10 @@
 #include "commands/codex/catalog/app_server.h"
 
+#include "commands/codex/tool/program.h"
 #include "deployment.h"
 #include "net/json_lines.h"
 
 namespace desktop_lib::commands::codex_catalog {
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -49,7 +48,7 @@ Task<json::Array> read_models(JsonLines& server) {
 Task<json::Array> query(std::filesystem::path executable, std::filesystem::path codex_home) {
     auto server = co_await start(std::move(executable), std::move(codex_home));
     try {
-        auto models = co_await within(15s, read_models(server));
+        auto models = co_await within(codex::time_to_answer, read_models(server));
         if (models) co_return std::move(*models);
         throw Failure("模型列表校验超时，请检查本机工具是否可以正常运行");
     } catch (const ProgramEnded&) {

@@ -1,5 +1,4 @@
 #include "commands/codex/catalog/codex_catalog.h"
-#include "commands/codex/tool/program.h"
 
 #include "base/files.h"
 #include "base/log.h"
@@ -11,6 +10,7 @@
 #include "commands/codex/catalog/source.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_catalog {
 

@@ -1,6 +1,6 @@
 #include "commands/codex/catalog/codex_context_window.h"
 
-#include "bridge/request_write.h"
+#include "bridge/cli_requests.h"
 #include "commands/codex/catalog/codex_catalog.h"
 
 namespace desktop_lib::commands::codex_context_window {
@@ -50,7 +50,7 @@ void save_setting(App& app, const WindowConfig& config,
     if (config.global || !config.per_model.empty()) {
         check(config, codex_catalog::read_codex_model_windows(app, menu_models));
     }
-    automation::with_request_write(cli_request_id, [&] {
+    cli_requests::with_request_write(cli_request_id, [&] {
         auto& settings = app.shell().settings().file(settings_file);
         const auto before = settings.get(settings_key);
         settings.set(settings_key, json::encode(config));

@@ -1,11 +1,11 @@
 #include "commands/codex/catalog/codex_defaults.h"
-#include "commands/codex/tool/program.h"
 
 #include "base/log.h"
 #include "base/text.h"
-#include "bridge/request_write.h"
+#include "bridge/cli_requests.h"
 #include "commands/codex/catalog/source.h"
 #include "commands/codex/home.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_defaults {
 
@@ -59,7 +59,7 @@ bool set_codex_model_defaults(const Defaults& selection, const Defaults& expecte
         .who = "desktop-model-defaults",
         .create_home = true,
     };
-    return automation::with_request_write(cli_request_id, [&] {
+    return cli_requests::with_request_write(cli_request_id, [&] {
         bool changed = false;
         try {
             codex_config::edit(intent, [&](codex_config::Session& session) {

@@ -7,7 +7,8 @@
 // The model and the reasoning effort with which Codex starts.
 namespace desktop_lib::commands::codex_defaults {
 
-using Defaults = zelvo_models::CodexModelSelection;
+// A type of its own: who gives a wrong argument reads this name.
+struct Defaults : zelvo_models::CodexModelSelection {};
 
 // What the user wants, and what the page showed when the user chose it.
 struct Request {

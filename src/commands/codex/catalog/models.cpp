@@ -26,10 +26,6 @@ json::Value* find(json::Array& entries, std::string_view slug) {
     return found == entries.end() ? nullptr : &*found;
 }
 
-const json::Value* find(const json::Array& entries, std::string_view slug) {
-    return find(const_cast<json::Array&>(entries), slug);
-}
-
 void show(json::Object& entry) {
     entry.set("visibility", "list");
     // Else nobody who signs in with a key sees it.

@@ -9,7 +9,6 @@
 namespace desktop_lib::commands::codex_catalog {
 
 using std::filesystem::path;
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -55,8 +54,8 @@ std::optional<json::Array> ask(const path& executable) {
         // In a home of its own: the user's configuration could keep Codex from answering.
         const files::TemporaryFolder home("korvel-codex-");
         const auto result = process::run(
-            {executable, {"debug", "models", "--bundled"}, {{"CODEX_HOME", home.path()}}}, 15s,
-            largest_list);
+            {executable, {"debug", "models", "--bundled"}, {{"CODEX_HOME", home.path()}}},
+            codex::time_to_answer, largest_list);
         const auto answer = json::try_parse(result.output);
         const auto* models = answer ? (*answer)["models"].array() : nullptr;
         if (result.exit.succeeded() && models && is_usable(*models)) return *models;

@@ -1,5 +1,4 @@
 #include "commands/codex/catalog/zelvo_models.h"
-#include "commands/codex/tool/program.h"
 
 #include "base/files.h"
 #include "base/guarded.h"
@@ -10,6 +9,7 @@
 #include "commands/codex/catalog/app_server.h"
 #include "commands/codex/catalog/source.h"
 #include "commands/codex/home.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::zelvo_models {
 

@@ -4,13 +4,29 @@
 #include <string>
 #include <string_view>
 
-#include "base/json/json.h"
+#include "base/json/records.h"
 #include "base/toml/document.h"
-#include "commands/codex/configuration/relay_config.h"
 
 // What Korvel last made Codex use, kept in ".korvel-snapshot/snapshot.json" in Codex home. Whoever
 // reports on Codex's configuration compares it with this.
 namespace desktop_lib::commands::codex {
+
+// The service that Codex is to use: the local proxy, or a relay.
+struct RelayConfig {
+    std::string base_url, api_key, model;
+    std::string provider_id;  // what pages call it; Codex always knows it as "custom"
+    std::string provider_name;
+    std::optional<std::string> via;  // how the request was made, for the status
+
+    static constexpr auto fields = std::tuple{
+        json::required("baseUrl", &RelayConfig::base_url),
+        json::required("apiKey", &RelayConfig::api_key),
+        json::required("model", &RelayConfig::model),
+        json::required("providerId", &RelayConfig::provider_id),
+        json::required("providerName", &RelayConfig::provider_name),
+        json::optional("via", &RelayConfig::via),
+    };
+};
 
 // What the snapshot expects to find in "config.toml".
 struct AppliedConfigExpectation {

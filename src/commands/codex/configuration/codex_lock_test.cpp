@@ -27,6 +27,7 @@ struct CodexHome : TestHome {
 
 // Eight who want the lock at once all get it, one after the other.
 void take_over(const CodexHome& home) {
+    const times::StoppedClock nobody_gives_up(times::now_ms());
     std::atomic<int> holders = 0, served = 0;
     std::vector<std::jthread> threads;
     for (int i = 0; i < 8; ++i) {

@@ -73,4 +73,14 @@ RelayStatus read_status() {
     return status;
 }
 
+bool relay_currently_applied() {
+    try {
+        const auto config = codex_config::read();
+        const auto provider = config ? config->root()["model_provider"].string() : std::nullopt;
+        return provider && codex_merge::config_written_by(*config, *provider) == "desktop";
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 }  // namespace desktop_lib::commands::codex

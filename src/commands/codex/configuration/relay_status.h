@@ -54,4 +54,7 @@ struct RelayStatus {
 // Reads Codex's files as they are now. Fails only when there is no Codex home.
 RelayStatus read_status();
 
+// Whether Codex uses what Korvel has written. Never fails: doubt means no.
+bool relay_currently_applied();
+
 }  // namespace desktop_lib::commands::codex

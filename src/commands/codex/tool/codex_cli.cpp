@@ -10,8 +10,6 @@
 
 namespace desktop_lib::commands::codex_cli {
 
-using namespace std::chrono_literals;
-
 namespace {
 
 struct CodexCliStatus {
@@ -74,7 +72,8 @@ CodexDoctorSummary codex_doctor_summary() {
     try {
         // It ends with a failure when a check has failed: the report counts all the same.
         const auto result =
-            process::run({programs[0], {"doctor", "--json"}, codex::loopback_variables()}, 60s);
+            process::run({programs[0], {"doctor", "--json"}, codex::loopback_variables()},
+                         codex::time_to_answer);
         const auto report = json::try_parse(result.output);
         if (report && (*report)["checks"].object()) return summary_of(*report, programs[0]);
     } catch (const SystemFailure&) {

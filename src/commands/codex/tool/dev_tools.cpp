@@ -4,7 +4,7 @@
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/text.h"
-#include "commands/codex/configuration/relay_config.h"
+#include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/tool/dev_tools_install.h"
 
 namespace desktop_lib::commands::dev_tools {

@@ -4,7 +4,7 @@
 
 #include "base/files.h"
 #include "base/paths.h"
-#include "base/program.h"
+#include "base/processes.h"
 #include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/network/network_proxy/system_settings.h"
@@ -14,6 +14,8 @@ namespace desktop_lib::commands::codex {
 namespace {
 
 constexpr std::string_view address = "127.0.0.1", name = "localhost";
+
+using processes::Variables;
 
 Variables own_environment() {
     Variables variables;
@@ -27,14 +29,11 @@ Variables own_environment() {
 // Of each Codex that runs with our home: a terminal may name proxies that we don't know of.
 std::vector<Variables> running_environments() {
     std::vector<Variables> found;
-    for (const auto& process : files::entries_or_none("/proc")) {
-        std::error_code not_ours;
-        const auto program = std::filesystem::read_symlink(process / "exe", not_ours);
-        if (not_ours || program.filename() != "codex") continue;
-        auto variables = environment_of(process);
-        const auto chosen = variables.find("CODEX_HOME");
-        const auto home =
-            chosen == variables.end() ? Path(variables["HOME"]) / ".codex" : Path(chosen->second);
+    for (const auto process : processes::all()) {
+        if (processes::program_of(process).filename() != "codex") continue;
+        auto variables = processes::environment_of(process);
+        Path home = variables["CODEX_HOME"];
+        if (home.empty()) home = Path(variables["HOME"]) / ".codex";
         if (paths::same(home, codex_dir())) found.push_back(std::move(variables));
     }
     return found;

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "base/process.h"
-#include "base/program.h"
+#include "base/processes.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -62,7 +62,7 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
     process::Child running({home / "codex", {"60"}, {{"http_proxy", "http://proxy:3128"}}},
                            process::Stdio::null, process::Stdio::null, process::Stdio::null);
     // The system shows a program's variables only a moment after its start.
-    while (environment_of(fmt::format("/proc/{}", running.id())).empty()) std::this_thread::yield();
+    while (processes::environment_of(running.id()).empty()) std::this_thread::yield();
     REQUIRE(codex_detour());
     CHECK(codex_detour()->line == usual);
 }

@@ -87,7 +87,6 @@ path resolve_catalog_source_bin() {
 }
 
 std::optional<std::string> probe_version_cached(const path& program) {
-    using namespace std::chrono_literals;
     try {
         const auto info = files::info(program);
         if (!info) return std::nullopt;
@@ -98,7 +97,7 @@ std::optional<std::string> probe_version_cached(const path& program) {
         });
         if (known) return known;
 
-        const auto result = process::run({startable(program), {"--version"}}, 10s);
+        const auto result = process::run({startable(program), {"--version"}}, time_to_answer);
         auto version = result.exit.succeeded() ? version_in(result.output) : std::nullopt;
         if (version) {
             probed().with([&](auto& all) { all[program] = {info->modified_ns, *version}; });

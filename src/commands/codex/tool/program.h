@@ -1,11 +1,16 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
 
 // The installed Codex program itself.
 namespace desktop_lib::commands::codex {
+
+// For short questions and orders to the program. Usually it needs less than a second, but it is
+// large, and a busy computer takes its time to start it.
+constexpr std::chrono::seconds time_to_answer{60};
 
 // The executable whose models and version count: the first one that can be started, itself and not
 // the script that starts it. Fails in full sentences. Blocks.

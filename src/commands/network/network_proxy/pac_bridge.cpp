@@ -76,8 +76,12 @@ void PacBridge::sort(std::vector<http::ProxyChoice>& proxies) {
     silent_.with([&](auto& silent) {
         const auto now = times::steady_now();
         std::erase_if(silent, [&](const auto& entry) { return now - entry.second > 5min; });
-        std::ranges::stable_partition(
-            proxies, [&](const auto& proxy) { return !silent.contains(proxy.url); });
+        std::vector<http::ProxyChoice> first, last;
+        for (auto& proxy : proxies) {
+            (silent.contains(proxy.url) ? last : first).push_back(std::move(proxy));
+        }
+        std::ranges::move(last, std::back_inserter(first));
+        proxies = std::move(first);
     });
 }
 

@@ -12,7 +12,7 @@
 using namespace desktop_lib;
 using namespace desktop_lib::commands::network_proxy;
 
-TEST_CASE("a proxy script finds the functions it expects, and is ended when it takes too long") {
+TEST_CASE("a proxy script finds the functions it expects") {
     struct Case {
         std::string answer, expected;
     };
@@ -54,9 +54,9 @@ TEST_CASE("a proxy script finds the functions it expects, and is ended when it t
         }
         CHECK(found == expected);
     }
+}
 
-    // Not a case of its own: the engine ends scripts by signals, and each case puts back the
-    // handlers that it found.
+TEST_CASE("a proxy script is ended when it takes too long, and others run meanwhile") {
     PacScript endless("function FindProxyForURL(url) { while (url == 'x'); return 'DIRECT'; }");
     auto slow = std::async(std::launch::async, [&] { endless.proxies_for("x", "x"); });
     std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -4,6 +4,7 @@
 #include "commands/network/network_route/state.h"
 #include "net/http_server.h"
 #include "shell/headless/headless_shell.h"
+#include "support/patience.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -14,8 +15,11 @@ TEST_CASE("three failures of the network in a row change the route") {
     TestHome home;
     home.set("KORVEL_ROUTE_STATE_DEV", "1");
     std::atomic<int> measured = 0;
+    Signal go_on;
+    go_on.give();
     http::Server relay({}, [&](http::Exchange& exchange) -> Task<void> {
         ++measured;
+        co_await go_on.wait();
         co_await exchange.answer(200, {}, R"({"ok":true})");
     });
     // Other tests know no route.
@@ -53,17 +57,16 @@ TEST_CASE("three failures of the network in a row change the route") {
     CHECK(event.wait_for(50ms) == std::future_status::timeout);
 
     model_result(app, route, "net_timeout");
-    REQUIRE(event.wait_for(10s) == std::future_status::ready);
+    REQUIRE(event.wait_for(patience) == std::future_status::ready);
     CHECK(json::read<RouteState>(event.get()).origin == good);
     CHECK(relay_base("") == good + "/v1");
 
     // Many that fail together, as without a network, search together.
     measured = 0;
-    for (int i = 0; i < 1000 && measured == 0; ++i) {
-        for (int j = 0; j < 100; ++j) model_result(app, request_route(), "net_dns");
-        std::this_thread::sleep_for(10ms);
-    }
-    std::this_thread::sleep_for(200ms);
-    CHECK(measured > 0);
-    CHECK(measured < 50);
+    go_on = {};
+    while (measured == 0) model_result(app, request_route(), "net_dns");
+    for (int i = 0; i < 100; ++i) model_result(app, request_route(), "net_dns");
+    go_on.give();
+    Runtime::shared().run(fallback(app, *request_route()));
+    CHECK(measured == 2);
 }

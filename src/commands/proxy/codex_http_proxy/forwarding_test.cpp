@@ -22,16 +22,6 @@ std::string text_of(const http::Headers& headers) {
     return text;
 }
 
-// Waits until something is as it should be.
-bool soon(const auto& condition, std::chrono::milliseconds limit = 5s) {
-    const auto end = std::chrono::steady_clock::now() + limit;
-    while (!condition()) {
-        if (std::chrono::steady_clock::now() > end) return false;
-        std::this_thread::sleep_for(5ms);
-    }
-    return true;
-}
-
 }  // namespace
 
 TEST_CASE("a request and its answer pass through with the headers that belong there") {
@@ -263,16 +253,20 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
 
     // The user gives up, or chooses another service.
     upstream.reset();
-    {
-        const auto leaving = Runtime::shared().start([](http::Request request) -> Task<void> {
-            co_await http::Client().fetch(std::move(request));
-        }(turn));
-        std::this_thread::sleep_for(100ms);
+    const auto is_running = [] { return codex_proxy_status().requests_active == 1; };
+    for (std::size_t ends = 3; end.failure != "net_refused"; ++ends) {
+        {
+            const auto leaving = Runtime::shared().start([](http::Request request) -> Task<void> {
+                co_await http::Client().fetch(std::move(request));
+            }(turn));
+            REQUIRE(eventually(is_running));
+            std::this_thread::sleep_for(20ms);  // Else it may not have been tried yet.
+        }
+        end = proxy.last("end", ends);
+        CHECK(end.status == std::nullopt);
     }
-    end = proxy.last("end", 3);
-    CHECK(end.status == std::nullopt);
-    CHECK(end.failure == "net_refused");
     client = std::async(std::launch::async, ask);
+    REQUIRE(eventually(is_running));
     CHECK(client.wait_for(100ms) == std::future_status::timeout);
     set_codex_proxy_upstream_override(
         ProxyUpstreamConfig{.base_url = "http://127.0.0.1:1/v1", .api_key = "key"});
@@ -284,7 +278,7 @@ TEST_CASE("a client that leaves ends its request upstream") {
     // Before the answer, and in the middle of one.
     for (const bool answers : {false, true}) {
         CAPTURE(answers);
-        Signal asked, left;
+        Signal asked, answered, left;
         TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
             struct Leaving {
                 ~Leaving() { left.give(); }
@@ -298,13 +292,16 @@ TEST_CASE("a client that leaves ends its request upstream") {
             co_await sleep_for(1h);
         });
         const TestProxy proxy(upstream.url());
-        auto client = Runtime::shared().start([](http::Request request) -> Task<void> {
-            co_await http::Client().fetch(std::move(request));
-        }(proxy.request("POST", "/v1/responses", "{}")));
-        REQUIRE(soon([&] { return asked.given(); }));
-        if (answers) REQUIRE(soon([&] { return codex_proxy_status().requests_active == 1; }));
+        auto client =
+            Runtime::shared().start([](http::Request request, Signal& answered) -> Task<void> {
+                const auto answer = co_await http::Client().open(std::move(request));
+                co_await answer->read();
+                answered.give();
+                co_await answer->read();
+            }(proxy.request("POST", "/v1/responses", "{}"), answered));
+        REQUIRE(eventually([&] { return (answers ? answered : asked).given(); }));
         client.stop();
-        CHECK(soon([&] { return left.given(); }, 1s));
+        CHECK(eventually([&] { return left.given(); }));
 
         const auto end = proxy.last("end");
         CHECK(end.status == (answers ? std::optional(200) : std::nullopt));

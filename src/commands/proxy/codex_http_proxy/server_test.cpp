@@ -89,28 +89,25 @@ TEST_CASE("running requests may end while the proxy stops, for two seconds") {
         asked = Signal();
         go_on = Signal();
         const TestProxy proxy(upstream.url());
-        std::string answer;
-        std::thread client([&] {
+        auto answer = std::async(std::launch::async, [&] {
             try {
-                answer = proxy.ask("POST", "/v1/responses", "{}").body;
+                return proxy.ask("POST", "/v1/responses", "{}").body;
             } catch (const http::RequestError&) {
-                answer = "cut";
+                return std::string("cut");
             }
         });
         Runtime::shared().run([](Signal asked) -> Task<void> { co_await asked.wait(); }(asked));
-        const auto start = std::chrono::steady_clock::now();
-        std::thread release([&] {
-            if (!ends_in_time) return;
-            std::this_thread::sleep_for(50ms);
+
+        times::StoppedClock clock;
+        auto stopped = std::async(std::launch::async, stop_codex_proxy);
+        CHECK(stopped.wait_for(50ms) == std::future_status::timeout);
+        if (ends_in_time) {
             go_on.give();
-        });
-        stop_codex_proxy();
-        const auto took = std::chrono::steady_clock::now() - start;
-        release.join();
-        client.join();
+            stopped.wait();
+        }
+        while (stopped.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
+        CHECK(answer.get() == (ends_in_time ? "first last" : "cut"));
         go_on.give();
-        CHECK(answer == (ends_in_time ? "first last" : "cut"));
-        CHECK((ends_in_time || took >= 2s));
     }
 }
 

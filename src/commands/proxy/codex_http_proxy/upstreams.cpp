@@ -1,7 +1,7 @@
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 
 #include "base/text.h"
-#include "commands/codex/configuration/relay.h"
+#include "commands/codex/relay/relay.h"
 #include "commands/proxy/codex_http_proxy/server.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 

@@ -5,6 +5,7 @@
 
 #include "base/times.h"
 #include "support/disk_watch.h"
+#include "support/patience.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
@@ -89,7 +90,7 @@ TEST_CASE("however many ask at once, the tokens are renewed once") {
             };
             requests.push_back(Runtime::shared().start(ask(accounts, good)));
         }
-        for (auto& request : requests) CHECK(request.wait(10s));
+        for (auto& request : requests) CHECK(request.wait(patience));
     }
     CHECK(good == 10);
 

@@ -11,6 +11,7 @@
 #include "commands/codex/home.h"
 #include "commands/codex/rollout/conversation.h"
 #include "commands/codex/tool/dev_tools.h"
+#include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_cleanup {
 
@@ -183,7 +184,7 @@ std::optional<Path> codex_program() {
 // What the program says about itself; nothing when it doesn't run.
 std::optional<std::string> version_of(const Path& program) {
     try {
-        const auto result = process::run({program, {"--version"}}, 10s);
+        const auto result = process::run({program, {"--version"}}, codex::time_to_answer);
         const auto text = text::to_valid_utf8(result.output);
         const auto version = text::trim(text);
         if (result.exit.succeeded() && !version.empty()) return std::string(version);

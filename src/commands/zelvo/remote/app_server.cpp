@@ -10,14 +10,15 @@
 #include "base/guarded.h"
 #include "base/paths.h"
 #include "base/process.h"
+#include "base/processes.h"
 #include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/loopback.h"
+#include "commands/codex/tool/program.h"
 #include "commands/codex/tool/spawn_candidates.h"
 #include "commands/zelvo/remote/group_records.h"
 #include "commands/zelvo/remote/origin_proxy.h"
-#include "commands/zelvo/remote/processes.h"
 #include "net/gatekeeper.h"
 
 namespace desktop_lib::commands::remote {
@@ -135,9 +136,9 @@ auto started(Start start) {
 
 // Older ones serve everybody who works on this machine, and so run his commands as our user.
 void check_asks_for_token(const Path& program) {
-    using namespace std::chrono_literals;
-    const auto help =
-        started([&] { return process::run(command_of(program, {"app-server", "--help"}), 10s); });
+    const auto help = started([&] {
+        return process::run(command_of(program, {"app-server", "--help"}), codex::time_to_answer);
+    });
     if (!help.output.contains("--ws-token-sha256")) {
         throw Failure(
             "这台电脑上的 Codex 版本过旧，不能安全地执行手机任务。请在终端运行 codex update，"
@@ -210,7 +211,7 @@ struct AppServer::Impl {
     void open_door() {
         const auto admit = [this](const std::string& head) { return this->admit(head); };
         const auto server_port = [this] {
-            const bool listens = listens_at(codex.id(), port.number());
+            const bool listens = processes::listens_at(codex.id(), port.number());
             return listens ? std::optional(port.number()) : std::nullopt;
         };
         try {
@@ -237,7 +238,7 @@ AppServer& AppServer::operator=(AppServer&&) noexcept = default;
 AppServer::~AppServer() = default;
 
 bool AppServer::is_running() const {
-    return !impl_->codex.has_ended() && !is_ending(impl_->codex.id());
+    return !impl_->codex.has_ended() && !processes::is_ending(impl_->codex.id());
 }
 
 AppServerEndpoint AppServer::endpoint() const {

@@ -2,8 +2,8 @@
 
 #include "base/files.h"
 #include "base/process.h"
+#include "base/processes.h"
 #include "base/text.h"
-#include "commands/zelvo/remote/processes.h"
 
 namespace desktop_lib::commands::remote {
 
@@ -44,7 +44,7 @@ void change(const files::Path& file, const std::function<void(Groups&)>& change)
 
 // The number may be another program's by now.
 bool is_app_server(pid_t process) {
-    const auto command = command_line_of(process);
+    const auto command = fmt::format("{}", fmt::join(processes::command_line_of(process), " "));
     return std::ranges::all_of(std::array{"codex", "app-server", "--listen"},
                                [&](const auto* word) { return command.contains(word); });
 }
@@ -61,7 +61,10 @@ GroupRecord::~GroupRecord() {
 }
 
 void end_orphans(const std::filesystem::path& file) {
-    const auto marked = processes_with(fmt::format("{}={}", records_variable, file.native()));
+    auto marked = processes::all();
+    std::erase_if(marked, [&](pid_t process) {
+        return processes::environment_of(process)[records_variable] != file.native();
+    });
     change(file, [&](Groups& groups) {
         groups.insert(groups.end(), marked.begin(), marked.end());
         for (const auto group : std::exchange(groups, {})) {

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+
+const sources = import.meta.glob<string>(
+  ["../src/**/*.{ts,tsx}", "!**/texts.ts", "!**/*.test.*", "!**/samples.*"],
+  { query: "?raw", import: "default", eager: true },
+);
+
+/** By these the page knows what others have sent it. */
+const theirWords = [
+  "这条本机会话当前无法访问",
+  "审批已经处理或过期",
+  "审批已经过期",
+  "未找到电脑上的 ChatGPT 应用",
+  "prompt 为空或超过本机安全上限",
+  "该设备的直连会话已断开",
+  "官网|手动安装|官方指引",
+  "进阶",
+  "加强",
+  "标准",
+];
+
+test("what people read stands in a texts.ts", () => {
+  const found = Object.entries(sources).flatMap(([file, source]) => {
+    const code = theirWords.reduce(
+      (rest, word) => rest.replaceAll(word, ""),
+      source.replace(/\/\*.*?\*\/|(?<!:)\/\/.*?$/gms, ""),
+    );
+    return (code.match(/^.*\p{Script=Han}.*$/gmu) ?? []).map((line) => `${file}: ${line.trim()}`);
+  });
+  expect(found).toEqual([]);
+});

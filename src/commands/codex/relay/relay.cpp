@@ -1,0 +1,130 @@
+#include "commands/codex/relay/relay.h"
+
+#include "base/files.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "commands/codex/configuration/applied_snapshot.h"
+#include "commands/codex/configuration/auth.h"
+#include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/home.h"
+#include "commands/codex/hub_tools/codex_tools.h"
+#include "commands/codex/threads/codex_migrate.h"
+#include "commands/codex/threads/korvel_threads.h"
+
+namespace desktop_lib::commands::codex {
+
+bool is_safe_base_url(std::string_view address) {
+    constexpr std::string_view secure = "https://", plain = "http://";
+    address = text::trim(address);
+    if (address.starts_with(secure)) {
+        return address.size() > secure.size() && address[secure.size()] != '/';
+    }
+    if (!address.starts_with(plain)) return false;
+
+    // Clients don't agree on where a host begins and ends in unusual addresses. So the host has to
+    // be this machine in the text as well as to a browser.
+    auto host = address.substr(plain.size());
+    host = host.substr(0, host.find_first_of("/?#"));
+    if (host.contains('\\')) return false;
+    host = host.substr(host.rfind('@') + 1);
+    const auto name = text::lower_ascii(text::trim(host.substr(0, host.find(':'))));
+    if (name != "localhost" && name != "127.0.0.1") return false;
+    const auto url = Url::parse(address);
+    return url && url->host == name;
+}
+
+namespace {
+
+// Held from the first file to the last: the service is either Codex's or it is not.
+std::mutex& one_at_a_time() {
+    static std::mutex mutex;
+    return mutex;
+}
+
+// Codex puts a key before the user's sign-in: ours may not outlive the service.
+bool our_key_is_left() {
+    const auto key = auth_field("OPENAI_API_KEY");
+    if (!key) return false;
+    const auto applied = applied_config_expectation();
+    return is_local_token(*key) ||
+           (applied && applied->key_fingerprint == secret_fingerprint(*key));
+}
+
+void clear_everywhere(bool in_use) {
+    if (in_use) {
+        cleanup_config_to_official();
+        clear_auth_fields();
+    }
+    remove_model_catalog();
+    hub_mcp::cleanup_codex_tools();
+    forget_applied_config();
+}
+
+}  // namespace
+
+RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
+    if (!is_safe_base_url(config.base_url)) {
+        throw Failure("中转地址不合法(必须是 https:// 链接),已拒绝写入以防泄漏密钥");
+    }
+    const std::scoped_lock alone(one_at_a_time());
+    const auto codex_home = codex_dir();
+    try {
+        files::make_folders(codex_home);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("创建 ~/.codex 失败: {}", failure.message()));
+    }
+
+    auto changes = write_config_toml(config, app);
+    write_auth_json(config.api_key);
+    record_applied_config(config);
+    try {
+        // An earlier version has called our provider "relay".
+        codex_migrate::migrate_provider("relay", "custom");
+    } catch (const Failure&) {
+        // The service works without these conversations, and the user can still adopt them.
+    }
+    codex_migrate::settle_threads();
+
+    auto status = read_status();
+    status.config_changes = std::move(changes);
+    return status;
+}
+
+void clear_relay_config(const std::optional<std::string>& provider_id) {
+    const std::scoped_lock alone(one_at_a_time());
+    const bool named = provider_id && !provider_id->empty();
+    clear_everywhere(named || read_status().active_provider || our_key_is_left());
+    codex_migrate::settle_threads();
+}
+
+void finish_clearing() {
+    const std::scoped_lock alone(one_at_a_time());
+    try {
+        const auto config = codex_config::read();
+        const bool begun = !config || !config->root()["model_providers"]["custom"].exists();
+        if (begun && our_key_is_left()) clear_everywhere(true);
+    } catch (const Failure& failure) {
+        log_line("[codex] a key of the service stays in auth.json: {}", failure.message());
+    }
+    codex_migrate::settle_threads();
+}
+
+void on_start(App& app) {
+    app.background().start(codex_migrate::follow_codex());
+    app.background().start_blocking([&app] {
+        finish_clearing();
+        retire_stale_top_keys_on_startup(app);
+    });
+}
+
+void add_relay_commands(Commands& commands) {
+    commands.in_background("apply_relay_config", apply_relay_config, "config");
+    commands.lost_job_text("apply_relay_config", "配置写入任务失败: {}");
+    commands.in_background("clear_relay_config", clear_relay_config, "providerId");
+    commands.lost_job_text("clear_relay_config", "清理任务失败: {}");
+    commands.in_background("read_relay_status", read_status);
+    commands.lost_job_text("read_relay_status", "读取当前工具状态任务失败: {}");
+}
+
+}  // namespace desktop_lib::commands::codex

@@ -1,0 +1,125 @@
+#include "commands/codex/threads/codex_migrate.h"
+
+#include "base/paths.h"
+#include "commands/codex/threads/korvel_threads.h"
+#include "commands/codex/threads/thread_moves.h"
+
+namespace desktop_lib::commands::codex_migrate {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto backup_name = "state-before-provider-migration";
+
+struct LegacyThreads {
+    std::int64_t active = 0, archived = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("active", &LegacyThreads::active),
+        json::required("archived", &LegacyThreads::archived),
+    };
+};
+
+struct Adoption {
+    std::uint64_t migrated = 0;
+    std::optional<std::string> skipped;  // why not all
+
+    static constexpr auto fields = std::tuple{
+        json::required("migrated", &Adoption::migrated),
+        json::optional("skipped", &Adoption::skipped),
+    };
+};
+
+// Threads of other providers: how many there are, and which can be adopted.
+struct Legacy {
+    LegacyThreads count;
+    std::string condition;  // on a row of `threads`, with our provider in it
+};
+
+Legacy find_legacy(const Path& path) {
+    const auto database = sqlite::Database::open_read_only(path, 1500ms);
+    const auto is_archived = has_column(database, "archived") ? "archived <> 0" : "0";
+    const auto counts = database.first<std::int64_t, std::int64_t>(
+        fmt::format("select coalesce(sum(not ({0})), 0), coalesce(sum({0}), 0) from threads "
+                    "where model_provider <> ?1",
+                    is_archived),
+        {our_provider});
+    return {.count = {std::get<0>(*counts), std::get<1>(*counts)},
+            .condition = fmt::format("model_provider <> ?1 and not ({})", is_archived)};
+}
+
+LegacyThreads codex_legacy_thread_count() {
+    try {
+        const auto database = thread_database(codex::codex_dir());
+        return database ? find_legacy(*database).count : LegacyThreads();
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+std::string problem_of(const Moved& moved, std::string_view what_failed) {
+    return fmt::format("{}(备份在 {}): {}", what_failed, paths::text_of(moved.backup),
+                       *moved.problem);
+}
+
+Adoption adopt(const Path& codex_home) {
+    const auto database = thread_database(codex_home);
+    if (!database) return {};
+    Legacy legacy;
+    try {
+        legacy = find_legacy(*database);
+    } catch (const Failure& failure) {
+        throw Failure(fmt::format("读取会话库失败: {}", failure.message()));
+    }
+    if (legacy.count.active == 0) return {};
+
+    const auto models = current_models(codex_home);
+    std::vector<Move> moves;
+    for (auto& thread : find_threads(*database, legacy.condition, {our_provider})) {
+        auto model = models.instead_of(thread.model);
+        moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
+    }
+    const auto moved = move_threads(
+        codex_home, *database, std::move(moves),
+        {.backup = backup_name,
+         .remember = [&](const std::vector<Move>& moves) { remember_adopted(codex_home, moves); }});
+    if (moved.problem) return {moved.count, problem_of(moved, "接入失败")};
+    if (moved.count == 0) {
+        return {.skipped = "这些对话正在 Codex 中打开，请退出 Codex 后重试"};
+    }
+    return {moved.count};
+}
+
+Adoption adopt_codex_legacy_threads() {
+    const auto codex_home = codex::codex_dir();
+    try {
+        return adopt(codex_home);
+    } catch (const Failure& failure) {
+        return {.skipped = failure.message()};
+    }
+}
+
+}  // namespace
+
+std::uint64_t migrate_provider(const std::string& from, const std::string& to) {
+    const auto codex_home = codex::codex_dir();
+    const auto database = thread_database(codex_home);
+    if (!database) return 0;
+    std::vector<Move> moves;
+    for (auto& thread : find_threads(*database, "model_provider = ?1", {from})) {
+        const auto model = thread.model;
+        moves.push_back({std::move(thread), to, model});
+    }
+    const auto moved =
+        move_threads(codex_home, *database, std::move(moves), {.backup = backup_name});
+    if (moved.problem) throw Failure(problem_of(moved, "迁移失败"));
+    return moved.count;
+}
+
+void add_commands(Commands& commands) {
+    commands.in_background("codex_legacy_thread_count", codex_legacy_thread_count);
+    commands.in_background("adopt_codex_legacy_threads", adopt_codex_legacy_threads);
+}
+
+}  // namespace desktop_lib::commands::codex_migrate

@@ -1,0 +1,263 @@
+#include "commands/pet/desktop_pet/desktop_pet.h"
+
+#include "base/log.h"
+#include "commands/pet/desktop_pet/task_panel.h"
+#include "net/runtime.h"
+
+namespace desktop_lib::commands::desktop_pet {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto enabled_key = "desktopPet.enabled", position_key = "desktopPet.position";
+
+struct PetWindowPosition {
+    std::int32_t x, y;
+
+    static constexpr auto fields = std::tuple{
+        json::required("x", &PetWindowPosition::x),
+        json::required("y", &PetWindowPosition::y),
+    };
+};
+
+shell::SettingsFile& store(App& app) {
+    try {
+        return app.shell().settings().file("settings.json");
+    } catch (const Failure& failure) {
+        log_line("[desktop_pet] open settings store: {}", failure.message());
+        throw Failure(friendly_error);
+    }
+}
+
+// Blocks. A failed save leaves the new value in memory.
+void save(App& app, std::string_view key, json::Value value, std::string_view step) {
+    auto& file = store(app);
+    file.set(key, std::move(value));
+    try {
+        file.save();
+    } catch (const Failure& failure) {
+        log_line("[desktop_pet] {}: {}", step, failure.message());
+        throw Failure(friendly_error);
+    }
+}
+
+void save_position(App& app, std::int32_t x, std::int32_t y) {
+    save(app, position_key, json::encode(PetWindowPosition{x, y}), "save overlay position");
+}
+
+// The window's thread doesn't wait for the disk.
+Task<void> save_position_later(App& app, Position place) {
+    try {
+        co_await blocking([&] { save_position(app, place.x, place.y); });
+    } catch (const Failure&) {
+        // Told in the log. The pet stands at its earlier place after the next start.
+    }
+}
+
+// ---- The place
+
+std::vector<Rectangle> work_areas(App& app) {
+    std::vector<Rectangle> areas;
+    for (const auto& monitor : app.shell().monitors()) areas.push_back(monitor.work_area);
+    return areas;
+}
+
+Rectangle frame_of(const shell::Window& window) {
+    const auto [x, y] = window.position();
+    const auto size = window.size();
+    return {x, y, static_cast<std::uint32_t>(size.width), static_cast<std::uint32_t>(size.height)};
+}
+
+std::optional<Position> saved_position(App& app) {
+    try {
+        const auto [x, y] = json::decode<PetWindowPosition>(store(app).get(position_key));
+        return Position{x, y};
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
+}
+
+bool holds_centre(const Rectangle& bounds, const Rectangle& pet) {
+    const auto x = std::int64_t{pet.x} + pet.width / 2 - bounds.x;
+    const auto y = std::int64_t{pet.y} + pet.height / 2 - bounds.y;
+    return x >= 0 && x < bounds.width && y >= 0 && y < bounds.height;
+}
+
+// Where it was left, unless that monitor is gone; else in the corner.
+void place(App& app, shell::Window& window) {
+    const auto monitors = app.shell().monitors();
+    if (monitors.empty()) return;
+    auto pet = frame_of(window);
+    if (const auto saved = saved_position(app)) {
+        pet.x = saved->x;
+        pet.y = saved->y;
+        const auto shows = [&](const auto& monitor) { return holds_centre(monitor.bounds, pet); };
+        if (std::ranges::any_of(monitors, shows)) {
+            const auto inside = clamp_pet_position_to_work_areas(pet, work_areas(app));
+            window.set_position(inside);
+            if (inside != *saved) app.background().start(save_position_later(app, inside));
+            return;
+        }
+    }
+    const auto& area = monitors.front().work_area;
+    window.set_position({static_cast<std::int32_t>(area.x + area.width - pet.width - 28),
+                         static_cast<std::int32_t>(area.y + area.height - pet.height - 48)});
+}
+
+// ---- The switch
+
+struct DesktopPetStatus {
+    bool enabled = false;
+    bool visible = false;
+
+    static constexpr auto fields = std::tuple{
+        json::required("enabled", &DesktopPetStatus::enabled),
+        json::required("visible", &DesktopPetStatus::visible),
+    };
+};
+
+DesktopPetStatus status(App& app) {
+    const auto* window = app.shell().window(overlay_label);
+    return {enabled(app), window && window->visible()};
+}
+
+void save_enabled(App& app, bool on) {
+    save(app, enabled_key, on, "save enabled state");
+}
+
+void show_overlay(App& app) {
+    auto& pet = ensure_pet_window(app);
+    ensure_task_panel_window(app);
+    pet.show();
+}
+
+// The setting comes first: a pet that can't be shown now comes with the next start.
+DesktopPetStatus set_enabled(App& app, bool on) {
+    save_enabled(app, on);
+    return app.on_window_thread([&] {
+        if (on) {
+            show_overlay(app);
+        } else {
+            if (auto* window = app.shell().window(overlay_label)) window->hide();
+            hide_task_panel(app);
+        }
+        return status(app);
+    });
+}
+
+// ---- Dragging
+
+DesktopPetTaskPanelState finish_dragging(App& app, std::uint64_t drag) {
+    if (!end_dragging(drag)) return task_panel_state();
+    auto& pet = ensure_pet_window(app);
+    const auto frame = frame_of(pet);
+    const auto inside = clamp_pet_position_to_work_areas(frame, work_areas(app));
+    if (inside != Position{frame.x, frame.y}) pet.set_position(inside);
+    app.background().start(save_position_later(app, inside));
+    return apply_task_panel(app);
+}
+
+// The page learns of no release: the desktop has the mouse as long as it moves the window.
+Task<void> finish_after_release(App& app, std::uint64_t drag) {
+    const auto released = std::make_shared<std::atomic<bool>>(false);
+    while (!*released) {
+        co_await sleep_for(16ms);
+        app.shell().post([&app, released] { *released = !app.shell().mouse_button_pressed(); });
+    }
+    // Some desktops tell only now where the window has gone.
+    co_await sleep_for(80ms);
+    app.shell().post([&app, drag] {
+        try {
+            finish_dragging(app, drag);
+        } catch (const Failure& failure) {
+            log_line("[desktop_pet] finish pet dragging: {}", failure.message());
+        }
+    });
+}
+
+void start_dragging(App& app, DesktopPetDragSource source) {
+    auto& pet = ensure_pet_window(app);
+    const auto drag = begin_dragging(source, pet.position());
+    pet.start_dragging();
+    app.background().start(finish_after_release(app, drag));
+}
+
+DesktopPetTaskPanelState set_dragging(App& app, bool dragging, DesktopPetDragSource source) {
+    if (dragging) {
+        const auto* pet = app.shell().window(overlay_label);
+        begin_dragging(source, pet ? std::optional(pet->position()) : std::nullopt);
+        return apply_task_panel(app);
+    }
+    if (app.shell().mouse_button_pressed()) return task_panel_state();
+    return finish_dragging(app, current_drag());
+}
+
+}  // namespace
+
+bool enabled(App& app) {
+    return store(app).get(enabled_key).boolean().value_or(false);
+}
+
+shell::WindowOptions floating_window(std::string label, std::string title, std::string page,
+                                     shell::Size size) {
+    return {.label = std::move(label),
+            .title = std::move(title),
+            .page = std::move(page),
+            .size = size,
+            .visible = false,
+            .focusable = false,
+            .decorated = false,
+            .resizable = false,
+            .transparent = true,
+            .always_on_top = true,
+            .in_taskbar = false};
+}
+
+shell::Window& ensure_pet_window(App& app) {
+    if (auto* window = app.shell().window(overlay_label)) return *window;
+    auto& window = app.shell().create_window(
+        floating_window(overlay_label, "Mibo", "index.html?window=pet", pet_size));
+    place(app, window);
+    return window;
+}
+
+void on_close_requested(App& app, const std::string& window) {
+    if (window != overlay_label) return;
+    hide_task_panel(app);
+    app.background().start([](App& app) -> Task<void> {
+        try {
+            co_await blocking([&] { save_enabled(app, false); });
+        } catch (const Failure& failure) {
+            log_line("[desktop_pet] disable overlay after close: {}", failure.message());
+        }
+    }(app));
+}
+
+void on_moved(App& app, const std::string& window, Position position) {
+    if (window != overlay_label) return;
+    try {
+        reposition_after_pet_move(app, position);
+    } catch (const Failure& failure) {
+        log_line("[desktop_pet] refresh task panel follow geometry: {}", failure.message());
+    }
+}
+
+void on_start(App& app) {
+    try {
+        if (enabled(app)) show_overlay(app);
+    } catch (const Failure& failure) {
+        log_line("[desktop_pet] restore overlay: {}", failure.message());
+    }
+}
+
+void add_commands(Commands& commands) {
+    commands.on_window_thread("desktop_pet_status", status);
+    // Of two quick clicks the last one holds.
+    commands.in_order("set_desktop_pet_enabled", set_enabled, "enabled");
+    commands.in_order("save_desktop_pet_position", save_position, "x", "y");
+    commands.on_window_thread("start_desktop_pet_dragging", start_dragging, "source");
+    commands.on_window_thread("set_desktop_pet_dragging", set_dragging, "dragging", "source");
+}
+
+}  // namespace desktop_lib::commands::desktop_pet

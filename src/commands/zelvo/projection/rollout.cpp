@@ -1,0 +1,397 @@
+#include "commands/zelvo/projection/rollout.h"
+
+#include <deque>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/json/records.h"
+#include "base/paths.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "commands/codex/rollout/conversation.h"
+#include "commands/zelvo/projection/tool_steps.h"
+#include "commands/zelvo/zelvo_media/probe.h"
+#include "commands/zelvo/zelvo_media/registry.h"
+
+namespace desktop_lib::commands::zelvo_codex {
+
+using std::filesystem::path;
+
+namespace {
+
+constexpr std::size_t longest_text = 8000;  // characters
+constexpr int most_media = 64;
+constexpr std::size_t most_timeline_events = 600;
+
+// ---- Reading what Codex has written
+
+// Files are named by their paths, or by addresses that encode blanks and others.
+path path_in(std::string_view text) {
+    constexpr std::string_view scheme = "file://";
+    text = text::trim(text);
+    if (text.starts_with(scheme)) text.remove_prefix(scheme.size());
+    const bool stands_as_it_is = !text.contains('%') || files::is_file(text);
+    return stands_as_it_is ? path(text) : path(percent_decoded(text));
+}
+
+// What the user typed: Codex's apps put what they know of the editor before it.
+std::string_view request_in(std::string_view message) {
+    constexpr std::string_view mark = "\n## My request:\n";
+    const auto start = message.find(mark);
+    if (start != message.npos) message.remove_prefix(start + mark.size());
+    return text::trim(message);
+}
+
+// In lower case: versions of Codex differ.
+std::string type_of(const json::Value& part) {
+    return text::lower_ascii(part["type"].text());
+}
+
+std::string text_of(const json::Value& content) {
+    std::vector<std::string_view> texts;
+    if (!content.array()) return {};
+    for (const auto& part : *content.array()) {
+        const auto* text = part["text"].string();
+        if (!text || type_of(part) != "text") continue;
+        const auto trimmed = text::trim(*text);
+        if (!trimmed.empty()) texts.push_back(trimmed);
+    }
+    return fmt::format("{}", fmt::join(texts, "\n\n"));
+}
+
+std::optional<int> number_at(std::string_view text, std::size_t start, std::size_t size) {
+    text = text.substr(start, size);
+    if (text.starts_with('+') && text.substr(1, 1) != "-") text.remove_prefix(1);
+    int number = 0;
+    const auto [rest, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc() || rest != text.end()) return {};
+    return number;
+}
+
+// "2025-01-02T03:04:05.678Z" as Codex writes it, always in UTC; 0 for anything else.
+std::int64_t parse_timestamp_ms(std::string_view text) {
+    if (text.size() < 19) return 0;
+    const auto year = number_at(text, 0, 4), month = number_at(text, 5, 2),
+               day = number_at(text, 8, 2), hour = number_at(text, 11, 2),
+               minute = number_at(text, 14, 2), second = number_at(text, 17, 2);
+    if (!year || !month || !day || !hour || !minute || !second) return 0;
+    if (*month < 1 || *month > 12 || *day < 1 || *day > 31) return 0;
+
+    using namespace std::chrono;
+    const sys_days first_of_month = std::chrono::year(*year) / *month / 1;
+    const auto time =
+        first_of_month + days(*day - 1) + hours(*hour) + minutes(*minute) + seconds(*second);
+    const auto fraction = text.size() >= 23 ? text.substr(20, 3) : "";
+    const bool has_ms =
+        !fraction.empty() && fraction.find_first_not_of("0123456789") == fraction.npos;
+    return duration_cast<milliseconds>(time.time_since_epoch()).count() +
+           (has_ms ? *number_at(fraction, 0, 3) : 0);
+}
+
+// ---- The projection
+
+// Made for one file: what it has seen decides about what follows.
+class Projector {
+ public:
+    Projector(const std::optional<MediaContext>& context, std::size_t max_events,
+              UnknownItems unknown)
+        : context_(context), max_events_(max_events), unknown_(unknown) {
+        constexpr std::array keys = {"media", "mediaLocal", blob_media};
+        if (context) media_key_ = keys[static_cast<std::size_t>(context->mode)];
+    }
+
+    void read(const json::Outline& record) {
+        const auto type = record.string({"type"});
+        if (type == "session_meta") {
+            if (auto id = record.string({"payload", "session_id"})) session_id_ = std::move(*id);
+            if (auto id = record.string({"payload", "id"})) thread_ids_.insert(std::move(*id));
+        } else if (type == "event_msg") {
+            if (auto event = event_in(record)) {
+                event->at_ms = parse_timestamp_ms(record.string({"timestamp"}).value_or(""));
+                events_.push_back(std::move(*event));
+            }
+            if (events_.size() > max_events_) {
+                events_.pop_front();
+                truncated_ = true;
+            }
+        }
+    }
+
+    RolloutProjection finish(bool is_complete) {
+        RolloutProjection projection{.truncated = truncated_ || !is_complete};
+        projection.events.assign(std::make_move_iterator(events_.begin()),
+                                 std::make_move_iterator(events_.end()));
+        for (auto& [digest, blob] : blobs_) projection.blobs.push_back(std::move(blob));
+        return projection;
+    }
+
+    using Event = std::optional<ProjectedEvent>;
+
+    Event message_event(std::string_view type, const json::Value& message) {
+        return type == "user_message" ? user_message_event(message)
+                                      : assistant_event(message["message"].text());
+    }
+
+ private:
+    // Most records are long and tell nothing here: only the others are taken apart.
+    Event event_in(const json::Outline& record) {
+        const auto type = record.string({"payload", "type"});
+        if (type == "item_completed") {
+            const auto item = record.value({"payload", "item"});
+            if (!item || !item->object()) return {};
+            // Nobody has typed what Codex itself asks a reviewer, whose thread is another one.
+            const auto thread_id = record.string({"payload", "thread_id"});
+            const bool is_foreign =
+                thread_id && !thread_ids_.empty() && !thread_ids_.contains(*thread_id);
+            if (is_foreign && (*item)["type"] == "UserMessage") return {};
+            return item_event(*item);
+        }
+        if (type != "user_message" && type != "agent_message") return {};
+        return message_event(*type, *record.value({"payload"}));
+    }
+
+    Event item_event(const json::Value& item) {
+        const auto type = item["type"].text();
+        if (type.empty() || type == "Reasoning") return {};
+        if (type == "UserMessage") return user_item_event(item["content"]);
+        if (type == "AgentMessage") return assistant_event(text_of(item["content"]));
+        // In plan mode it is the whole answer.
+        if (type == "Plan") return assistant_event(item["text"].text());
+        if (type == "ImageView") {
+            json::Array media;
+            if (const auto* file = item["path"].string()) add_media(media, path_in(*file));
+            return tool_event(tool_title(item, type)->payload(), std::move(media));
+        }
+        if (type == "Extension" && item["kind"] == "image_gen.generation") {
+            if (auto image = generated_image(item)) {
+                return spoken("codex.assistant-message", "", {std::move(*image)});
+            }
+        }
+        if (const auto facts = tool_title(item, type)) return tool_event(facts->payload(), {});
+        if (unknown_ == UnknownItems::leave_out) return {};
+        const ToolFacts unreadable{
+            .title = fmt::format("当前版本无法解读的记录({})", text::clamp_text(type, 40)),
+            .kind = "other"};
+        return tool_event(unreadable.payload(), {});
+    }
+
+    Event tool_event(json::Object payload, json::Array media) const {
+        return ProjectedEvent{"codex.tool-completed",
+                              with_media(std::move(payload), std::move(media))};
+    }
+
+    // ---- Messages
+
+    Event user_message_event(const json::Value& message) {
+        json::Array media;
+        std::size_t hidden = 0;
+        if (const auto* images = message["local_images"].array()) {
+            for (const auto& image : *images) {
+                if (image.string() && !add_media(media, path_in(*image.string()))) ++hidden;
+            }
+        }
+        if (const auto* images = message["images"].array()) hidden += images->size();
+        return user_event(message["message"].text(), std::move(media), hidden);
+    }
+
+    Event user_item_event(const json::Value& content) {
+        json::Array media;
+        std::size_t hidden = 0;
+        if (content.array()) {
+            for (const auto& part : *content.array()) {
+                const auto type = type_of(part);
+                if (type != "image" && type != "local_image") continue;
+                const auto file = part["path"].text();
+                if (file.empty() || !add_media(media, path_in(file))) ++hidden;
+            }
+        }
+        return user_event(text_of(content), std::move(media), hidden);
+    }
+
+    Event user_event(std::string_view message, json::Array media, std::size_t hidden) const {
+        return spoken("user.message", with_count(request_in(message), hidden), std::move(media));
+    }
+
+    // The pictures that can't be shown.
+    static std::string with_count(std::string_view text, std::size_t hidden) {
+        if (hidden == 0) return std::string(text);
+        return fmt::format("{}{}[{} 张图片]", text, text.empty() ? "" : "\n\n", hidden);
+    }
+
+    Event event_carried_by(std::string_view message) const {
+        if (!message.contains(carried_event)) return {};
+        const auto carried = json::try_parse(message).value_or(nullptr)[carried_event];
+        const auto& kind = carried["kind"].text();
+        if (!kind.starts_with("codex.") && !kind.starts_with("user.")) return {};
+        auto payload = carried["payload"];
+        auto* const members = payload.object();
+        if (members && !is_for_package()) {
+            // The pictures haven't come along into Codex.
+            const auto* pictures = payload[blob_media].array();
+            const auto count = pictures ? pictures->size() : 0;
+            members->erase(blob_media);
+            if (auto* text = members->find("text")) {
+                *text = text::clamp_text(with_count(text->text(), count), longest_text);
+            }
+        }
+        return ProjectedEvent{kind, std::move(payload)};
+    }
+
+    Event assistant_event(std::string_view message) {
+        // What Codex adds when it has imported a conversation. Nobody said it.
+        if (text::trim(message) == "<EXTERNAL SESSION IMPORTED>") return {};
+        if (auto event = event_carried_by(message)) return event;
+        json::Array media;
+        const auto text = lift_images(message, media);
+        return spoken("codex.assistant-message", text::trim(text), std::move(media));
+    }
+
+    Event spoken(std::string kind, std::string_view text, json::Array media) const {
+        if (text.empty() && media.empty()) return {};
+        // What leaves this computer as a package has to be whole.
+        auto shown = is_for_package() ? std::string(text) : text::clamp_text(text, longest_text);
+        return ProjectedEvent{std::move(kind),
+                              with_media({{"text", std::move(shown)}}, std::move(media))};
+    }
+
+    bool is_for_package() const { return context_ && context_->mode == MediaMode::blobs; }
+
+    json::Object with_media(json::Object payload, json::Array media) const {
+        return zelvo_media::with_media(std::move(payload), media_key_, std::move(media));
+    }
+
+    // Takes the pictures of this computer, "![chart](/tmp/chart.png)", out of the text. Where one
+    // can't be shown, its description stays.
+    std::string lift_images(std::string_view text, json::Array& media) {
+        std::string rest;
+        for (;;) {
+            const auto start = text.find("![");
+            const auto middle = start == text.npos ? text.npos : text.find("](", start + 2);
+            const auto end = middle == text.npos ? text.npos : text.find(')', middle + 2);
+            if (end == text.npos) return rest += text;
+
+            const auto description = text.substr(start + 2, middle - start - 2);
+            const auto target = text::trim(text.substr(middle + 2, end - middle - 2));
+            const bool is_local = target.starts_with('/') || target.starts_with("file://");
+            rest += text.substr(0, start);
+            if (!is_local || description.contains('\n')) {
+                rest += text.substr(start, end + 1 - start);
+            } else if (!add_media(media, path_in(target))) {
+                rest += text::trim(description);
+            }
+            text.remove_prefix(end + 1);
+        }
+    }
+
+    // ---- Media
+
+    bool add_media(json::Array& list, const path& file) {
+        auto value = media(file);
+        if (value) list.push_back(std::move(*value));
+        return value.has_value();
+    }
+
+    // What stands for the file in a payload; nothing when it can't be shown.
+    std::optional<json::Value> media(const path& file) {
+        if (!context_ || media_left_ == 0) return {};
+        auto value =
+            context_->mode == MediaMode::register_handles ? registered(file) : checked(file);
+        if (value) --media_left_;
+        return value;
+    }
+
+    std::optional<json::Value> registered(const path& file) const {
+        const auto media = zelvo_media::register_media(file, context_->cwd, context_->codex_home,
+                                                       context_->codex_thread_id);
+        return media ? std::optional(json::encode(*media)) : std::nullopt;
+    }
+
+    std::optional<json::Value> checked(const path& file) {
+        if (!zelvo_media::path_allowed(file, context_->cwd, context_->codex_home)) return {};
+        const auto media = zelvo_media::probe(file);
+        if (!media) return {};
+        if (context_->mode == MediaMode::local_paths) return paths::text_of(file);
+        return blob(file, *media);
+    }
+
+    std::optional<json::Value> blob(const path& file, const zelvo_media::ProbedMedia& media) {
+        std::string bytes;
+        try {
+            bytes = files::read(file, media.size);
+        } catch (const SystemFailure&) {
+            return {};
+        }
+        // It has changed since.
+        if (bytes.size() != media.size) return {};
+        const auto digest = crypto::sha256_hex(bytes);
+        auto name = file.filename().native();
+        if (name.empty() || !text::is_valid_utf8(name)) name = "image";
+        json::Object value{{"blob", "sha256:" + digest},
+                           {"mime", media.mime},
+                           {"name", name},
+                           {"size", media.size}};
+        blobs_.try_emplace(digest, digest, std::move(bytes), media.mime, std::move(name));
+        return value;
+    }
+
+    std::optional<json::Value> generated_image(const json::Value& item) {
+        const auto saved = path_in(item["savedPath"].text());
+        if (!saved.empty()) {
+            if (auto value = media(saved)) return value;
+        }
+
+        // Older records only have the name.
+        const auto id = item["id"].text();
+        if (!context_ || !context_->codex_home || session_id_.empty()) return {};
+        if (id.empty() || id.size() > 128 || id.contains("..") ||
+            id.find_first_of("/\\") != id.npos) {
+            return {};
+        }
+        try {
+            for (const auto& file :
+                 files::entries(*context_->codex_home / "generated_images" / session_id_)) {
+                if (file.stem() != id) continue;
+                if (auto value = media(file)) return value;
+            }
+        } catch (const SystemFailure&) {
+            // Without the folder there is no picture.
+        }
+        return {};
+    }
+
+    const std::optional<MediaContext>& context_;
+    const std::size_t max_events_;
+    const UnknownItems unknown_;
+    std::string media_key_ = "media";
+
+    std::string session_id_;
+    std::set<std::string> thread_ids_;  // The conversation's own: a fork has its parent's too.
+    int media_left_ = most_media;
+    std::deque<ProjectedEvent> events_;
+    std::map<std::string, ProjectedBlob> blobs_;
+    bool truncated_ = false;
+};
+
+}  // namespace
+
+RolloutProjection project_rollout_full(const path& rollout,
+                                       const std::optional<MediaContext>& media,
+                                       std::size_t max_events, UnknownItems unknown) {
+    if (!files::is_file(codex_rollout::stored_rollout(rollout))) return {};
+    Projector projector(media, max_events, unknown);
+    const bool is_complete = codex_rollout::read_conversation(
+        rollout, [&](const json::Outline& record) { projector.read(record); });
+    return projector.finish(is_complete);
+}
+
+RolloutProjection project_rollout(const path& rollout, const std::optional<MediaContext>& media) {
+    return project_rollout_full(rollout, media, most_timeline_events, UnknownItems::leave_out);
+}
+
+std::optional<ProjectedEvent> project_message(std::string_view type, const std::string& text,
+                                              const std::optional<MediaContext>& media) {
+    return Projector(media, 1, UnknownItems::leave_out)
+        .message_event(type, json::Object{{"message", text}});
+}
+
+}  // namespace desktop_lib::commands::zelvo_codex
