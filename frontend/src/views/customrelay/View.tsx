@@ -4,6 +4,7 @@ import { useState } from "react";
 import { failureText } from "../../account/reporter";
 import { storedModels } from "../../catalog/defaultModels";
 import { t } from "../../i18n";
+import { showFile } from "../../desktop/showFile";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
@@ -119,7 +120,15 @@ export default function CustomRelay() {
           </div>
         }
       >
-        <Answer query={services} failed={t("customRelay.failed")}>
+        <Answer
+          query={services}
+          failed={t("customRelay.failed")}
+          instead={
+            <Button onClick={() => showFile("custom-relay.json")}>
+              {t("settings.codexConfig.openFolder")}
+            </Button>
+          }
+        >
           {({ services }) => (
             <List
               services={services}
