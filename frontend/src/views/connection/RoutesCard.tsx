@@ -80,11 +80,11 @@ export function RoutesCard() {
             <Row
               key={route.id}
               label={
-                <span className="flex items-center gap-2">
-                  <span className="truncate">{routeName(route)}</span>
+                <div className="flex items-center gap-2">
+                  <div className="truncate">{routeName(route)}</div>
                   {route === inUse && <Badge tone="accent">{t("conn.route.inUse")}</Badge>}
                   {pinned && <Badge>{t("conn.route.pinned")}</Badge>}
-                </span>
+                </div>
               }
               hint={overridden ? t("conn.route.manualOverriddenInline") : latency(measured)}
             >
