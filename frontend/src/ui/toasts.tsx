@@ -47,7 +47,10 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
 export const forgetToasts = (topic?: string) =>
   toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
-const open = (region: HTMLElement | null) => region?.showPopover?.();
+/** One that appears as its dialog closes is drawn anew at once, in the page. */
+const open = (region: HTMLElement | null) => {
+  if (region?.isConnected) region.showPopover();
+};
 
 /** Where the toasts appear: over everything, and within reach also while a dialog is open. Stands once in the page. */
 export function Toasts() {
