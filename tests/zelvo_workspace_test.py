@@ -56,7 +56,7 @@ class Workspace(KorvelTest):
         scratch = self.prepare(path=f" {self.home}/Documents/Codex ", project="zelvo.scratch", scratch=True)
         self.assertRegex(scratch["rootRef"], rf"^{self.home}/Documents/Codex/\d{{4}}-\d\d-\d\d/zelvo-[0-9a-f]{{12}}$")
         for arguments, text in (({"thread": " "}, "threadId 非法"), ({"project": "p" * 513}, "projectId 非法"),
-                                ({"path": self.home / "none"}, "项目文件夹无法访问：No such file or directory"),
+                                ({"path": self.home / "none"}, "项目文件夹无法访问：文件或文件夹不存在"),
                                 ({"path": "/dev/null"}, "所选项目不是文件夹")):
             self.assertEqual(self.refusal_of(self.prepare, **arguments), text)
 
@@ -93,7 +93,7 @@ class Workspace(KorvelTest):
             self.change_store("UPDATE zelvo_workspaces SET repo_fingerprint=?", wrong)
             self.assertEqual(self.refusal_of(self.prepare), "旧工作区标识无效")
         self.change_store("UPDATE zelvo_workspaces SET repo_fingerprint=?", fingerprint)
-        self.assertEqual(self.refusal_of(self.prepare), "读取旧工作区凭据失败：No such file or directory")
+        self.assertEqual(self.refusal_of(self.prepare), "读取旧工作区凭据失败：文件或文件夹不存在")
 
         def show(**changes):
             (folder / "ownership.json").write_text(json.dumps(papers | changes))

@@ -30,6 +30,10 @@ HTMLDialogElement.prototype.close ??= function () {
 // Only a failure takes this long; a busy machine may need it.
 configure({ asyncUtilTimeout: 15_000 });
 
+HTMLElement.prototype.showPopover ??= function () {
+  if (!this.isConnected) throw new Error("Element is not connected");
+};
+
 Object.defineProperties(window.screen, { availWidth: { value: 1440 }, availHeight: { value: 900 } });
 
 beforeEach(() => {

@@ -5,7 +5,7 @@
 #include "base/log.h"
 #include "base/open_files.h"
 #include "commands/desktop/tray/tray.h"
-#include "commands/pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
 
 namespace desktop_lib {
 

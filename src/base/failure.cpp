@@ -1,11 +1,34 @@
 #include "base/failure.h"
 
+#include <cerrno>
+
 namespace korvel {
 
 namespace {
 
-// The same words whatever language the desktop speaks.
+// What the system says stands within sentences that people read: what they meet most is said in
+// their language. The same words whatever language the desktop speaks.
 std::string reason_text(int error_number) {
+    switch (error_number) {
+        case EACCES:
+        case EPERM:
+            return "没有权限";
+        case ENOSPC:
+        case EDQUOT:
+            return "磁盘空间不足";
+        case EROFS:
+            return "磁盘是只读的";
+        case EIO:
+            return "磁盘读写出错";
+        case ENOENT:
+            return "文件或文件夹不存在";
+        case EISDIR:
+            return "这是一个文件夹，不是文件";
+        case ENOTDIR:
+            return "路径中有一部分不是文件夹";
+        case EADDRINUSE:
+            return "端口已被其他程序占用";
+    }
     const auto* text = strerrordesc_np(error_number);
     return text ? text : fmt::format("Unknown error {}", error_number);
 }

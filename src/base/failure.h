@@ -25,8 +25,8 @@ auto or_fail(const char* text, Work&& work) {
     }
 }
 
-// A refusal of the operating system. Its text is the system's own reason ("No space left on
-// device"): callers put their sentence around it.
+// A refusal of the operating system. Its text is the system's own reason ("磁盘空间不足"): callers
+// put their sentence around it.
 class SystemFailure : public Failure {
  public:
     explicit SystemFailure(int error_number);

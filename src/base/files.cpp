@@ -151,7 +151,7 @@ std::string read(const Path& path, std::size_t limit, Links links) {
 
 std::string read_text(const Path& path, std::size_t limit, Links links) {
     auto text = read(path, limit, links);
-    if (!text::is_valid_utf8(text)) throw Failure("the file is not UTF-8 text");
+    if (!text::is_valid_utf8(text)) throw Failure("文件不是 UTF-8 编码的文本");
     return text;
 }
 

@@ -53,8 +53,8 @@ TEST_CASE("a failed atomic write leaves the old file and nothing else") {
     };
     const Case cases[] = {
         {home / "config.toml", "写入临时文件失败: File too large"},
-        {home / "missing/config.toml", "写入临时文件失败: No such file or directory"},
-        {home / "folder", "替换文件失败: Is a directory"},
+        {home / "missing/config.toml", "写入临时文件失败: 文件或文件夹不存在"},
+        {home / "folder", "替换文件失败: 这是一个文件夹，不是文件"},
         {"/", "目标路径缺少父目录"},
     };
     for (const auto& [path, message] : cases) {
@@ -160,7 +160,7 @@ TEST_CASE("reading takes regular files within the limit, whatever size they clai
     CHECK(files::read(home / "link") == "12345");
     CHECK_THROWS_AS(files::read(home / "link", 5, files::Links::refuse), SystemFailure);
     CHECK_THROWS_AS(files::read(home / "pipe"), SystemFailure);
-    CHECK_THROWS_WITH(files::read(home.path()), "Is a directory");
+    CHECK_THROWS_WITH(files::read(home.path()), "这是一个文件夹，不是文件");
     CHECK_FALSE(files::read_if_exists(home / "missing").has_value());
 
     // The kernel's files say that they are empty.

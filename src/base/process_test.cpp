@@ -50,8 +50,7 @@ TEST_CASE("a program runs with its arguments, folder and environment") {
     CHECK(result.errors == "no\n");
     CHECK(result.exit.status == 3);
     CHECK_FALSE(result.timed_out);
-    CHECK_THROWS_WITH(process::run({.program = "no-such-program"}, patience),
-                      "No such file or directory");
+    CHECK_THROWS_WITH(process::run({.program = "no-such-program"}, patience), "文件或文件夹不存在");
 }
 
 TEST_CASE("a program gets nothing that is open here but its three streams") {

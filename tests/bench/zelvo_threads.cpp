@@ -1,6 +1,6 @@
 #include "base/files.h"
 #include "bench/bench.h"
-#include "commands/zelvo/zelvo_codex/rollout.h"
+#include "commands/zelvo/projection/rollout.h"
 #include "commands/zelvo/zelvo_store/directory.h"
 #include "commands/zelvo/zelvo_store/schema.h"
 

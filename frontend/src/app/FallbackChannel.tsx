@@ -74,7 +74,6 @@ export function FallbackChannel() {
     );
   return (
     <Dialog
-      stays
       title={t("fallback.title")}
       onClose={() => choice.mutate(false)}
       actions={

@@ -21,9 +21,9 @@ export function RedeemDialog({ onClose }: { onClose: () => void }) {
   const look = async () =>
     setWorth(await request<Worth>("POST", "/api/billing/redeem/preview", { body: { code } }));
   const redeem = async () => {
-    await request("POST", "/api/billing/redeem", { body: { code } });
+    // An answer that got lost doesn't mean that the code is still good.
+    await request("POST", "/api/billing/redeem", { body: { code } }).finally(() => void refreshBilling());
     toast(t("redeem.done", { title: worth!.title }), "accent");
-    void refreshBilling();
     onClose();
   };
   return (

@@ -29,7 +29,7 @@ export function Sidebar() {
     <aside className="flex w-16 shrink-0 flex-col border-r border-line px-3 py-4 min-[900px]:w-56">
       <div className="mb-5 flex items-center gap-2.5 px-1.5">
         <img src={mark} alt="" className="size-7" />
-        <span className="hidden font-brand text-xl font-bold tracking-tight min-[900px]:inline">Korvel</span>
+        <div className="hidden font-brand text-xl font-bold tracking-tight min-[900px]:inline">Korvel</div>
       </div>
       <nav
         aria-label={t("nav.main")}

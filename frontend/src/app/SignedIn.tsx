@@ -85,7 +85,7 @@ function OpenView() {
       <div className="mx-auto max-w-5xl px-8 py-7">
         <div className="float-right mb-2 ml-2 flex gap-2">
           <UpdateControl />
-          <CodexButton />
+          <CodexButton main={view === "overview"} />
         </div>
         {/* The side bar stays, with the other views and the service's switch. */}
         <ErrorBoundary key={visit}>

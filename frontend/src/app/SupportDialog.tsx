@@ -17,11 +17,7 @@ export function SupportDialog({ onClose }: { onClose: () => void }) {
       }
     >
       <p>{t("support.text")}</p>
-      <img
-        src={code}
-        alt={t("support.code")}
-        className="mx-auto mt-4 size-44 rounded-lg border border-line"
-      />
+      <img src={code} alt="" className="mx-auto mt-4 size-44 rounded-lg border border-line" />
       <p className="mt-2 text-center text-sm text-ink-faint">{t("support.code")}</p>
     </Dialog>
   );

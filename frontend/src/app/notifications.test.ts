@@ -34,3 +34,17 @@ test("a team's messages are marked read once they were shown, and shown once", a
   expect(bridge.callsOf("notify_system").map(({ body }) => body)).toEqual(["m3"]);
   expect(unread).toEqual([]);
 });
+
+test("messages that come after their reader has left are shown to nobody else", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  fillSamples(bridge, service);
+  signIn({ token: "t1", user });
+  service.answer("GET /api/hub/notifications", () => {
+    signIn({ token: "t2", user: { id: "u2", phone: "13900139000" } });
+    return { notifications: [{ id: "m9", title: "云杉工作室", message: "m9", workspaceId: "team-1" }] };
+  });
+  onTestFinished(followTeamMessages());
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(bridge.callsOf("notify_system")).toEqual([]);
+});

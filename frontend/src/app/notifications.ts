@@ -4,6 +4,7 @@ import { t } from "../i18n";
 import { call, on } from "../native";
 import type { NotificationTarget } from "../native/contract";
 import { openFromOutside, type ViewKey } from "../navigation";
+import { session } from "../session/session";
 import { toast } from "../ui/toasts";
 
 /** Follows the user's clicks on system notifications to the view that each is about. */
@@ -77,11 +78,14 @@ const seen = new Set<string>();
 async function showTeamMessages() {
   if (showing) return;
   showing = true;
+  const { current } = session.get();
   try {
     const { notifications: messages } = await request<{ notifications: TeamMessage[] }>(
       "GET",
       "/api/hub/notifications",
     );
+    // They are not for whoever has signed in meanwhile.
+    if (session.get().current !== current) return;
     const news = messages.filter(({ id }) => !seen.has(id));
     const [first] = news;
     if (first && (await mayNotify())) await Promise.all(news.map(notifyOf));

@@ -10,8 +10,8 @@ import { LaunchDialog } from "./LaunchDialog";
 import { codexRestart } from "./restart";
 import { useCodex } from "./target";
 
-/** Opens the user's Codex from every view, or installs it. */
-export function CodexButton() {
+/** Opens the user's Codex from every view, or installs it, which may be the `main` thing to do there. */
+export function CodexButton({ main }: { main?: boolean }) {
   const { host, codex } = useCodex();
   const [dialog, setDialog] = useState<"launch" | "install" | null>(null);
   const close = () => setDialog(null);
@@ -35,7 +35,11 @@ export function CodexButton() {
           {t("dash.openCodex")}
         </Button>
       ) : (
-        <Button look="primary" icon={<Download size={16} aria-hidden />} onClick={() => setDialog("install")}>
+        <Button
+          look={main ? "primary" : "plain"}
+          icon={<Download size={16} aria-hidden />}
+          onClick={() => setDialog("install")}
+        >
           {t("dash.installCodex")}
         </Button>
       )}

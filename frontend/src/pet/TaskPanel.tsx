@@ -47,9 +47,9 @@ export function TaskPanel() {
         >
           <div className="h-full rounded-full bg-accent" style={{ width: `${(completed / total) * 100}%` }} />
         </div>
-        <span className="text-ink-soft tabular-nums">
+        <div className="text-ink-soft tabular-nums">
           {completed}/{total}
-        </span>
+        </div>
         <button
           type="button"
           aria-label={t(expanded ? "pet.collapse" : "pet.expand")}

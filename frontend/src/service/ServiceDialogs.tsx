@@ -93,7 +93,6 @@ function MigrationNotice() {
   const close = () => olderSetupNotice.set("seen");
   return (
     <Dialog
-      stays
       title={t("proxyMigration.title")}
       onClose={close}
       actions={

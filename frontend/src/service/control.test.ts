@@ -4,11 +4,12 @@ import { refusal } from "../../test/fakeService";
 import { fillSamples, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { codexRestart } from "../codex/restart";
-import { session } from "../session/session";
+import { session, workspaceId } from "../session/session";
 import { signIn } from "../signin/lifecycle";
 import { korvelService, storedEnabled } from "./control";
 import { summaryOf } from "./summary";
 import { switchOn } from "./switching";
+import { leaveTeam } from "./workspace";
 
 let codex: FakeCodex;
 
@@ -111,6 +112,16 @@ function failing(
     throw text;
   });
 }
+
+test("Codex loses a team's tools also when its user leaves the team during a start that fails", async () => {
+  workspaceId.set("team-1");
+  bridge.answer("start_codex_proxy", () => {
+    void leaveTeam();
+    throw "绑定本地端口失败: x";
+  });
+  expect(await korvelService.start()).toBe("failed");
+  expect(bridge.callsOf("clear_hub_codex_tools")).toHaveLength(1);
+});
 
 test("a failed start leaves alone what another program has written, and puts the switch back", async () => {
   localStorage.setItem("korvel.serviceEnabled", "0");

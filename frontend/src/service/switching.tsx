@@ -2,7 +2,7 @@ import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
 import { openView, place } from "../navigation";
 import { ask } from "../ui/questions";
-import { toast } from "../ui/toasts";
+import { forgetToasts, toast } from "../ui/toasts";
 import { korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
 import { olderSetupNotice } from "./migration";
 
@@ -14,6 +14,7 @@ export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   korvelService.update({ enabled: true, status: null });
   storeEnabled(true);
   codexRestart.needed.set("switch");
+  forgetToasts("service");
   const outcome = await korvelService.start(stillWanted);
   if (outcome === "failed") {
     korvelService.update({ enabled });

@@ -8,7 +8,7 @@ import { workspaceId } from "../session/session";
  * Codex works without them too: nothing waits for this, and a failure is only reported.
  */
 export async function syncTeamTools(apiKey: string | null) {
-  const operation = serviceGate.capture();
+  const operation = serviceGate.stay();
   try {
     if (workspaceId.get() === "personal") await operation.write(() => call("clear_hub_codex_tools"));
     else if (apiKey) await operation.write(() => call("sync_hub_codex_tools", { apiKey }));

@@ -69,7 +69,6 @@ export function IconButton({ label, icon, className, ...rest }: IconProps) {
   return (
     <button
       type="button"
-      aria-label={label}
       title={label}
       className={classes(
         "grid size-8 shrink-0 place-items-center rounded-lg text-ink-faint transition-colors hover:bg-sunken hover:text-ink",

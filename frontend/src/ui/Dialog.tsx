@@ -14,7 +14,7 @@ interface Props {
   /** The row of buttons, the main one last. */
   actions?: ReactNode;
   wide?: boolean;
-  /** Tells something that the user hasn't asked for: only he himself closes it. */
+  /** Holds what a notification has told of: the click on it leads here. */
   stays?: boolean;
   children?: ReactNode;
 }
@@ -25,9 +25,10 @@ export const openDialogs = new Watched<readonly HTMLDialogElement[]>([]);
 /** How each of them is closed, in the order in which they appeared. */
 const closers = new Set<{ current: (() => void) | undefined }>();
 
-/** For whoever shows the user something else now. What has to be answered or read stays. */
+/** For whoever shows the user something else now. */
 export const closeDialogs = () => [...closers].reverse().forEach(({ current: close }) => close?.());
 
+const fields = "input:not([type=checkbox]), select, textarea, [role=radio]";
 const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:enabled";
 
 /**
@@ -36,6 +37,7 @@ const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:ena
  */
 export function Dialog({ title, onClose, onSubmit, actions, wide, stays, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
+  const text = useRef<HTMLDivElement>(null);
   const [titleId, textId] = [useId(), useId()];
   const begun = useRef(false);
   const closer = useRef(onClose);
@@ -61,6 +63,14 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
     begun.current = field !== null;
   });
 
+  // Read out at the start. Fields tell their names themselves: of a form only what stands before them.
+  useLayoutEffect(() => {
+    const all = text.current!;
+    const begins = wide || all.querySelector(fields) !== null;
+    all.id = begins ? "" : textId;
+    if (begins && all.firstElementChild?.localName === "p") all.firstElementChild.id = textId;
+  });
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     onSubmit?.();
@@ -78,8 +88,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
       ref={dialog}
       tabIndex={-1}
       aria-labelledby={titleId}
-      // Read out at the start. A wide one holds more than a question.
-      aria-describedby={wide ? undefined : textId}
+      aria-describedby={textId}
       onKeyDown={holdEscape}
       onCancel={(event) => {
         event.preventDefault();
@@ -93,7 +102,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
     >
       {/* As a form of its own it would keep screen readers from reading out the dialog. */}
       <Body role="none" onSubmit={onSubmit && submit} className="flex max-h-[calc(100vh-4rem)] flex-col">
-        <header className="flex items-start justify-between gap-4 px-6 pt-5">
+        <div className="flex items-start justify-between gap-4 px-6 pt-5">
           <h2 id={titleId} className="text-lg">
             {title}
           </h2>
@@ -105,14 +114,12 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
               onClick={onClose}
             />
           )}
-        </header>
-        <div id={textId} className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft">
+        </div>
+        <div ref={text} className="min-h-0 overflow-y-auto px-6 pt-2 pb-5 text-ink-soft">
           {children}
         </div>
         {actions && (
-          <footer className="flex flex-wrap justify-end gap-2 border-t border-line px-6 py-4">
-            {actions}
-          </footer>
+          <div className="flex flex-wrap justify-end gap-2 border-t border-line px-6 py-4">{actions}</div>
         )}
       </Body>
     </dialog>

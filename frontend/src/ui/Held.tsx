@@ -7,11 +7,11 @@ export interface HeldPlace {
   name: string;
   /** About how high the content is, in pixels, for who has never seen it. */
   height: number;
+  /** Drawn meanwhile in place of lines. */
+  outline?: ReactNode;
 }
 
 interface Props extends HeldPlace {
-  /** Drawn meanwhile in place of lines. */
-  outline?: ReactNode;
   /** Undefined while it is being read. */
   children: ReactNode | undefined;
 }

@@ -44,7 +44,7 @@ export function Menu({ trigger, side, children }: MenuProps) {
           role="menu"
           onClick={() => setOpen(false)}
           className={classes(
-            "absolute left-0 z-20 animate-appear min-w-56 rounded-xl border border-line bg-surface p-1.5 shadow-float",
+            "absolute left-0 z-20 animate-appear min-w-56 max-w-80 rounded-xl border border-line bg-surface p-1.5 shadow-float",
             side === "above" ? "bottom-full mb-1.5" : "top-full mt-1.5",
           )}
         >

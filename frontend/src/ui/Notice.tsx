@@ -23,7 +23,8 @@ export function Notice({ tone = "neutral", action, className, children }: Notice
   const { look, Icon } = tones[tone];
   return (
     <div
-      role={tone === "danger" ? "alert" : "status"}
+      // Not the role "status": what stands in one is no part of what is read out of a dialog.
+      {...(tone === "danger" ? { role: "alert" } : { "aria-live": "polite" })}
       className={classes("flex items-start gap-2.5 rounded-lg px-3.5 py-2.5", look, className)}
     >
       <Icon size={16} aria-hidden className="mt-0.75 shrink-0" />

@@ -17,7 +17,7 @@ interface Props<Row> {
 
 export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
   const side = (column: Column<Row>) =>
-    column.number ? "text-right whitespace-nowrap tabular-nums" : "text-left";
+    column.number ? "text-right whitespace-nowrap tabular-nums" : "text-left wrap-anywhere";
   return (
     <div className="-mx-5 overflow-x-auto">
       <table aria-label={label} className="w-full">

@@ -1,6 +1,8 @@
 import { act, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { show } from "../../test/show";
+import { ActionDialog } from "./ActionDialog";
+import { TextField } from "./fields";
 import { ask } from "./questions";
 
 test("a screen reader reads out what is asked, and why", async () => {
@@ -8,4 +10,14 @@ test("a screen reader reads out what is asked, and why", async () => {
   act(() => void ask({ title: "删除 3 个会话？", text: "它们不能恢复。", yes: "删除" }));
   await screen.findByRole("dialog", { name: "删除 3 个会话？", description: "它们不能恢复。" });
   expect(screen.queryByRole("form")).toBeNull();
+});
+
+test("of a form it reads out what stands before the fields", () => {
+  show(
+    <ActionDialog title="手机号" action="下一步" onAction={() => {}} onCancel={() => {}}>
+      <p>先验证现在的手机号。</p>
+      <TextField label="验证码" value="" onChange={() => {}} />
+    </ActionDialog>,
+  );
+  screen.getByRole("dialog", { description: "先验证现在的手机号。" });
 });

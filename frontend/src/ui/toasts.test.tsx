@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen, within } from "@testing-library/react";
+import { useState } from "react";
 import { expect, test, vi } from "vitest";
 import { Dialog } from "./Dialog";
 import { toast, Toasts } from "./toasts";
@@ -19,7 +20,7 @@ test("a toast goes after a while, but not from under the pointer; a failure stay
     fireEvent.pointerLeave(screen.getByText("已保存").parentElement!);
     act(() => vi.advanceTimersByTime(60_000));
     expect(shown()).toEqual(["打不开浏览器"]);
-    fireEvent.click(screen.getByLabelText("关闭"));
+    fireEvent.click(screen.getByTitle("关闭"));
     expect(shown()).toEqual([]);
   } finally {
     vi.useRealTimers();
@@ -43,4 +44,23 @@ test("failures can be closed while a dialog is open, and none gives way to other
     fireEvent.click(inDialog.getAllByLabelText("关闭")[0]!);
   }
   expect(screen.queryByLabelText("关闭")).toBeNull();
+});
+
+test("what is said as a dialog closes appears in the page", async () => {
+  const Page = () => {
+    const [open, setOpen] = useState(true);
+    const finish = () => {
+      toast("已兑换");
+      setOpen(false);
+    };
+    return (
+      <>
+        {open && <Dialog title="兑换码" onClose={finish} />}
+        <Toasts />
+      </>
+    );
+  };
+  render(<Page />);
+  fireEvent.click(screen.getByLabelText("关闭"));
+  await screen.findByText("已兑换");
 });

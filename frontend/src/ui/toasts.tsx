@@ -47,7 +47,10 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
 export const forgetToasts = (topic?: string) =>
   toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
-const open = (region: HTMLElement | null) => region?.showPopover?.();
+/** One that appears as its dialog closes is drawn anew at once, in the page. */
+const open = (region: HTMLElement | null) => {
+  if (region?.isConnected) region.showPopover();
+};
 
 /** Where the toasts appear: over everything, and within reach also while a dialog is open. Stands once in the page. */
 export function Toasts() {
@@ -88,7 +91,7 @@ function Line({ id, text, tone }: Toast) {
       className="mt-2 flex max-w-md animate-appear items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
     >
       <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[tone])} />
-      <span className="min-w-0 flex-1 break-words select-text">{text}</span>
+      <div className="min-w-0 flex-1 break-words select-text">{text}</div>
       <IconButton
         label={t("common.close")}
         icon={<X size={14} aria-hidden />}

@@ -89,8 +89,8 @@ Guarded<Held>& held() {
     return held;
 }
 
-}  // namespace
-
+// Keeps the system or the display awake, or lets them sleep again. Asks the desktop's services and
+// waits for them, two seconds at most. When it fails, all is as before.
 void keep_awake(bool system, bool display) {
     held().with([&](Held& held) {
         Held taken;
@@ -98,12 +98,16 @@ void keep_awake(bool system, bool display) {
             if (system && !held.system) taken.system = std::make_unique<SystemAwake>();
             if (display && !held.display) taken.display = std::make_unique<DisplayAwake>();
         } catch (const Failure& failure) {
-            throw Failure(fmt::format("当前系统无法阻止自动睡眠：{}", failure.message()));
+            log_line("[power] the system may sleep: {}", failure.message());
+            throw Failure(
+                "当前系统无法阻止自动睡眠：请求没有被接受，请在系统的电源设置中关闭自动睡眠");
         }
         if (!system || taken.system) held.system = std::move(taken.system);
         if (!display || taken.display) held.display = std::move(taken.display);
     });
 }
+
+}  // namespace
 
 void on_exit(App&) {
     keep_awake(false, false);

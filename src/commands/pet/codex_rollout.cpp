@@ -6,7 +6,7 @@
 #include "base/times.h"
 #include "commands/codex/home.h"
 #include "commands/codex/rollout/conversation.h"
-#include "commands/pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
 
 namespace desktop_lib::codex_rollout {
 
@@ -193,8 +193,7 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
     return by_time(std::move(news));
 }
 
-}  // namespace
-
+// By the time of their start.
 std::vector<RolloutEvent> active_task_snapshot() {
     std::vector<RolloutEvent> tasks;
     active_tasks().with_even_broken([&](const ActiveTasks& active) {
@@ -202,6 +201,8 @@ std::vector<RolloutEvent> active_task_snapshot() {
     });
     return by_time(std::move(tasks));
 }
+
+}  // namespace
 
 void add_commands(Commands& commands) {
     commands.in_order("desktop_pet_active_tasks", active_task_snapshot);

@@ -5,6 +5,8 @@
 
 #include "base/files.h"
 #include "base/log.h"
+#include "base/times.h"
+#include "commands/proxy/daily_logs.h"
 #include "commands/proxy/proxy_usage.h"
 
 namespace desktop_lib::commands::codex_proxy_log {
@@ -57,11 +59,6 @@ struct ProxyLogLine : ProxyEvent {
         json::left_out("reasoningEffort", &ProxyEvent::reasoning_effort),
     };
 };
-
-std::mutex& files_mutex() {
-    static std::mutex mutex;
-    return mutex;
-}
 
 // Only what has been counted may go.
 void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day today,
@@ -162,27 +159,7 @@ class Writer {
 
 }  // namespace
 
-std::unique_lock<std::mutex> hold_still() {
-    return std::unique_lock(files_mutex());
-}
-
-std::vector<DailyLog> daily_logs(const std::filesystem::path& folder, std::string_view start) {
-    constexpr std::string_view end = ".jsonl";
-    std::vector<DailyLog> logs;
-    if (!files::is_folder(folder)) return logs;
-    for (const auto& path : files::entries(folder)) {
-        const std::string name = path.filename();
-        if (name.size() < start.size() + end.size() || !name.starts_with(start) ||
-            !name.ends_with(end)) {
-            continue;
-        }
-        auto date = name.substr(start.size(), name.size() - start.size() - end.size());
-        if (times::parse_date(date)) logs.push_back({std::move(date), path});
-    }
-    return logs;
-}
-
-codex_http_proxy::EventSink::Log start(const Folders& folders) {
+codex_http_proxy::EventLog start(const Folders& folders) {
     try {
         files::make_private_folder(folders.logs);
     } catch (const Failure&) {

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "base/times.h"
 #include "support/full_disk.h"
 #include "support/test_home.h"
 

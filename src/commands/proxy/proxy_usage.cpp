@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/times.h"
-#include "commands/proxy/codex_proxy_log.h"
+#include "commands/proxy/daily_logs.h"
 
 namespace desktop_lib::commands::proxy_usage {
 

@@ -8,7 +8,7 @@
 #include "base/toml/document.h"
 #include "base/url.h"
 #include "commands/relays/custom_relay/editing.h"
-#include "commands/relays/custom_relay/rules.h"
+#include "commands/relays/services/rules.h"
 
 namespace desktop_lib::commands::cc_switch_import {
 

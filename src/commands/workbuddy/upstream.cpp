@@ -5,7 +5,7 @@
 #include "base/url.h"
 #include "commands/network/network_proxy/network_proxy.h"
 #include "commands/network/network_route/network_route.h"
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::workbuddy {

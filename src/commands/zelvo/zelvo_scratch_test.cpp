@@ -25,5 +25,5 @@ TEST_CASE("a conversation keeps its folder on later days") {
 
     home.write("blocked", "");
     CHECK_THROWS_WITH(resolve_scratch_cwd(home / "blocked", "t1"),
-                      "创建临时会话目录失败：Not a directory");
+                      "创建临时会话目录失败：路径中有一部分不是文件夹");
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { compareVersions, notesWorthReading } from "./rules";
@@ -41,6 +41,17 @@ test("a service that no longer takes this version demands the update", async () 
   await checkForUpdate({ asked: true });
   expect(updates.get()).toMatchObject({ phase: "available", offer, required: true });
   expect(bridge.callsOf("set_tray_update")).toEqual([{ version: "0.42.0" }]);
+});
+
+test("a late word about old versions neither delays an update nor gets in its way", async () => {
+  let answer = (_policy: object) => {};
+  service.answer("GET /api/app/policy", () => new Promise((resolve) => (answer = resolve)));
+  const checked = checkForUpdate({ asked: true });
+  await vi.waitFor(() => expect(updates.get()).toMatchObject({ phase: "available", offer }));
+  await installUpdate(offer);
+  answer({ minSupportedVersion: "0.42.0" });
+  await checked;
+  expect(updates.get()).toMatchObject({ phase: "ready", required: false });
 });
 
 test("the confirmed release is installed, then the application starts anew", async () => {

@@ -75,12 +75,10 @@ export async function checkForUpdate({ asked }: { asked: boolean }) {
   lastCheckAt = Date.now();
   const before = updates.get();
   change({ phase: "checking", failure: null });
+  // An update is also offered where the service doesn't say, or not yet, whether it is needed.
+  const policy = readPolicy().catch(() => {});
   try {
-    // An update is also offered where the service doesn't say whether it is needed.
-    const [, offered] = await Promise.all([
-      readPolicy().catch(() => {}),
-      call("check_cached_update", { authToken: authToken() }),
-    ]);
+    const offered = await call("check_cached_update", { authToken: authToken() });
     if (!isInstalling()) show(offerIn(offered));
   } catch (error) {
     if (isInstalling()) return;
@@ -88,12 +86,15 @@ export async function checkForUpdate({ asked }: { asked: boolean }) {
     if (asked) change({ phase: "error", failure: failureText(error, "update.check") });
     else change({ phase: before.offer ? "available" : "idle" });
   }
+  await policy;
 }
 
 async function readPolicy() {
   const policy = await request<{ minSupportedVersion?: string | null }>("GET", "/api/app/policy", {
     as: "nobody",
   });
+  // What it might demand is being done, and the user looks on.
+  if (isInstalling()) return;
   const minimum = policy?.minSupportedVersion;
   change({ required: Boolean(minimum) && compareVersions(updates.get().version, minimum!) < 0 });
 }

@@ -68,7 +68,10 @@ export default function ApiKeys() {
                 rowKey={(key) => key.id}
                 columns={[
                   { title: t("apikeys.name"), cell: (key) => key.name },
-                  { title: t("apikeys.key"), cell: (key) => <code className="text-sm">{key.prefix}…</code> },
+                  {
+                    title: t("apikeys.key"),
+                    cell: (key) => <code className="text-sm whitespace-nowrap">{key.prefix}…</code>,
+                  },
                   { title: t("apikeys.createdAt"), cell: (key) => dayAndTime(key.createdAt) },
                   {
                     title: t("apikeys.lastUsedAt"),

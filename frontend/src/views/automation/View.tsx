@@ -183,7 +183,7 @@ function SkillCard({ status, act, busy, failure }: CardProps) {
         <li>{t("cli.skillUseStep3")}</li>
       </ol>
       <div className="mt-2 flex items-center justify-between gap-2 rounded-lg bg-sunken py-1 pr-1 pl-3">
-        <span className="min-w-0 select-text">{t("cli.skillExample")}</span>
+        <div className="min-w-0 select-text">{t("cli.skillExample")}</div>
         <IconButton
           label={t("cli.copyExample")}
           icon={<Copy size={15} aria-hidden />}

@@ -72,7 +72,7 @@ function Choice({ preview, onBought, onClose }: ChoiceProps) {
     >
       <p>{t("boost.context", { plan: planName(preview.planName), date, days })}</p>
       <div className="mt-4 flex items-center justify-between gap-4">
-        <span className="tabular-nums">{t("boost.each", { amount: yuan(perPackFen), days })}</span>
+        <div className="tabular-nums">{t("boost.each", { amount: yuan(perPackFen), days })}</div>
         <Stepper label={t("boost.packs")} value={packs} least={1} most={50} onChange={setPacks} />
       </div>
       <dl className="mt-4 divide-y divide-line rounded-lg border border-line px-4">

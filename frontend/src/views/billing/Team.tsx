@@ -213,7 +213,7 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
             <p className="text-sm text-ink-faint">{t("teamSeats.bonusText")}</p>
             <div className="flex items-center justify-end gap-3">
               {!order.payable && (
-                <span className="text-ink-soft">{t("teamSeats.least", { count: order.least })}</span>
+                <div className="text-ink-soft">{t("teamSeats.least", { count: order.least })}</div>
               )}
               <Button look="primary" disabled={!order.payable} onClick={() => setPaying(true)}>
                 {t("pay.amount", { price: yuan(totalFen) })}

@@ -40,8 +40,8 @@ export function PaymentDialog({ item, priceFen, onPay, onCancel }: DialogProps) 
       onCancel={onCancel}
     >
       <div className="flex items-baseline justify-between gap-4 rounded-lg bg-sunken px-4 py-3 text-ink">
-        <span>{item}</span>
-        <span className="text-lg font-medium tabular-nums">{yuan(priceFen)}</span>
+        <div>{item}</div>
+        <div className="text-lg font-medium tabular-nums">{yuan(priceFen)}</div>
       </div>
       <p className="mt-3">{t("pay.next")}</p>
       <AgreementCheck agreed={agreed} onChange={setAgreed} />

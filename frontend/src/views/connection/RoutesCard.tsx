@@ -31,6 +31,7 @@ export function RoutesCard() {
   const { manualId } = preferences;
   const all = routesOf(preferences);
   const inUse = all.find((route) => originOf(route) === state.origin);
+  const main = all.find((route) => route.primary)!;
   const button = { disabled: act.isPending };
   return (
     <Card
@@ -60,7 +61,14 @@ export function RoutesCard() {
       {inUse && !inUse.primary && !manualId && (
         <Notice className="mb-3">
           <strong className="font-medium">{t("conn.endpoint.backupTitle")}</strong>
-          <p>{t("conn.endpoint.backupDesc")}</p>
+          {/* Also the main one may answer, but more slowly. */}
+          <p>
+            {t(
+              measurements[originOf(main)]?.ms != null
+                ? "conn.endpoint.backupFaster"
+                : "conn.endpoint.backupDesc",
+            )}
+          </p>
         </Notice>
       )}
       <div className="divide-y divide-line">
@@ -72,11 +80,11 @@ export function RoutesCard() {
             <Row
               key={route.id}
               label={
-                <span className="flex items-center gap-2">
-                  <span className="truncate">{routeName(route)}</span>
+                <div className="flex items-center gap-2">
+                  <div className="truncate">{routeName(route)}</div>
                   {route === inUse && <Badge tone="accent">{t("conn.route.inUse")}</Badge>}
                   {pinned && <Badge>{t("conn.route.pinned")}</Badge>}
-                </span>
+                </div>
               }
               hint={overridden ? t("conn.route.manualOverriddenInline") : latency(measured)}
             >

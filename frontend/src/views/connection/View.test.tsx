@@ -9,6 +9,7 @@ import { show } from "../../../test/show";
 import { routes } from "../../account/routes/client";
 import { korvelService } from "../../service/control";
 import { restoreSession } from "../../signin/lifecycle";
+import { RoutesCard } from "./RoutesCard";
 import Connection from "./View";
 
 let codex: FakeCodex;
@@ -110,6 +111,32 @@ Korvel 直接连接网络 · 系统未设置代理
 codex doctor(终端 CLI 0.177.3 · report v1):
 config: ok
 network: ok`);
+});
+
+test.each([
+  [17, "它现在比主线路更快，不影响使用。"],
+  [null, "主线路恢复后会自动切回，不影响使用。"],
+])("in use beside a main route of %s ms, a backup says why", async (ms, text) => {
+  const entry = (id: string) => ({
+    id,
+    name: id,
+    baseUrl: `https://${id}.example/v1`,
+    primary: id === "main",
+  });
+  const catalog = { schemaVersion: 1, version: "1", routes: [entry("main"), entry("other")] };
+  const preferences = { catalog, custom: [], manualId: null };
+  const state = {
+    origin: "https://other.example",
+    origins: [],
+    revision: 1,
+    preferences,
+    catalog,
+    manualId: null,
+  };
+  const measurements = { "https://main.example": { ms, from: "probe" as const, atMs: 0 } };
+  routes.view.set({ development: false, state, measurements });
+  show(<RoutesCard />);
+  await screen.findByText(text);
 });
 
 test("earlier conversations are taken over, and what could not be is said", async () => {

@@ -97,6 +97,7 @@ const texts = {
   "conn.route.failed": "线路还没有准备好，请稍后再试。",
   "conn.endpoint.backupTitle": "正在使用备用线路",
   "conn.endpoint.backupDesc": "主线路恢复后会自动切回，不影响使用。",
+  "conn.endpoint.backupFaster": "它现在比主线路更快，不影响使用。",
 
   "relay.pop.title": "上游服务",
   "relay.pop.official": "官方状态",

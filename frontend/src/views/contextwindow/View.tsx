@@ -182,9 +182,9 @@ function Model({ model, tokens, scale, threshold, children }: ModelProps) {
     <div className="flex items-start gap-6 py-3">
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-2">
-          <span className="truncate">{model.displayName}</span>
+          <div className="truncate">{model.displayName}</div>
           {over && <Badge tone="warn">{t("ctxwin.perModel.doubled")}</Badge>}
-          <span className="ml-auto text-ink-soft tabular-nums">{count(tokens)}</span>
+          <div className="ml-auto text-ink-soft tabular-nums">{count(tokens)}</div>
         </div>
         <div className="relative mt-2 h-1.5 rounded-full bg-sunken">
           <div

@@ -54,11 +54,11 @@ export function AccountPanel({ service, onSignIn }: Props) {
     <div className="mb-3 ml-12 rounded-lg border border-line px-4 py-2">
       <Row
         label={
-          <span className="flex items-center gap-2">
-            <span className="truncate select-text">{status.data?.label ?? t("oauth.account")}</span>
+          <div className="flex items-center gap-2">
+            <div className="truncate select-text">{status.data?.label ?? t("oauth.account")}</div>
             {quota.data?.plan && <Badge>{quota.data.plan}</Badge>}
             {status.data?.needsLogin && <Badge tone="warn">{t("oauth.needsLogin")}</Badge>}
-          </span>
+          </div>
         }
       >
         {(status.data?.needsLogin || failure) && <Button onClick={onSignIn}>{t("oauth.again")}</Button>}
@@ -89,12 +89,12 @@ function Usage({ service, quota }: { service: CustomRelayServiceSummary; quota: 
       {windows.map((window) => (
         <div key={window.id} className="py-1.5">
           <div className="mb-1.5 flex justify-between gap-4 text-sm">
-            <span className="truncate">
+            <div className="truncate">
               {window.seconds === null
                 ? window.name
                 : t("oauth.quota.window", { name: window.name, duration: duration(window.seconds) })}
-            </span>
-            <span className="shrink-0 text-ink-soft tabular-nums">{windowState(window, now)}</span>
+            </div>
+            <div className="shrink-0 text-ink-soft tabular-nums">{windowState(window, now)}</div>
           </div>
           {window.remainingPercent !== null && (
             <Remaining label={window.name} percent={window.limited ? 0 : window.remainingPercent} />

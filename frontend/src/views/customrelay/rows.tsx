@@ -167,7 +167,7 @@ interface TitleProps {
 const Title = ({ name, badge, warn, text }: TitleProps) => (
   <div className="min-w-0 flex-1">
     <div className="flex items-center gap-2">
-      <span className="truncate font-medium">{name}</span>
+      <div className="truncate font-medium">{name}</div>
       <Badge tone={warn ? "warn" : "neutral"}>{badge}</Badge>
     </div>
     <div className="truncate text-sm text-ink-faint">{text}</div>

@@ -110,8 +110,8 @@ function Quota({ name, window }: { name: string; window?: QuotaWindow }) {
   return (
     <div>
       <div className="mb-1.5 flex justify-between text-sm">
-        <span>{name}</span>
-        <span className="text-ink-soft tabular-nums">{t("account.windowLeft", { percent })}</span>
+        <div>{name}</div>
+        <div className="text-ink-soft tabular-nums">{t("account.windowLeft", { percent })}</div>
       </div>
       <Remaining label={name} percent={percent} />
     </div>

@@ -62,15 +62,15 @@ export function DevicesCard() {
               <Row
                 key={`${device.kind} ${device.deviceId}`}
                 label={
-                  <span className="flex items-center gap-2">
+                  <div className="flex items-center gap-2">
                     {device.kind === "mobile" ? (
                       <Smartphone size={16} aria-label={t("settings.devices.mobile")} className="shrink-0" />
                     ) : (
                       <Monitor size={16} aria-label={t("settings.devices.desktop")} className="shrink-0" />
                     )}
-                    <span className="truncate">{deviceName(device)}</span>
+                    <div className="truncate">{deviceName(device)}</div>
                     {device.deviceId === own && <Badge tone="accent">{t("settings.devices.current")}</Badge>}
-                  </span>
+                  </div>
                 }
                 hint={[loginAt(device), activity(device)].filter(Boolean).join(" · ")}
               >

@@ -60,10 +60,10 @@ export function InvoicesCard({ ref }: { ref?: Ref<HTMLDivElement> }) {
                   <Row
                     key={title.id}
                     label={
-                      <span className="flex items-center gap-2">
-                        <span className="truncate">{title.name}</span>
+                      <div className="flex items-center gap-2">
+                        <div className="truncate">{title.name}</div>
                         {title.isDefault && <Badge tone="accent">{t("settings.invoice.default")}</Badge>}
-                      </span>
+                      </div>
                     }
                     hint={[t(kindOf(title)), title.taxNo].filter(Boolean).join(" · ")}
                   >

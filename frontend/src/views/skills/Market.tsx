@@ -129,9 +129,9 @@ function Pager({ waits, page, total, onChange }: PagerProps) {
       >
         {t("skills.previous")}
       </Button>
-      <span className="text-ink-soft tabular-nums">
+      <div className="text-ink-soft tabular-nums">
         {t("skills.page", { page, pages, total: count(total) })}
-      </span>
+      </div>
       <Button disabled={waits || page >= pages} onClick={() => onChange(page + 1)}>
         {t("skills.next")}
         <ChevronRight size={14} aria-hidden />

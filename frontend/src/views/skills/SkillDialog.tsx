@@ -57,9 +57,9 @@ export function SkillDialog({ shown, categories, actions, onRemove, onClose }: P
           )}
           {install && isPresent(state) && (
             <div className="flex items-center gap-2 px-1">
-              <span className="text-sm text-ink-soft">
+              <div className="text-sm text-ink-soft">
                 {t(install.enabled ? "skills.enabled" : "skills.disabled")}
-              </span>
+              </div>
               <EnableSwitch shown={shown} actions={actions} />
             </div>
           )}

@@ -51,7 +51,7 @@ export function StateHint({ state }: Shown) {
 export function Publisher({ skill }: { skill: Skill }) {
   return (
     <div className="flex min-w-0 items-center gap-1 text-sm text-ink-faint">
-      <span className="truncate">{publisherLine(skill)}</span>
+      <div className="truncate">{publisherLine(skill)}</div>
       {skill.publisherVerified && <Verified />}
     </div>
   );

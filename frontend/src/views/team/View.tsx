@@ -150,7 +150,7 @@ function OpenTeam({ team }: { team: Workspace }) {
       )}
       <Card>
         <div className="flex items-center justify-between gap-4">
-          <span className="text-ink-soft">{owner ? t("team.deleteText") : t("team.leaveText")}</span>
+          <div className="text-ink-soft">{owner ? t("team.deleteText") : t("team.leaveText")}</div>
           <Button onClick={() => setOpen({ kind: owner ? "delete" : "leave" })}>
             {owner ? t("team.delete") : t("team.leave")}
           </Button>

@@ -1,16 +1,13 @@
 import { useQuery } from "@tanstack/react-query";
-import { RelayOfflineError } from "../../account/client";
 import { HourlyChart, usedText } from "../../account/HourlyChart";
 import { type ModelUsage, type UsageSummary, usageQuery, useOverview } from "../../account/overview";
 import { count, credits } from "../../format";
 import { t } from "../../i18n";
-import { textOf } from "../../problem";
 import { workspaceId } from "../../session/session";
+import { Answer } from "../../ui/Answer";
 import { BarChart } from "../../ui/BarChart";
 import { Card } from "../../ui/Card";
 import { Figure } from "../../ui/Figure";
-import { Held } from "../../ui/Held";
-import { Failed } from "../../ui/states";
 import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
 import { chartHeight, NoUsage, Placeholder, Totals } from "./parts";
@@ -21,33 +18,29 @@ export function AccountUsage({ range }: { range: string }) {
   const overview = useOverview();
   const query = usageQuery(useWatched(workspaceId), range);
   const summary = useQuery({ ...query, enabled: !today, staleTime: 0 });
-  const { error, refetch } = today ? overview : summary;
-  const usage = today ? overview.data?.usage : summary.data;
-  if (usage === null)
-    return (
+  const place = {
+    failed: t("usage.failed"),
+    offline: t("usage.offline"),
+    held: { name: "usage", height: 420, outline: <Placeholder /> },
+  };
+  const shown = (usage: UsageSummary | null) =>
+    usage ? (
+      <div className="flex flex-col gap-4">
+        <Summary {...usage} />
+      </div>
+    ) : (
       <Card>
         <NoUsage />
       </Card>
     );
-  if (usage || !error)
-    return (
-      <Held name="usage" height={420} outline={<Placeholder />}>
-        {usage && (
-          <div className="flex flex-col gap-4">
-            <Summary {...usage} />
-          </div>
-        )}
-      </Held>
-    );
-  const offline = error instanceof RelayOfflineError;
-  return (
-    <Card>
-      <Failed
-        title={t(offline ? "usage.offline" : "usage.failed")}
-        reason={offline ? undefined : textOf(error)}
-        onRetry={refetch}
-      />
-    </Card>
+  return today ? (
+    <Answer {...place} query={overview}>
+      {({ usage }) => shown(usage)}
+    </Answer>
+  ) : (
+    <Answer {...place} query={summary}>
+      {shown}
+    </Answer>
   );
 }
 

@@ -92,8 +92,7 @@ const reported = {
 type Reported = keyof typeof reported;
 
 interface Failure {
-  code:
-    Reported | "auth" | "balance" | "service_balance" | "rate_limited" | "server" | "rejected" | "unknown";
+  code: Reported | ReturnType<typeof meaningOf> | "service_auth" | "service_balance";
   remedy: "connection" | "billing" | null;
 }
 
@@ -106,14 +105,15 @@ export function failureOf({
   if (failure && Object.hasOwn(reported, failure)) {
     return { code: failure as Reported, remedy: reported[failure as Reported] };
   }
-  // A service of the user's own has its own prices.
-  if (status === 402)
-    return upstreamId ? { code: "service_balance", remedy: null } : { code: "balance", remedy: "billing" };
-  return { code: meaningOf(status ?? 0), remedy: null };
+  const code = meaningOf(status ?? 0);
+  // A service of the user's own has its own keys and prices.
+  if (upstreamId && (code === "auth" || code === "balance")) return { code: `service_${code}`, remedy: null };
+  return { code, remedy: code === "balance" ? "billing" : null };
 }
 
 function meaningOf(status: number) {
   if (status === 401 || status === 403) return "auth";
+  if (status === 402) return "balance";
   if (status === 429) return "rate_limited";
   if (status >= 500) return "server";
   return status >= 400 ? "rejected" : "unknown";

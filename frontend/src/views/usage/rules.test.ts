@@ -154,8 +154,11 @@ test.each([
   expect(hasFailed(list({ failure, status })[0]!)).toBe(true);
 });
 
-test("Korvel can't be paid for what the user's own service has refused", () => {
-  expect(failureOf({ failure: null, status: 402, upstreamId: "r1" }).remedy).toBeNull();
+test.each([
+  [402, "service_balance"],
+  [401, "service_auth"],
+])("Korvel has no remedy for a %s of the user's own service", (status, code) => {
+  expect(failureOf({ failure: null, status, upstreamId: "r1" })).toEqual({ code, remedy: null });
 });
 
 const measured = { durMs: 5000, readyMs: 300, assetsMs: 200, uploadMs: 100, ttfbMs: 2000 };

@@ -70,9 +70,7 @@ export function BindDialog({ onClose }: { onClose: () => void }) {
             ) : (
               <Spinner />
             )}
-            {expired && (
-              <span className="absolute font-medium text-[#171717]">{t("remote.bind.expired")}</span>
-            )}
+            {expired && <div className="absolute font-medium text-[#171717]">{t("remote.bind.expired")}</div>}
           </div>
         )}
         {error || expired ? (
@@ -80,7 +78,7 @@ export function BindDialog({ onClose }: { onClose: () => void }) {
             {t("remote.bind.again")}
           </Button>
         ) : (
-          <p role="status" className="h-8 tabular-nums">
+          <p role={data ? "timer" : "status"} className="h-8 tabular-nums">
             {data ? t("remote.bind.left", { time: clock(leftMs) }) : t("remote.bind.making")}
           </p>
         )}

@@ -81,7 +81,9 @@ export function ReachCard({ now }: { now: Situation }) {
   };
   /** Points Codex at the service anew. */
   const renew = async () => {
-    await korvelService.renew();
+    // It may have given way to whoever changed Codex's configuration.
+    if (await korvelService.settled()) await korvelService.renew();
+    else await enableService();
     await standby.checkReadiness();
   };
 
@@ -263,9 +265,13 @@ interface DialogProps {
   onClose: () => void;
 }
 
+async function enableService() {
+  if ((await switchOn()) !== "done") throw new Problem(t("remote.service.failed"));
+}
+
 function ServiceDialog({ onClose, onStart }: DialogProps & { onStart: () => Promise<void> }) {
   const enable = async () => {
-    if ((await switchOn()) !== "done") throw new Problem(t("remote.service.failed"));
+    await enableService();
     await onStart();
     onClose();
   };

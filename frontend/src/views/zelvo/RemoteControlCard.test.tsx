@@ -48,8 +48,12 @@ test("with the service off the switch asks for the service first", async () => {
   expect(bridge.callsOf("p2p_start")).toEqual([]);
 });
 
-test("where only Codex's configuration is out of force, the service is started anew", async () => {
+test.each([
+  ["goes on", "active"],
+  ["gives way meanwhile", "stopped"],
+] as const)("with Codex's configuration out of force, a service that %s starts anew", async (_, phase) => {
   serviceGate.open();
+  korvelService.update({ enabled: true });
   let replaced = false;
   bridge.answer("dev_tools_status", () => ({
     codex: { installed: true, applied: !replaced || bridge.callsOf("apply_relay_config").length > 0 },
@@ -59,8 +63,11 @@ test("where only Codex's configuration is out of force, the service is started a
   replaced = true;
   await press("接收手机任务", "switch");
   await press("确认开启");
+  await screen.findByRole("button", { name: "重新开启服务并接收任务" });
+  korvelService.update({ phase, enabled: phase === "active" });
   await press("重新开启服务并接收任务");
   await screen.findByText("手机还不能派发任务");
+  expect(korvelService.state.get().enabled).toBe(true);
 });
 
 test("without Codex it offers the installation", async () => {

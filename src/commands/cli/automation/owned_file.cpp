@@ -16,7 +16,7 @@ bool is_link(const Path& path) {
 
 std::optional<std::string> read_text(const Path& path) {
     auto text = files::read_if_exists(path);
-    if (text && !text::is_valid_utf8(*text)) throw Failure("the file is not UTF-8 text");
+    if (text && !text::is_valid_utf8(*text)) throw Failure("文件不是 UTF-8 编码的文本");
     return text;
 }
 

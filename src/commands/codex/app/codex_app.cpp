@@ -86,6 +86,11 @@ process::Result run_open(std::vector<std::string> arguments) {
 
 // ---- Commands
 
+path require_app() {
+    if (auto bundle = installed_app_path()) return *bundle;
+    throw Failure("未找到电脑上的 ChatGPT 应用");
+}
+
 struct ModelRuntime {
     bool installed = false;
     std::vector<int> app_servers;  // Process ids.
@@ -147,11 +152,6 @@ std::optional<path> installed_app_path() {
         if (is_codex(bundle)) return bundle;
     }
     return std::nullopt;
-}
-
-path require_app() {
-    if (auto bundle = installed_app_path()) return *bundle;
-    throw Failure("未找到电脑上的 ChatGPT 应用");
 }
 
 std::optional<path> executable() {
@@ -233,6 +233,8 @@ void add_commands(Commands& commands) {
     commands.in_background("restart_codex_app",
                            [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.lost_job_text("restart_codex_app", "重启任务失败: {}");
+    commands.in_background("zelvo_restart_codex_app_server",
+                           [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.in_background("check_codex_app_update", check_update);
     commands.lost_job_text("check_codex_app_update", "检查更新任务失败: {}");
     commands.in_background(

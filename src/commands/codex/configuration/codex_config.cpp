@@ -47,7 +47,7 @@ auto run(Step step, F&& work) {
 
 std::optional<std::string> read_config(const codex::Path& path) {
     auto text = files::read_if_exists(path, most_bytes);
-    if (text && !text::is_valid_utf8(*text)) throw Failure("the file is not UTF-8 text");
+    if (text && !text::is_valid_utf8(*text)) throw Failure("文件不是 UTF-8 编码的文本");
     return text;
 }
 

@@ -74,7 +74,7 @@ class EditError : public Failure {
  public:
     EditError(Step step, const std::string& cause);
 
-    // For diagnostics: `Read("Permission denied")`.
+    // For diagnostics: `Read("没有权限")`.
     std::string debug_text() const;
 
     const Step step;

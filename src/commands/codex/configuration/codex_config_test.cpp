@@ -42,8 +42,7 @@ TEST_CASE("an edit changes its own line, keeps the old file and leaves no lock")
 
 TEST_CASE("a missing file is begun or left missing, as the edit wants it") {
     const TestHome home;
-    CHECK(failure_of([] { edit(plain, set_model); }) ==
-          "无法创建配置锁: No such file or directory");
+    CHECK(failure_of([] { edit(plain, set_model); }) == "无法创建配置锁: 文件或文件夹不存在");
 
     auto intent = plain;
     intent.create_home = intent.skip_if_missing = true;
@@ -62,7 +61,7 @@ TEST_CASE("a file that can't be edited safely stays as it is, and the user learn
     const Case cases[] = {
         {"a = \"sk-secret\n", set_model,
          "解析现有 config.toml 失败: 第 1 行第 5 个字符：字符串缺少右引号"},
-        {"a = '\xff'", set_model, "读取 config.toml 失败: the file is not UTF-8 text"},
+        {"a = '\xff'", set_model, "读取 config.toml 失败: 文件不是 UTF-8 编码的文本"},
         {std::string(16 * 1024 * 1024, ' ') + "\n", set_model,
          "读取 config.toml 失败: File too large"},
         {"a = 1", [](Session& session) { session.document.root().remove("a"); },
@@ -91,7 +90,7 @@ TEST_CASE("a link to the file stays, and one that leads nowhere is left alone") 
 
     files::remove_file(home / "dotfiles/codex.toml");
     CHECK(failure_of([] { edit(plain, set_model); }) ==
-          "读取 config.toml 失败: No such file or directory");
+          "读取 config.toml 失败: 文件或文件夹不存在");
     CHECK(std::filesystem::is_symlink(link));
 }
 

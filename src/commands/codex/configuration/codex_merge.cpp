@@ -39,6 +39,21 @@ std::string own_settings(const std::string& text) {
 
 namespace {
 
+struct Header {
+    std::string text;  // without blanks: "[model_providers.custom]"
+    bool array;        // [[name]]
+
+    bool operator==(const Header&) const = default;
+};
+
+// The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line
+// of a nested array that begins with "[" counts as a header too. Old and new text are read alike,
+// so such lines only matter where an edit touches them.
+struct StructuralIndex {
+    std::vector<Header> headers;
+    std::vector<std::string> top_keys;  // those above the first header
+};
+
 constexpr std::string_view basic_quotes = "\"\"\"", literal_quotes = "'''";
 
 bool has_odd_count(std::string_view line, std::string_view quotes) {
@@ -75,8 +90,6 @@ std::optional<std::string> key_in(std::string_view line) {
     return std::string(text::strip(key, "\"'"));
 }
 
-}  // namespace
-
 StructuralIndex structural_index(std::string_view text) {
     // A byte order mark belongs to no key.
     if (constexpr std::string_view mark = "\xef\xbb\xbf"; text.starts_with(mark)) {
@@ -99,8 +112,6 @@ StructuralIndex structural_index(std::string_view text) {
     }
     return index;
 }
-
-namespace {
 
 // Every edit may remove these: Korvel itself writes and removes them.
 constexpr std::array<std::string_view, 7> managed_top_keys = {

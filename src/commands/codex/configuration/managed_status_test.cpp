@@ -98,7 +98,7 @@ TEST_CASE("the diagnosis tells how Codex differs from what was applied") {
         CHECK(found().starts_with("error snapshot: configParseFailed(-, 第 1 行第 11 个字符："));
         CHECK_FALSE(found().contains("secret"));
         files::remove_file(home / ".codex/config.toml");
-        CHECK(found() == "error snapshot: configReadFailed(-, No such file or directory)");
+        CHECK(found() == "error snapshot: configReadFailed(-, 文件或文件夹不存在)");
     }
 }
 

@@ -129,7 +129,7 @@ TEST_CASE("a preview tells what can't be read and cuts long files off") {
     const auto folder = read_preview_file(home.path());
     CHECK(folder.exists);
     CHECK_FALSE(folder.readable);
-    CHECK(folder.error == "读取失败: Is a directory");
+    CHECK(folder.error == "读取失败: 这是一个文件夹，不是文件");
 
     const auto cut = preview_of("x = 1\n" + std::string(200 * 1024, '#'));
     CHECK(cut.truncated);

@@ -6,7 +6,7 @@
 #include "commands/codex/hub_tools/prompts.h"
 #include "commands/hub/mcp/client.h"
 #include "commands/hub/mcp/server.h"
-#include "commands/network/network_route/network_route.h"
+#include "commands/network/state_path.h"
 #include "deployment.h"
 
 namespace desktop_lib::hub_mcp {

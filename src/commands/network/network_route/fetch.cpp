@@ -8,6 +8,7 @@
 #include "commands/network/network_proxy/network_proxy.h"
 #include "commands/network/network_route/rules.h"
 #include "commands/network/network_route/state.h"
+#include "commands/network/state_path.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::network_route {

@@ -1,13 +1,11 @@
 #include "commands/network/network_route/network_route.h"
 
-#include <cstdlib>
-
 #include "base/files.h"
 #include "base/log.h"
-#include "base/paths.h"
 #include "commands/network/network_route/fetch.h"
 #include "commands/network/network_route/rules.h"
 #include "commands/network/network_route/state.h"
+#include "commands/network/state_path.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::network_route {
@@ -50,14 +48,6 @@ bool is_valid(const StoredRoute& stored) {
 }
 
 }  // namespace
-
-std::filesystem::path state_path() {
-    if (const auto* path = std::getenv("KORVEL_ROUTE_STATE_PATH")) return path;
-    const auto folder =
-        std::string(deployment::identifier) + (deployment::development() ? ".dev" : "");
-    return paths::home_folder().value_or("") / "Library/Application Support" / folder /
-           "network-route.json";
-}
 
 // ---- The state
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <filesystem>
-
 #include "bridge/commands.h"
 #include "net/http_client.h"
 
@@ -79,9 +77,6 @@ struct RouteState {
 
 inline constexpr Event<RouteState> route_changed{"desktop-network-route-changed"};
 
-// Where the state is kept. Creates nothing.
-std::filesystem::path state_path();
-
 // Takes over the saved state at the start. Never fails.
 void on_start(App& app);
 
@@ -90,7 +85,6 @@ void on_start(App& app);
 std::optional<std::string> origin();
 // Where the model service lies: the origin with "/v1", or `fallback` while there is no route.
 std::string relay_base(const std::string& fallback);
-std::optional<std::string> websocket_base();
 std::optional<RouteToken> request_route();
 // The saved origin, for processes that never called `on_start`.
 std::optional<std::string> persisted_origin();

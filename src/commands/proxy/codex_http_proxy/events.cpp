@@ -46,7 +46,7 @@ std::uint64_t ms_since(times::Steady start) {
 
 // ---- The sink
 
-EventSink::EventSink(App* app, Log log) : app_(app), log_(std::move(log)) {}
+EventSink::EventSink(App* app, EventLog log) : app_(app), log_(std::move(log)) {}
 
 void EventSink::emit(ProxyEvent event) {
     if (log_ && event.kind == "end") log_(event);

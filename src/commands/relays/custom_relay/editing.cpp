@@ -2,18 +2,12 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
-#include "commands/relays/custom_relay/rules.h"
 #include "commands/relays/provider_oauth/accounts.h"
+#include "commands/relays/services/rules.h"
 
 namespace desktop_lib::commands::custom_relay {
 
 namespace {
-
-void check_room(const CustomRelayAccount& account) {
-    if (account.services.size() >= most_services) {
-        throw Failure(fmt::format("最多保存 {} 个自定义中转站", most_services));
-    }
-}
 
 std::string add_service(CustomRelayAccount& account, CustomRelayService service) {
     check_room(account);
@@ -80,28 +74,6 @@ std::string apply_save(CustomRelayStore& store, const std::string& owner,
     if (!config.id) return add_service(account, std::move(wanted));
     change_service(account, *config.id, wanted);
     return *config.id;
-}
-
-void validate_oauth_target(App& app, const std::string& owner, const std::string& name,
-                           const std::optional<std::string>& service_id,
-                           provider_oauth::Provider provider) {
-    if (provider != provider_oauth::Provider::chatgpt) {
-        throw Failure(provider_oauth::not_supported);
-    }
-    const auto valid_name = validate_name(name);
-    const auto store = read_store(store_path(app));
-    const auto* bucket = store.bucket(owner);
-    const auto account = bucket ? *bucket : CustomRelayAccount();
-    const auto service = std::ranges::find(account.services, service_id, &CustomRelayService::id);
-    const bool exists = service != account.services.end();
-    if (!exists || valid_name != service->name) {
-        reject_duplicate_name(account.services, valid_name, service_id);
-    }
-    if (!service_id) return check_room(account);
-    if (!exists) throw Failure("该服务不存在，请刷新后重试");
-    if (!service->oauth || service->oauth->provider != provider_oauth::Provider::chatgpt) {
-        throw Failure("该供应商的账号类型不匹配。");
-    }
 }
 
 CustomRelaySummary read_config(App& app, const std::string& owner_user_id) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 
 namespace desktop_lib::commands::custom_relay {
 
@@ -35,11 +35,6 @@ struct ReorderCustomRelay {
 // Failure. Gives the service's id.
 std::string apply_save(CustomRelayStore& store, const std::string& owner,
                        const SaveCustomRelayConfig& config);
-
-// Fails unless a sign-in may create a service of that name, or renew the one that is named.
-void validate_oauth_target(App& app, const std::string& owner, const std::string& name,
-                           const std::optional<std::string>& service_id,
-                           provider_oauth::Provider provider);
 
 CustomRelaySummary read_config(App& app, const std::string& owner_user_id);
 SavedCustomRelay save_config(App& app, const std::string& owner_user_id,

@@ -3,9 +3,9 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
-#include "commands/relays/custom_relay/rules.h"
 #include "commands/relays/custom_relay/upstream.h"
 #include "commands/relays/provider_oauth/bridge.h"
+#include "commands/relays/services/rules.h"
 
 namespace desktop_lib::commands::custom_relay {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 #include "net/http_client.h"
 
 // What requests to a user's relay service have in common.

@@ -4,8 +4,8 @@
 #include "base/leftovers.h"
 #include "base/log.h"
 #include "base/times.h"
-#include "commands/relays/custom_relay/store.h"
 #include "commands/relays/provider_oauth/auth.h"
+#include "commands/relays/services/store.h"
 
 namespace desktop_lib::commands::provider_oauth {
 

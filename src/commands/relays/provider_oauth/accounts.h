@@ -2,7 +2,7 @@
 
 #include "base/files.h"
 #include "bridge/app.h"
-#include "commands/relays/provider_oauth/binding.h"
+#include "commands/relays/account_binding.h"
 #include "net/runtime.h"
 
 // The accounts that users have signed in for their relay services, kept in "provider-oauth.json"

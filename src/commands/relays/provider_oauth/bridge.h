@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 #include "net/task.h"
 
 namespace desktop_lib::commands::provider_oauth {

@@ -2,10 +2,10 @@
 
 #include "base/crypto.h"
 #include "base/log.h"
-#include "commands/relays/custom_relay/store.h"
 #include "commands/relays/provider_oauth/accounts.h"
 #include "commands/relays/provider_oauth/quota.h"
 #include "commands/relays/provider_oauth/sign_in.h"
+#include "commands/relays/services/store.h"
 
 namespace desktop_lib::commands::provider_oauth {
 

@@ -2,14 +2,15 @@
 
 #include "base/crypto.h"
 #include "base/log.h"
-#include "commands/relays/custom_relay/editing.h"
-#include "commands/relays/custom_relay/rules.h"
 #include "commands/relays/provider_oauth/accounts.h"
 #include "commands/relays/provider_oauth/auth.h"
+#include "commands/relays/services/rules.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::provider_oauth {
 
+using custom_relay::CustomRelayAccount;
+using custom_relay::CustomRelayService;
 using custom_relay::SavedCustomRelay;
 using json::Object;
 
@@ -134,8 +135,7 @@ Task<Account> exchange(Grant grant, std::string owner) {
 // ---- Storing the account and its service
 
 // Gives the account the place of the one that the service has used.
-void take_over(Account& account, const custom_relay::CustomRelayService& service,
-               Manager& manager) {
+void take_over(Account& account, const CustomRelayService& service, Manager& manager) {
     account.id = service.oauth->account_id;
     const auto accounts = manager.accounts();
     const auto present = std::ranges::find_if(accounts, [&](const Account& other) {
@@ -147,8 +147,7 @@ void take_over(Account& account, const custom_relay::CustomRelayService& service
     account.generation = present->generation + 1;
 }
 
-custom_relay::CustomRelayService new_service(const std::string& name,
-                                             const custom_relay::CustomRelayAccount& bucket) {
+CustomRelayService new_service(const std::string& name, const CustomRelayAccount& bucket) {
     return {.id = crypto::new_uuid(),
             .name = name,
             .base_url = auth::codex_backend(),
@@ -156,10 +155,30 @@ custom_relay::CustomRelayService new_service(const std::string& name,
             .slug_key = custom_relay::slug_key_from(name, bucket.services)};
 }
 
+// Fails unless a sign-in may create a service of that name, or renew the one that is named.
+void check_target(App& app, const std::string& owner, const std::string& name,
+                  const std::optional<std::string>& service_id, Provider provider) {
+    if (provider != Provider::chatgpt) throw Failure(not_supported);
+    const auto valid_name = custom_relay::validate_name(name);
+    const auto store = custom_relay::read_store(custom_relay::store_path(app));
+    const auto* bucket = store.bucket(owner);
+    const auto account = bucket ? *bucket : CustomRelayAccount();
+    const auto service = std::ranges::find(account.services, service_id, &CustomRelayService::id);
+    const bool exists = service != account.services.end();
+    if (!exists || valid_name != service->name) {
+        custom_relay::reject_duplicate_name(account.services, valid_name, service_id);
+    }
+    if (!service_id) return custom_relay::check_room(account);
+    if (!exists) throw Failure("该服务不存在，请刷新后重试");
+    if (!service->oauth || service->oauth->provider != Provider::chatgpt) {
+        throw Failure("该供应商的账号类型不匹配。");
+    }
+}
+
 SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account) {
     const std::scoped_lock lock(custom_relay::mutation_lock());
     const auto& [owner, id] = std::tie(sign_in.owner, sign_in.service_id);
-    custom_relay::validate_oauth_target(app, owner, sign_in.name, id, account.provider);
+    check_target(app, owner, sign_in.name, id, account.provider);
     auto& accounts = manager(app);
     const auto path = custom_relay::store_path(app);
     auto store = custom_relay::read_store(path);
@@ -167,9 +186,8 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
     auto& bucket = store.bucket_for_write(owner);
     const auto name = custom_relay::validate_name(sign_in.name);
     if (!id) bucket.services.push_back(new_service(name, bucket));
-    const auto service =
-        id ? std::ranges::find(bucket.services, *id, &custom_relay::CustomRelayService::id)
-           : std::prev(bucket.services.end());
+    const auto service = id ? std::ranges::find(bucket.services, *id, &CustomRelayService::id)
+                            : std::prev(bucket.services.end());
     if (service == bucket.services.end()) throw Failure("供应商已删除");
     if (id) take_over(account, *service, accounts);
     service->name = name;
@@ -207,7 +225,7 @@ Task<LoginStart> start_sign_in(App& app, std::string owner_user_id, Provider pro
                                std::string name, std::optional<std::string> service_id) {
     const auto owner = custom_relay::checked_owner(owner_user_id);
     co_await blocking([&] {
-        custom_relay::validate_oauth_target(app, owner, name, service_id, provider);
+        check_target(app, owner, name, service_id, provider);
         manager(app);
     });
     if (in_progress().with([](auto& all) { return all.size(); }) >= most_at_once) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 #include "net/task.h"
 
 // Signing in to ChatGPT with a device code: the user types it on a page of the account service

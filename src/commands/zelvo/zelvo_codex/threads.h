@@ -116,8 +116,5 @@ CodexThreadFactsFound codex_thread_facts(const Path& state_db, const std::vector
 
 // Nothing when it can't be opened.
 std::optional<sqlite::Database> open_readonly(const Path& state_db);
-// The condition on a row of `threads` by which it is a conversation of the user's own, and not one
-// that Codex or a script has begun. It follows the columns that this database has.
-std::string listable_thread_predicate(const sqlite::Database& database);
 
 }  // namespace desktop_lib::commands::zelvo_codex

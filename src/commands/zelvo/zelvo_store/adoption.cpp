@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/home.h"
-#include "commands/zelvo/zelvo_codex/rollout.h"
+#include "commands/zelvo/projection/rollout.h"
 #include "commands/zelvo/zelvo_store/timeline.h"
 #include "commands/zelvo/zelvo_store/workspaces.h"
 

@@ -53,7 +53,7 @@ TEST_CASE("only an artifact's own file leaves this computer") {
     files::write_atomic(file, "changed");
     CHECK(sent() == "Zelvo 产物大小与登记信息不一致");
     files::remove_file(file);
-    CHECK(sent() == "Zelvo 产物文件不可用：No such file or directory");
+    CHECK(sent() == "Zelvo 产物文件不可用：文件或文件夹不存在");
     home.write("secret.png", picture);
     std::filesystem::create_symlink(home / "secret.png", file);
     CHECK(sent() == "Zelvo 产物定位超出受管目录");

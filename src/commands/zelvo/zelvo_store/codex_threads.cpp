@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "commands/codex/home.h"
-#include "commands/zelvo/zelvo_codex/rollout.h"
+#include "commands/zelvo/projection/rollout.h"
 
 namespace desktop_lib::commands::zelvo_store {
 

@@ -60,9 +60,9 @@ export function InvoiceDialog({ orderIds, totalFen, onDone, onClose }: Props) {
                 onChange={setPicked}
               />
               <div className="mt-2 flex justify-between gap-4 text-sm">
-                <span className="select-text">
+                <div className="select-text">
                   {title.kind === "company" ? `${t(typeOf(title))} · ${title.taxNo}` : t("invoices.personal")}
-                </span>
+                </div>
                 <TextButton onClick={toTitles}>{t("invoices.manageTitles")}</TextButton>
               </div>
               <Notice className="mt-4">{t(enabled ? "invoices.note" : "invoices.closedText")}</Notice>

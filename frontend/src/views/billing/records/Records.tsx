@@ -115,9 +115,9 @@ export function Records({ title, includeRedeem = true }: Props) {
       )}
       {choosing && (
         <footer className="sticky bottom-0 -mx-5 -mb-5 flex flex-wrap items-center gap-2 rounded-b-xl border-t border-line bg-surface px-5 py-3">
-          <span className="mr-auto tabular-nums">
+          <div className="mr-auto tabular-nums">
             {t("invoices.chosen", { count: ticked.length, amount: yuan(total) })}
-          </span>
+          </div>
           {ids.length > 0 && (
             <Button look="quiet" onClick={() => setChosen(toggledAll(ticked, ids, most))}>
               {t(allTicked(ticked, ids, most) ? "invoices.chooseNone" : "invoices.chooseAll")}

@@ -1,8 +1,8 @@
-#include "commands/pet/layout.h"
+#include "commands/pet/desktop_pet/layout.h"
 
 #include <doctest/doctest.h>
 
-#include "commands/pet/task_panel.h"
+#include "commands/pet/desktop_pet/task_panel.h"
 
 using namespace desktop_lib::commands::desktop_pet;
 

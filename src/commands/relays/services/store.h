@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "bridge/app.h"
-#include "commands/relays/provider_oauth/binding.h"
+#include "commands/relays/account_binding.h"
 
 // The relay services that users add themselves, kept in "custom-relay.json". Nothing stays in
 // memory: every call reads the file anew. All of this blocks.
@@ -29,8 +29,6 @@ struct CustomRelayService {
         json::defaulted("slugKey", &CustomRelayService::slug_key),
     };
 };
-
-inline constexpr std::size_t most_services = 10;
 
 // What one signed-in user has.
 struct CustomRelayAccount {
@@ -123,9 +121,7 @@ void write_store(const std::filesystem::path& path, const CustomRelayStore& stor
 // The signed-in user's id as pages send it, trimmed. Fails when there is none.
 std::string checked_owner(const std::string& owner_user_id);
 
-// Fail when the owner has no such service.
-CustomRelayService find_service_at(const std::filesystem::path& path, const std::string& owner,
-                                   const std::string& id);
+// Fails when the owner has no such service.
 CustomRelayService find_service(App& app, const std::string& owner, const std::string& id);
 
 // Names the service in model names: the key, "--" and the model.

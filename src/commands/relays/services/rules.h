@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/relays/custom_relay/store.h"
+#include "commands/relays/services/store.h"
 
 // What names, keys and addresses of relay services may be, and how they are stored. A refusal is a
 // Failure with the sentence for the user.
@@ -21,6 +21,9 @@ void reject_duplicate_name(const std::vector<CustomRelayService>& services, std:
 // The name, or the first free one of "name-2" to "name-12"; nothing when all are taken.
 std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const std::string& owner,
                                            const std::string& name);
+
+// Fails when one more service is too many.
+void check_room(const CustomRelayAccount& account);
 
 // The route key of a new service, made from its name, different from those of the others.
 std::string slug_key_from(std::string_view name, const std::vector<CustomRelayService>& others);

@@ -1,4 +1,4 @@
-#include "commands/pet/tasks.h"
+#include "commands/pet/desktop_pet/tasks.h"
 
 #include "base/files.h"
 #include "base/log.h"
@@ -8,8 +8,8 @@
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
 #include "commands/codex/rollout/lifecycle.h"
-#include "commands/pet/desktop_pet.h"
-#include "commands/pet/task_panel.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/task_panel.h"
 #include "commands/sessions/codex_cleanup/working_folders.h"
 
 namespace desktop_lib::commands::desktop_pet {

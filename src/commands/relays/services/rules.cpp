@@ -1,4 +1,4 @@
-#include "commands/relays/custom_relay/rules.h"
+#include "commands/relays/services/rules.h"
 
 #include "base/crypto.h"
 #include "base/text.h"
@@ -11,6 +11,7 @@ namespace desktop_lib::commands::custom_relay {
 
 namespace {
 
+constexpr std::size_t most_services = 10;
 constexpr std::size_t longest_name = 64, longest_key = 8192, longest_address = 2048;
 constexpr int last_suffix = 12;
 
@@ -113,6 +114,12 @@ std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const 
         if (!name_taken(services, candidate)) return candidate;
     }
     return std::nullopt;
+}
+
+void check_room(const CustomRelayAccount& account) {
+    if (account.services.size() >= most_services) {
+        throw Failure(fmt::format("最多保存 {} 个自定义中转站", most_services));
+    }
 }
 
 std::string slug_key_from(std::string_view name, const std::vector<CustomRelayService>& others) {

@@ -1,10 +1,10 @@
-#include "commands/pet/task_panel.h"
+#include "commands/pet/desktop_pet/task_panel.h"
 
 #include <set>
 
 #include "base/text.h"
-#include "commands/pet/desktop_pet.h"
-#include "commands/pet/tasks.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/tasks.h"
 
 namespace desktop_lib::commands::desktop_pet {
 

@@ -1,4 +1,4 @@
-#include "commands/zelvo/zelvo_codex/rollout.h"
+#include "commands/zelvo/projection/rollout.h"
 
 #include <doctest/doctest.h>
 

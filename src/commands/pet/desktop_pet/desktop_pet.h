@@ -1,7 +1,7 @@
 #pragma once
 
 #include "bridge/commands.h"
-#include "commands/pet/layout.h"
+#include "commands/pet/desktop_pet/layout.h"
 
 // Mibo, a small companion on the desktop that shows how Codex's tasks go: its window, its place and
 // its switch. task_panel.h has the list of tasks, tasks.h their titles. The windows are used on the

@@ -1,4 +1,4 @@
-#include "commands/pet/layout.h"
+#include "commands/pet/desktop_pet/layout.h"
 
 #include <cmath>
 

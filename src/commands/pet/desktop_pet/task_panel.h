@@ -1,7 +1,7 @@
 #pragma once
 
 #include "bridge/commands.h"
-#include "commands/pet/layout.h"
+#include "commands/pet/desktop_pet/layout.h"
 
 // The small window above or below the pet with the Codex tasks that run. The pet's page keeps the
 // tasks; here they get their window. On the window's thread.

@@ -1,4 +1,4 @@
-#include "commands/zelvo/zelvo_codex/tool_steps.h"
+#include "commands/zelvo/projection/tool_steps.h"
 
 #include <doctest/doctest.h>
 

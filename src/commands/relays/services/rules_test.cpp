@@ -1,4 +1,4 @@
-#include "commands/relays/custom_relay/rules.h"
+#include "commands/relays/services/rules.h"
 
 #include <doctest/doctest.h>
 

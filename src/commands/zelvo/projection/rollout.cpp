@@ -1,4 +1,4 @@
-#include "commands/zelvo/zelvo_codex/rollout.h"
+#include "commands/zelvo/projection/rollout.h"
 
 #include <deque>
 
@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "commands/codex/rollout/conversation.h"
-#include "commands/zelvo/zelvo_codex/tool_steps.h"
+#include "commands/zelvo/projection/tool_steps.h"
 #include "commands/zelvo/zelvo_media/probe.h"
 #include "commands/zelvo/zelvo_media/registry.h"
 

@@ -1,7 +1,7 @@
-#include "commands/pet/desktop_pet.h"
+#include "commands/pet/desktop_pet/desktop_pet.h"
 
 #include "base/log.h"
-#include "commands/pet/task_panel.h"
+#include "commands/pet/desktop_pet/task_panel.h"
 #include "net/runtime.h"
 
 namespace desktop_lib::commands::desktop_pet {

@@ -1,0 +1,18 @@
+#include "commands/network/state_path.h"
+
+#include <cstdlib>
+
+#include "base/paths.h"
+#include "deployment.h"
+
+namespace desktop_lib::commands::network_route {
+
+std::filesystem::path state_path() {
+    if (const auto* path = std::getenv("KORVEL_ROUTE_STATE_PATH")) return path;
+    const auto folder =
+        std::string(deployment::identifier) + (deployment::development() ? ".dev" : "");
+    return korvel::paths::home_folder().value_or("") / "Library/Application Support" / folder /
+           "network-route.json";
+}
+
+}  // namespace desktop_lib::commands::network_route

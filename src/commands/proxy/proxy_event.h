@@ -1,0 +1,84 @@
+#pragma once
+
+#include <functional>
+
+#include "base/json/records.h"
+
+// What the page and the request log learn about a request that passes through the proxy.
+namespace desktop_lib::commands::codex_http_proxy {
+
+// One record for all moments of a request. "start" and "end" come once each; between them "phase"
+// tells of a new stage and "progress" how the answer grows.
+struct ProxyEvent {
+    std::uint64_t id = 0;
+    std::string kind;
+    std::optional<std::string> phase;
+    std::uint64_t at_ms = 0;
+    std::string method, path;
+    std::uint64_t bytes_in = 0;               // Of the body as Codex sent it.
+    std::optional<std::uint64_t> bytes_sent;  // Of the body as it left.
+    std::optional<std::string> encoding;
+    // Inline assets that were uploaded, and their size before and after.
+    std::optional<std::uint32_t> images, files;
+    std::optional<std::uint64_t> asset_bytes, asset_bytes_after;
+    std::optional<std::string> thread_hash, request_kind;
+    std::optional<std::string> routing_reason;
+    std::optional<std::uint16_t> status;
+    std::optional<std::uint64_t> assets_ms;
+    std::optional<std::uint64_t> gw_ms, up_ms;  // The gateway's own time and its upstream's.
+    std::optional<std::uint64_t> ready_ms;      // Until the request could be sent.
+    std::optional<std::uint64_t> ttfb_ms;       // Until the answer's head.
+    std::optional<std::uint64_t> dur_ms;
+    std::optional<std::uint64_t> bytes_out, tokens_out;
+    std::optional<std::uint64_t> input_tokens, cached_tokens;
+    std::optional<std::uint64_t> upload_ms;
+    std::optional<std::string> request_id, upstream_request_id;
+    std::optional<std::string> error;
+    std::optional<std::string> failure;
+    std::optional<std::string> upstream_id, upstream_label;
+    std::optional<std::string> model, reasoning_effort;
+
+    static constexpr auto fields = std::tuple{
+        json::required("id", &ProxyEvent::id),
+        json::required("kind", &ProxyEvent::kind),
+        json::optional("phase", &ProxyEvent::phase),
+        json::required("atMs", &ProxyEvent::at_ms),
+        json::required("method", &ProxyEvent::method),
+        json::required("path", &ProxyEvent::path),
+        json::required("bytesIn", &ProxyEvent::bytes_in),
+        json::optional("bytesSent", &ProxyEvent::bytes_sent),
+        json::optional("encoding", &ProxyEvent::encoding),
+        json::optional("images", &ProxyEvent::images),
+        json::optional("files", &ProxyEvent::files),
+        json::optional("assetBytes", &ProxyEvent::asset_bytes),
+        json::optional("assetBytesAfter", &ProxyEvent::asset_bytes_after),
+        json::optional("threadHash", &ProxyEvent::thread_hash),
+        json::optional("requestKind", &ProxyEvent::request_kind),
+        json::optional("routingReason", &ProxyEvent::routing_reason),
+        json::optional("status", &ProxyEvent::status),
+        json::optional("assetsMs", &ProxyEvent::assets_ms),
+        json::optional("gwMs", &ProxyEvent::gw_ms),
+        json::optional("upMs", &ProxyEvent::up_ms),
+        json::optional("readyMs", &ProxyEvent::ready_ms),
+        json::optional("ttfbMs", &ProxyEvent::ttfb_ms),
+        json::optional("durMs", &ProxyEvent::dur_ms),
+        json::optional("bytesOut", &ProxyEvent::bytes_out),
+        json::optional("tokensOut", &ProxyEvent::tokens_out),
+        json::optional("inputTokens", &ProxyEvent::input_tokens),
+        json::optional("cachedTokens", &ProxyEvent::cached_tokens),
+        json::optional("uploadMs", &ProxyEvent::upload_ms),
+        json::optional("requestId", &ProxyEvent::request_id),
+        json::optional("upstreamRequestId", &ProxyEvent::upstream_request_id),
+        json::optional("error", &ProxyEvent::error),
+        json::optional("failure", &ProxyEvent::failure),
+        json::optional("upstreamId", &ProxyEvent::upstream_id),
+        json::optional("upstreamLabel", &ProxyEvent::upstream_label),
+        json::optional("model", &ProxyEvent::model),
+        json::optional("reasoningEffort", &ProxyEvent::reasoning_effort),
+    };
+};
+
+// Called with the "end" event of every request. It must not wait.
+using EventLog = std::function<void(const ProxyEvent&)>;
+
+}  // namespace desktop_lib::commands::codex_http_proxy
