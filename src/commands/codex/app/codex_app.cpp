@@ -69,12 +69,6 @@ std::vector<path> search_bundles() {
     return found;
 }
 
-// We start Codex from inside the application too. That is our work and not the application's.
-bool is_own_child(int process) {
-    const auto parent = fmt::format("\nPPid:\t{}\n", getpid());
-    return processes::read(process, "status").contains(parent);
-}
-
 // Runs `open`, the system's own way to start applications.
 process::Result run_open(std::vector<std::string> arguments) {
     try {
@@ -128,6 +122,11 @@ CodexAppUpdate check_update() {
     return {.installed_version = status.version, .installed_build = status.build};
 }
 
+path require_app() {
+    if (auto bundle = installed_app_path()) return *bundle;
+    throw Failure("未找到电脑上的 ChatGPT 应用");
+}
+
 bool is_running() {
     const auto bundle = installed_app_path();
     return bundle && !running_processes(*bundle).empty();
@@ -147,11 +146,6 @@ std::optional<path> installed_app_path() {
         if (is_codex(bundle)) return bundle;
     }
     return std::nullopt;
-}
-
-path require_app() {
-    if (auto bundle = installed_app_path()) return *bundle;
-    throw Failure("未找到电脑上的 ChatGPT 应用");
 }
 
 std::optional<path> executable() {
@@ -179,10 +173,13 @@ CodexAppStatus detect() {
 std::vector<AppProcess> running_processes(const path& bundle) {
     std::vector<AppProcess> found;
     const auto folder = paths::canonical(bundle);
-    for (const auto id : processes::all()) {
-        if (!paths::is_inside(processes::program_of(id), folder) || is_own_child(id)) continue;
-        const auto words = processes::command_line_of(id);
-        found.push_back({id, std::ranges::count(words, "app-server") > 0});
+    for (const auto process : processes::all()) {
+        if (!paths::is_inside(processes::program_of(process), folder)) continue;
+        // We start Codex from inside the application too. That is our work and not the
+        // application's.
+        if (processes::parent_of(process) == getpid()) continue;
+        const auto words = processes::command_line_of(process);
+        found.push_back({process, std::ranges::count(words, "app-server") > 0});
     }
     return found;
 }

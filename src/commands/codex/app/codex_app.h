@@ -29,8 +29,6 @@ struct CodexAppStatus {
 
 // The application's bundle. Never fails. Blocks, like all of this.
 std::optional<std::filesystem::path> installed_app_path();
-// The same, or a Failure that tells the user that it is missing.
-std::filesystem::path require_app();
 
 // The Codex program inside the bundle.
 std::optional<std::filesystem::path> executable();
