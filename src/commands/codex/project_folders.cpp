@@ -11,6 +11,18 @@ namespace desktop_lib::commands::codex {
 
 namespace {
 
+// A folder that Codex has worked in.
+struct ProjectFolder {
+    std::string name, path;
+    std::optional<std::string> trust_level;
+
+    static constexpr auto fields = std::tuple{
+        json::required("name", &ProjectFolder::name),
+        json::required("path", &ProjectFolder::path),
+        json::optional("trustLevel", &ProjectFolder::trust_level),
+    };
+};
+
 std::string display_name_for_path(const std::string& path) {
     const auto name = paths::name_of(path);
     return name && !text::trim(*name).empty() ? text::to_valid_utf8(*name) : path;
@@ -79,8 +91,8 @@ std::optional<std::string> canonical_folder(const std::string& path) {
     }
 }
 
-}  // namespace
-
+// The folders that Codex's app shows, in its order; without the app those in "config.toml", by
+// name. Each once, and only what still exists. Blocks. Fails when "config.toml" is broken.
 std::vector<ProjectFolder> project_folders() {
     const auto codex_home = codex_dir();
     const auto configured = configured_projects();
@@ -105,6 +117,8 @@ std::vector<ProjectFolder> project_folders() {
     }
     return projects;
 }
+
+}  // namespace
 
 void add_project_commands(Commands& commands) {
     commands.in_background("list_codex_projects", project_folders);

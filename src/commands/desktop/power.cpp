@@ -89,8 +89,8 @@ Guarded<Held>& held() {
     return held;
 }
 
-}  // namespace
-
+// Keeps the system or the display awake, or lets them sleep again. Asks the desktop's services and
+// waits for them, two seconds at most. When it fails, all is as before.
 void keep_awake(bool system, bool display) {
     held().with([&](Held& held) {
         Held taken;
@@ -106,6 +106,8 @@ void keep_awake(bool system, bool display) {
         if (!display || taken.display) held.display = std::move(taken.display);
     });
 }
+
+}  // namespace
 
 void on_exit(App&) {
     keep_awake(false, false);

@@ -193,8 +193,7 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
     return by_time(std::move(news));
 }
 
-}  // namespace
-
+// The tasks that run, by the time of their start. Callable from any thread.
 std::vector<RolloutEvent> active_task_snapshot() {
     std::vector<RolloutEvent> tasks;
     active_tasks().with_even_broken([&](const ActiveTasks& active) {
@@ -202,6 +201,10 @@ std::vector<RolloutEvent> active_task_snapshot() {
     });
     return by_time(std::move(tasks));
 }
+
+constexpr Event<RolloutEvent> rollout_event{"korvel://codex-rollout"};
+
+}  // namespace
 
 void add_commands(Commands& commands) {
     commands.in_order("desktop_pet_active_tasks", active_task_snapshot);

@@ -7,11 +7,6 @@
 // and end of a turn goes out as an event.
 namespace desktop_lib::codex_rollout {
 
-inline constexpr Event<RolloutEvent> rollout_event{"korvel://codex-rollout"};
-
-// The tasks that run, by the time of their start. Callable from any thread.
-std::vector<RolloutEvent> active_task_snapshot();
-
 void add_commands(Commands& commands);
 void on_start(App& app);
 

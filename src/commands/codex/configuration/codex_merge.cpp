@@ -58,6 +58,21 @@ std::string_view opened_by(std::string_view line) {
     return {};
 }
 
+struct Header {
+    std::string text;  // without blanks: "[model_providers.custom]"
+    bool array;        // [[name]]
+
+    bool operator==(const Header&) const = default;
+};
+
+// The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line
+// of a nested array that begins with "[" counts as a header too. Old and new text are read alike,
+// so such lines only matter where an edit touches them.
+struct StructuralIndex {
+    std::vector<Header> headers;
+    std::vector<std::string> top_keys;  // those above the first header
+};
+
 Header header_in(std::string_view line) {
     const bool array = line.starts_with("[[");
     const std::string_view end = array ? "]]" : "]";
@@ -74,8 +89,6 @@ std::optional<std::string> key_in(std::string_view line) {
     if (key.empty() || key.starts_with('#')) return {};
     return std::string(text::strip(key, "\"'"));
 }
-
-}  // namespace
 
 StructuralIndex structural_index(std::string_view text) {
     // A byte order mark belongs to no key.
@@ -99,8 +112,6 @@ StructuralIndex structural_index(std::string_view text) {
     }
     return index;
 }
-
-namespace {
 
 // Every edit may remove these: Korvel itself writes and removes them.
 constexpr std::array<std::string_view, 7> managed_top_keys = {

@@ -36,22 +36,6 @@ std::string own_settings(const std::string& text);
 
 // ---- Preservation
 
-struct Header {
-    std::string text;  // without blanks: "[model_providers.custom]"
-    bool array;        // [[name]]
-
-    bool operator==(const Header&) const = default;
-};
-
-// The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line
-// of a nested array that begins with "[" counts as a header too. Old and new text are read alike,
-// so such lines only matter where an edit touches them.
-struct StructuralIndex {
-    std::vector<Header> headers;
-    std::vector<std::string> top_keys;  // those above the first header
-};
-StructuralIndex structural_index(std::string_view text);
-
 // What an edit may remove besides the keys that every edit manages, such as "model".
 struct Removals {
     std::vector<std::string> provider_ids, top_keys;

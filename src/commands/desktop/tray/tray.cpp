@@ -75,6 +75,16 @@ std::filesystem::path picture_file(App& app, const TraySnapshot& snapshot) {
     return path;
 }
 
+// Shows the tray, or changes it. Throws a Failure when it can't be shown.
+void apply_tray_snapshot(App& app, const TraySnapshot& snapshot) {
+    app.shell().set_tray({
+        .id = "main-tray",
+        .icon = picture_file(app, snapshot),
+        .tooltip = tray_tooltip(snapshot),
+        .menu = build_tray_menu(snapshot),
+    });
+}
+
 void select_workspace(App& app, const std::string& id) {
     const auto snapshot = TrayState::shared().snapshot();
     if (!snapshot.account) return;
@@ -146,15 +156,6 @@ std::string tray_tooltip(const TraySnapshot& snapshot) {
     std::string text = snapshot.service_active ? "Korvel · 服务已开启" : "Korvel · 服务未开启";
     if (snapshot.update_version) text += " · 可更新至 " + *snapshot.update_version;
     return text;
-}
-
-void apply_tray_snapshot(App& app, const TraySnapshot& snapshot) {
-    app.shell().set_tray({
-        .id = "main-tray",
-        .icon = picture_file(app, snapshot),
-        .tooltip = tray_tooltip(snapshot),
-        .menu = build_tray_menu(snapshot),
-    });
 }
 
 void handle_tray_menu_event(App& app, const std::string& item) {

@@ -61,10 +61,7 @@ class TrayState {
 std::vector<shell::MenuItem> build_tray_menu(const TraySnapshot& snapshot);
 std::string tray_tooltip(const TraySnapshot& snapshot);
 
-// On the window's thread, like all that follows: shows the tray, or changes it. Throws a Failure
-// when it can't be shown.
-void apply_tray_snapshot(App& app, const TraySnapshot& snapshot);
-
+// On the window's thread, like all that follows.
 void handle_tray_menu_event(App& app, const std::string& item);
 
 // Throws a Failure when the tray can't be shown: without it nobody could quit.

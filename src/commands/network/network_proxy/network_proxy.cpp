@@ -17,10 +17,24 @@ namespace desktop_lib::commands::network_proxy {
 // ---- The preference
 
 namespace {
+
 constexpr auto unreadable_text = "无法读取网络连接设置";
 constexpr auto unwritable_text = "无法保存网络连接设置";
-}  // namespace
 
+enum class Mode { direct, system };
+constexpr auto json_names(Mode) {
+    return std::array{json::named("direct", Mode::direct), json::named("system", Mode::system)};
+}
+
+struct ProxyPreference {
+    Mode mode = Mode::direct;
+
+    static constexpr auto fields = std::tuple{json::required("mode", &ProxyPreference::mode)};
+};
+
+constexpr Event<ProxyPreference> proxy_changed{"network-proxy-changed"};
+
+// "network-proxy.json". Whoever looks at it, reads or writes it holds the lock.
 std::filesystem::path path() {
     return network_route::state_path().replace_filename("network-proxy.json");
 }
@@ -30,25 +44,24 @@ std::mutex& preference_lock() {
     return lock;
 }
 
-ProxyPreference read_preference(const std::filesystem::path& path) {
+// A missing file stands for the default.
+ProxyPreference read_preference() {
     try {
-        const auto text = files::read_if_exists(path, 64 << 10);
+        const auto text = files::read_if_exists(path(), 64 << 10);
         return text ? json::read<ProxyPreference>(*text) : ProxyPreference();
     } catch (const Failure&) {
         throw Failure(unreadable_text);
     }
 }
 
-void save_preference(const std::filesystem::path& path, const ProxyPreference& preference) {
+void save_preference(const ProxyPreference& preference) {
     try {
-        files::make_folders(path.parent_path());
-        files::write_atomic(path, json::to_text(preference));
+        files::make_folders(path().parent_path());
+        files::write_atomic(path(), json::to_text(preference));
     } catch (const Failure&) {
         throw Failure(unwritable_text);
     }
 }
-
-namespace {
 
 constexpr auto variable_names = std::array{"http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY",
                                            "all_proxy",  "ALL_PROXY",  "no_proxy",    "NO_PROXY"};
@@ -91,7 +104,7 @@ void take_over_environment() {
 void on_start(App&) {
     try {
         const std::scoped_lock lock(preference_lock());
-        if (!files::info(path())) save_preference(path(), read_preference(path()));
+        if (!files::info(path())) save_preference(read_preference());
         leave_environment();
     } catch (const Failure& failure) {
         log_line("[network-proxy] initialization failed: {}", failure.message());
@@ -102,15 +115,14 @@ namespace {
 
 ProxyPreference preference() {
     const std::scoped_lock lock(preference_lock());
-    return read_preference(path());
+    return read_preference();
 }
 
 ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& cli_request_id) {
     const ProxyPreference preference{mode};
     {
         const std::scoped_lock lock(preference_lock());
-        cli_requests::with_request_write(cli_request_id,
-                                         [&] { save_preference(path(), preference); });
+        cli_requests::with_request_write(cli_request_id, [&] { save_preference(preference); });
     }
     app.emit(proxy_changed, preference);
     return preference;

@@ -1,36 +1,12 @@
 #pragma once
 
-#include <filesystem>
-#include <mutex>
-
 #include "bridge/commands.h"
 #include "net/http_client.h"
 
 // Which way requests leave this machine: straight, or through the system's proxy.
 namespace desktop_lib::commands::network_proxy {
 
-enum class Mode { direct, system };
-constexpr auto json_names(Mode) {
-    return std::array{json::named("direct", Mode::direct), json::named("system", Mode::system)};
-}
-
-struct ProxyPreference {
-    Mode mode = Mode::direct;
-
-    static constexpr auto fields = std::tuple{json::required("mode", &ProxyPreference::mode)};
-};
-
-inline constexpr Event<ProxyPreference> proxy_changed{"network-proxy-changed"};
-
-// "network-proxy.json". Whoever looks at it, reads or writes it holds the lock.
-std::filesystem::path path();
-std::mutex& preference_lock();
-
-// A missing file stands for the default.
-ProxyPreference read_preference(const std::filesystem::path& path);
-void save_preference(const std::filesystem::path& path, const ProxyPreference& preference);
-
-// Creates the file at the start. Never fails.
+// Creates "network-proxy.json" at the start. Never fails.
 void on_start(App& app);
 
 // Programs of ours that others start, as Codex does with the team's tools, don't get the variables

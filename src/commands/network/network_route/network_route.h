@@ -85,7 +85,6 @@ void on_start(App& app);
 std::optional<std::string> origin();
 // Where the model service lies: the origin with "/v1", or `fallback` while there is no route.
 std::string relay_base(const std::string& fallback);
-std::optional<std::string> websocket_base();
 std::optional<RouteToken> request_route();
 // The saved origin, for processes that never called `on_start`.
 std::optional<std::string> persisted_origin();

@@ -110,19 +110,14 @@ std::string checked_owner(const std::string& owner_user_id) {
     return std::string(owner);
 }
 
-CustomRelayService find_service_at(const std::filesystem::path& path, const std::string& owner,
-                                   const std::string& id) {
-    const auto store = read_store(path);
+CustomRelayService find_service(App& app, const std::string& owner, const std::string& id) {
+    const auto store = read_store(store_path(app));
     if (const auto* account = store.bucket(owner)) {
         for (const auto& service : account->services) {
             if (service.id == id) return service;
         }
     }
     throw Failure("该服务不存在，请刷新后重试");
-}
-
-CustomRelayService find_service(App& app, const std::string& owner, const std::string& id) {
-    return find_service_at(store_path(app), owner, id);
 }
 
 std::string relay_key_of(const CustomRelayService& service) {

@@ -121,9 +121,7 @@ void write_store(const std::filesystem::path& path, const CustomRelayStore& stor
 // The signed-in user's id as pages send it, trimmed. Fails when there is none.
 std::string checked_owner(const std::string& owner_user_id);
 
-// Fail when the owner has no such service.
-CustomRelayService find_service_at(const std::filesystem::path& path, const std::string& owner,
-                                   const std::string& id);
+// Fails when the owner has no such service.
 CustomRelayService find_service(App& app, const std::string& owner, const std::string& id);
 
 // Names the service in model names: the key, "--" and the model.

@@ -70,17 +70,14 @@ std::string short_hash(std::initializer_list<std::string_view> parts) {
     return crypto::hex(hash.finish()).substr(0, 32);
 }
 
-std::string branch_id_of(const std::string& conversation_id, const std::string& thread_id) {
-    return "branch_" + short_hash({conversation_id, thread_id});
-}
-
 ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversation_id,
                             const std::string& device_id, const Path& codex_home) {
     auto projection = zelvo_codex::project_rollout_full(
         thread.rollout_path, media_of(thread, codex_home), zelvo_codex::all_events,
         zelvo_codex::UnknownItems::include);
 
-    const auto branch_id = branch_id_of(conversation_id, thread.id);
+    // The line of history that the conversation has in this thread.
+    const auto branch_id = "branch_" + short_hash({conversation_id, thread.id});
     ParsedRollout result{.blobs = std::move(projection.blobs), .lossy = projection.truncated};
     std::string previous_id;
     for (auto& projected : projection.events) {

@@ -40,8 +40,6 @@ RolloutState rollout_state(const ThreadRow& thread);
 
 // 32 digits that stand for these texts.
 std::string short_hash(std::initializer_list<std::string_view> parts);
-// The line of history that a conversation has in this thread.
-std::string branch_id_of(const std::string& conversation_id, const std::string& thread_id);
 
 struct ParsedRollout {
     std::vector<PortableEvent> events;  // each follows the one before it

@@ -7,6 +7,7 @@
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/rollout/lifecycle.h"
@@ -52,20 +53,8 @@ std::string text_or_empty(const sqlite::Row& row, int column) {
     }
 }
 
-}  // namespace
-
-std::optional<sqlite::Database> open_readonly(const Path& state_db) {
-    using namespace std::chrono_literals;
-    const auto& name = state_db.native();
-    // Such names mean different files to different readers of this database.
-    if (name.find_first_of("?#") != name.npos || !text::is_valid_utf8(name)) return {};
-    try {
-        return sqlite::Database::open_read_only(state_db, 1500ms);
-    } catch (const sqlite::Error&) {
-        return {};
-    }
-}
-
+// The condition on a row of `threads` by which it is a conversation of the user's own, and not one
+// that Codex or a script has begun. It follows the columns that this database has.
 std::string listable_thread_predicate(const sqlite::Database& database) {
     std::vector<std::string_view> clauses;
     if (prepares(database, "select thread_source from threads limit 1")) {
@@ -80,6 +69,21 @@ std::string listable_thread_predicate(const sqlite::Database& database) {
     }
     return clauses.empty() ? "1 = 1" : fmt::format("{}", fmt::join(clauses, " and "));
 }
+
+// Nothing when it can't be opened.
+std::optional<sqlite::Database> open_readonly(const Path& state_db) {
+    using namespace std::chrono_literals;
+    const auto& name = state_db.native();
+    // Such names mean different files to different readers of this database.
+    if (name.find_first_of("?#") != name.npos || !text::is_valid_utf8(name)) return {};
+    try {
+        return sqlite::Database::open_read_only(state_db, 1500ms);
+    } catch (const sqlite::Error&) {
+        return {};
+    }
+}
+
+}  // namespace
 
 // ---- Projects
 
