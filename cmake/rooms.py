@@ -1,7 +1,8 @@
 """Refuses an include that points back: rooms.py STAMP
 
-Each room uses only those that its line names. The subjects of the features (the folders of src/commands) use each
-other in one direction: what two of them need stands in the one that the other may use, or in a third.
+Each room uses only those that its line names. The features (what stands side by side in src/commands/<subject>) use
+each other in one direction, and so do their subjects: what two of them need stands in the one that the other may use,
+or in a third.
 """
 
 import pathlib
@@ -22,16 +23,12 @@ rooms = {
     "packages/p2p": "src/net src/base",
     "service": "src/net src/deployment src/base",
 }
+kinds = {"subjects": r"src/commands/(\w+)/", "features": r"src/commands/(\w+/\w+)"}
 
 
 def room_of(file):
     """None for main.cpp, which may use everything."""
     return max((room for room in rooms if re.match(rf"{room}[/.]", file)), key=len, default=None)
-
-
-def subject_of(file):
-    found = re.match(r"src/commands/(\w+)/", file)
-    return found and found[1]
 
 
 def includes():
@@ -45,31 +42,33 @@ def includes():
 
 
 def circle(uses):
-    """The first circle of subjects, as a list that ends where it begins."""
+    """The first circle, as a list that ends where it begins."""
     for start in sorted(uses):
         ways = [[start]]
         seen = set()
         for way in ways:
-            for subject in sorted(uses.get(way[-1], ())):
-                if subject == start:
+            for used in sorted(uses.get(way[-1], ())):
+                if used == start:
                     return way + [start]
-                if subject not in seen:
-                    seen.add(subject)
-                    ways.append(way + [subject])
+                if used not in seen:
+                    seen.add(used)
+                    ways.append(way + [used])
     return []
 
 
-faults, uses = [], {}
+faults, uses = [], {kind: {} for kind in kinds}
 for file, other in includes():
     room, used = room_of(file), room_of(other)
     if room and used != room and used not in rooms[room].split():
         faults.append(f"{file} includes {other}, but {room} may not use {used}.")
-    subject, used = subject_of(file), subject_of(other)
-    if subject and used and subject != used:
-        uses.setdefault(subject, {}).setdefault(used, f"{file} includes {other}")
-if way := circle(uses):
-    faults.append(f"These subjects of src/commands use each other in a circle, {' > '.join(way)}:")
-    faults += [f"    {uses[subject][used]}" for subject, used in zip(way, way[1:])]
+    for kind, pattern in kinds.items():
+        one, another = re.match(pattern, file), re.match(pattern, other)
+        if one and another and one[1] != another[1]:
+            uses[kind].setdefault(one[1], {}).setdefault(another[1], f"{file} includes {other}")
+for kind in kinds:
+    if way := circle(uses[kind]):
+        faults.append(f"These {kind} of src/commands use each other in a circle, {' > '.join(way)}:")
+        faults += [f"    {uses[kind][one][another]}" for one, another in zip(way, way[1:])]
 if faults:
     sys.exit("\n".join(faults) + "\ncmake/rooms.py tells who may use whom.")
 pathlib.Path(sys.argv[1]).touch()

@@ -59,7 +59,7 @@ class LocaleFix(KorvelTest):
         self.assertEqual(settings.read_text(), own)
         self.assertIsNone(self.korvel.call("finish_codex_locale_fix"))
 
-    def test_the_application_comes_through_the_tunnel_and_a_crash_costs_no_setting(self):
+    def test_the_application_comes_through_the_tunnel_and_no_end_costs_a_setting(self):
         service = Service()
         self.addCleanup(service.stop)
         self.config = self.config | {"wsBase": service.address.replace("http", "ws") + "/remote-ws"}
@@ -78,6 +78,11 @@ class LocaleFix(KorvelTest):
         self.restart()
         self.korvel.call("codex_app_running")
         self.eventually(lambda: "korvel-proxy" not in settings.read_text())
+        self.assertEqual(sorted(settings.read_text().split()), sorted(own.split()))
+
+        self.assertTrue(self.fix(acknowledgedPreflightReason=acknowledged)["ok"])
+        self.assertIn("/korvel-proxy.pac", settings.read_text())
+        self.korvel.quit()
         self.assertEqual(sorted(settings.read_text().split()), sorted(own.split()))
 
 

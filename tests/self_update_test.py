@@ -1,4 +1,4 @@
-import shutil
+import subprocess
 import unittest
 import urllib.request
 from unittest import mock
@@ -16,13 +16,14 @@ class SelfUpdate(ServiceWindowTest):
         # The tests need the built program once more.
         self.installed = self.home / "bin/korvel"
         self.installed.parent.mkdir()
-        shutil.copy(built, self.installed)
+        # Small, so that the stand-in packs it while the program waits.
+        subprocess.run(["llvm-strip-19", built, "-o", self.installed], check=True)
         replaced = mock.patch.object(window, "program", self.installed)
         replaced.start()
         self.addCleanup(replaced.stop)
 
-    def offer(self, version, program=built, **faults):
-        self.service.tell("update", program=str(program), version=version, notes="更快的启动", **faults)
+    def offer(self, version, program=None, **faults):
+        self.service.tell("update", program=str(program or self.installed), version=version, notes="更快的启动", **faults)
 
     def test_the_window_offers_the_update_and_comes_back_as_the_new_version(self):
         before = self.installed.read_bytes()
@@ -38,11 +39,16 @@ class SelfUpdate(ServiceWindowTest):
         self.assertEqual(self.installed.read_bytes(), before)
 
         self.offer("0.41.51")
+        self.assertTrue(self.window.call("prepare_cached_update")["ready"])
+        outcome = self.window.call("install_cached_update", expectedVersion="0.41.52")
+        self.assertEqual((outcome["installed"], outcome["availableVersion"]), (False, "0.41.51"))
+        self.assertEqual(self.installed.read_bytes(), before)
+
         self.sign_in()
         self.window.press("更新到 v0.41.51")
         self.wait_for("更快的启动")
         self.window.press("更新并重启")
-        self.eventually(lambda: self.installed.read_bytes() != before, lambda: self.window.text("body"))
+        self.eventually(lambda: self.installed.read_bytes() != before, self.shown)
         self.window.attach()
         self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51")
         self.assertEqual(self.window.call("check_cached_update")["version"], None)

@@ -125,6 +125,7 @@ function fillBridge(bridge: FakeBridge) {
 function fillService(service: FakeService) {
   service
     .answer("GET /api/health", { ok: true })
+    .answer("POST /api/account/devices/profile", {})
     .answer("GET /api/app/policy", { minSupportedVersion: "0.40.0" })
     .answer("GET /api/gateway/fallback", { available: false, epoch: null, consented: false, model: "" })
     .answer("GET /api/hub/notifications", { notifications: [] })

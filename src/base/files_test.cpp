@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <fstream>
+
 #include "base/leftovers.h"
 #include "base/paths.h"
 #include "base/process.h"
@@ -78,6 +80,12 @@ TEST_CASE(
         {"write_atomic_over", "old", [&] { files::write_atomic_over(target, "old", "new"); }},
         {"the first one", {}, [&] { files::write_atomic_over(target, std::nullopt, "new"); }},
         {"copy", {}, [&] { files::copy(home / "source", target); }},
+        {"piece by piece", "old",
+         [&] {
+             files::Replacement file(target);
+             file.write("new");
+             file.take_place();
+         }},
     };
     for (const auto& [name, old, replace] : cases) {
         CAPTURE(name);
@@ -130,6 +138,14 @@ TEST_CASE("what somebody else has written meanwhile is not replaced") {
     CHECK(files::write_atomic_over(file, "first", "second"));
     CHECK(home.read("config.toml") == "second");
     CHECK_FALSE(files::write_atomic_over(home / "gone", "second", "other"));
+
+    bool last_moment = true;
+    const DiskWatch watch([&](std::string_view call, const std::string&) {
+        if (call == "rename" && std::exchange(last_moment, false)) std::ofstream(file) << "theirs";
+        return 0;
+    });
+    CHECK_FALSE(files::write_atomic_over(file, "second", "other"));
+    CHECK(home.read("config.toml") == "theirs");
     CHECK(files::entries(home.path()) == std::vector{file});
 }
 

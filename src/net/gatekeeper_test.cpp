@@ -55,3 +55,17 @@ TEST_CASE("a connection that is let in is carried both ways, every other one is 
     door.reset();
     CHECK(open.read_all() == "");
 }
+
+TEST_CASE("nobody else gets a request, though he has taken the server's port") {
+    const auto answering = [](std::string name) {
+        return [name](http::Exchange& exchange) { return exchange.answer(200, {}, name); };
+    };
+    http::Server server({}, answering("ours")), stranger({}, answering("theirs"));
+    std::atomic<int> asked = 0;
+    const Gatekeeper door("door", {admit, [&]() -> std::optional<std::uint16_t> {
+                                       return asked++ == 0 ? stranger.port() : server.port();
+                                   }});
+    RawClient client(door.port());
+    client.send("GET /in HTTP/1.1\r\n\r\n").end_sending();
+    CHECK(client.read_all().ends_with("\r\n\r\nours"));
+}

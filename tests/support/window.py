@@ -235,4 +235,9 @@ class ServiceWindowTest(ServiceTest, WindowTest):
               if (document.body.innerText.includes(given[0])) return true;
               await new Promise((resolve) => setTimeout(resolve, 50));
             }"""
-        self.eventually(lambda: self.window.run(look, text), lambda: self.window.text("body"))
+        self.eventually(lambda: self.window.run(look, text), self.shown)
+
+    def shown(self):
+        """The page's text, and the failures that it has reported."""
+        reports = [request.body for request in self.service.requests("/api/log/client")]
+        return "\n".join([self.window.text("body"), *reports])

@@ -22,7 +22,7 @@ export function RedeemDialog({ onClose }: { onClose: () => void }) {
     setWorth(await request<Worth>("POST", "/api/billing/redeem/preview", { body: { code } }));
   const redeem = async () => {
     // An answer that got lost doesn't mean that the code is still good.
-    await request("POST", "/api/billing/redeem", { body: { code } }).finally(refreshBilling);
+    await request("POST", "/api/billing/redeem", { body: { code } }).finally(() => void refreshBilling());
     toast(t("redeem.done", { title: worth!.title }), "accent");
     onClose();
   };

@@ -2,7 +2,7 @@ import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
-import { Held, type HeldPlace } from "./Held";
+import { Held } from "./Held";
 import { Notice } from "./Notice";
 import { Failed, Loading } from "./states";
 
@@ -14,24 +14,27 @@ interface Props<Data> {
   instead?: ReactNode;
   /** What stands there while the service can't be reached. */
   offline?: string;
-  /** Given where something stands below, which would jump. */
-  held?: HeldPlace;
+  /** Given where something stands below, which would jump: the name of this place. */
+  held?: string;
+  /** Drawn there in place of lines while it is being read. */
+  outline?: ReactNode;
   children: (data: Data) => ReactNode;
 }
 
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
-export function Answer<Data>({ query, failed, instead, offline, held, children }: Props<Data>) {
+export function Answer<Data>({ query, failed, instead, offline, held, outline, children }: Props<Data>) {
   const { data, error } = query;
   const toldAbove = error instanceof Problem && error.toldAbove;
-  if (data === undefined && toldAbove)
-    return <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>;
-  if (data === undefined && error)
-    return (
+  const failure =
+    data === undefined &&
+    error &&
+    (toldAbove ? (
+      <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
+    ) : (
       <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()}>
         {instead}
       </Failed>
-    );
-
+    ));
   const shown = data !== undefined && (
     <>
       {error && !toldAbove && (
@@ -42,6 +45,11 @@ export function Answer<Data>({ query, failed, instead, offline, held, children }
       {children(data)}
     </>
   );
-  if (held) return <Held {...held}>{shown || undefined}</Held>;
-  return shown || <Loading />;
+  const content = failure || shown;
+  if (!held) return content || <Loading />;
+  return (
+    <Held name={held} makeshift={Boolean(failure)} outline={outline}>
+      {content || undefined}
+    </Held>
+  );
 }

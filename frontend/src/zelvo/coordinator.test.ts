@@ -161,15 +161,19 @@ test("a message cancelled while Codex asks for leave gives none", async () => {
   expect([...store.approvals.values()].map(({ state }) => state)).toEqual(["denied"]);
 });
 
-test("a Codex that has hung is ended, and what it did stays open", async () => {
+test("a Codex that has hung is ended; what it did stays open, and what waits behind it isn't begun", async () => {
   await coordinator.submit(turn("a", "t1"));
+  await coordinator.submit(turn("b", "t1"));
   const runner = await working(1);
+  bridge.answer("zelvo_dispatchable_operations", () => []);
   await vi.advanceTimersByTimeAsync(240_000);
   expect(store.state("a")).toBe("running");
   runner.answersPings = false;
   await vi.advanceTimersByTimeAsync(60_000);
   await reaches("a", "indeterminate");
   expect(store.events.at(-1)).toMatchObject({ payload: { reasonCode: "codex_stalled" } });
+  await vi.waitFor(() => expect(coordinator.scheduler.state.get().activeRunners).toBe(0));
+  expect(store.state("b")).toBe("queued");
 });
 
 test.each([

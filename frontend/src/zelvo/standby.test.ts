@@ -4,8 +4,9 @@ import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { outage } from "../account/outage";
 import { korvelService } from "../service/control";
-import { session } from "../session/session";
-import { isGranted, sendAway } from "./grants";
+import { refusedToken, session } from "../session/session";
+import "../signin/lifecycle";
+import { isGranted, keepGrants, sendAway, stopGrants } from "./grants";
 import { activity } from "./log";
 import { presence } from "./presence";
 import { allowedProjects, allowFolder, allowScratch, arranged, disallow } from "./projects";
@@ -115,6 +116,37 @@ test("a phone that is sent away while its list is on the way stays out, and its 
   expect(lists.flat()).not.toContain("peer");
   expect([isGranted("lost"), isGranted("kept")]).toEqual([false, true]);
   await standby.stop();
+});
+
+test("the phones of a user who has left don't come in with the next one's", async () => {
+  const answers: ((phones: object[]) => void)[] = [];
+  service.answer(
+    "GET /api/remote/p2p/authorized-phones",
+    () => new Promise((resolve) => answers.push(resolve)),
+  );
+  void keepGrants("u1");
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  const kept = keepGrants("u2");
+  answers[0]!([{ endpointId: "of u1" }]);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]!([{ endpointId: "of u2" }]);
+  await kept;
+  stopGrants();
+  expect(bridge.callsOf("p2p_sync_grants")).toEqual([{ phones: [{ endpointId: "of u2", label: null }] }]);
+});
+
+test("a session that the service has ended lets no phone in any more", async () => {
+  for (const name of [
+    "workbuddy_session",
+    "stop_codex_proxy_cmd",
+    "clear_hub_codex_tools",
+    "clear_relay_config",
+  ] as const)
+    bridge.answer(name, () => null);
+  await standby.start();
+  refusedToken.set("t1");
+  await vi.waitFor(() => expect(session.get().phase).toBe("expired"));
+  await vi.waitFor(() => expect(standby.state.get().status).toBe("stopped"));
 });
 
 test("a Codex that others on this computer could use is not started", async () => {

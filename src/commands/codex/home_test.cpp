@@ -37,6 +37,18 @@ TEST_CASE("the state database with the highest number is the current one") {
     CHECK(codex::state_db_path("/nowhere") == "/nowhere/state_5.sqlite");
 }
 
+TEST_CASE("the file as it was before Korvel came stays among the backups") {
+    const TestHome home;
+    for (int change = 0; change < 12; ++change) {
+        home.write("config.toml", fmt::format("my {}", change));
+        codex::backup_file_in(home / "backups", home / "config.toml",
+                              [](const std::string& text) { return text; });
+    }
+    const auto backups = files::entries(home / "backups");
+    CHECK(backups.size() == 10);
+    CHECK(files::read(std::ranges::min(backups)) == "my 0");
+}
+
 TEST_CASE("ten private backups of each file remain, and the user's own part for good") {
     const TestHome home;
     const auto folder = home / "backups", source = home / "config.toml";

@@ -11,7 +11,6 @@ namespace desktop_lib::commands::codex {
 
 namespace {
 
-// A folder that Codex has worked in.
 struct ProjectFolder {
     std::string name, path;
     std::optional<std::string> trust_level;
@@ -92,7 +91,7 @@ std::optional<std::string> canonical_folder(const std::string& path) {
 }
 
 // The folders that Codex's app shows, in its order; without the app those in "config.toml", by
-// name. Each once, and only what still exists. Blocks. Fails when "config.toml" is broken.
+// name. Each once, and only what still exists. Fails when "config.toml" is broken.
 std::vector<ProjectFolder> project_folders() {
     const auto codex_home = codex_dir();
     const auto configured = configured_projects();

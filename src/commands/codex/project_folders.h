@@ -1,11 +1,8 @@
 #pragma once
 
-#include <optional>
-#include <string>
-#include <vector>
-
 #include "bridge/commands.h"
 
+// The folders that the user works in with Codex.
 namespace desktop_lib::commands::codex {
 
 void add_project_commands(Commands& commands);

@@ -193,7 +193,7 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
     return by_time(std::move(news));
 }
 
-// The tasks that run, by the time of their start. Callable from any thread.
+// By the time of their start.
 std::vector<RolloutEvent> active_task_snapshot() {
     std::vector<RolloutEvent> tasks;
     active_tasks().with_even_broken([&](const ActiveTasks& active) {
@@ -201,8 +201,6 @@ std::vector<RolloutEvent> active_task_snapshot() {
     });
     return by_time(std::move(tasks));
 }
-
-constexpr Event<RolloutEvent> rollout_event{"korvel://codex-rollout"};
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include <X11/Xlib.h>
 #include <gdk-pixbuf/gdk-pixbuf.h>
+#include <gdk/gdkx.h>
 #include <glib-unix.h>
 #include <linux/close_range.h>
 #include <unistd.h>
@@ -105,12 +106,14 @@ class GtkShell final : public CommonShell {
             };
             g_unix_signal_add(signal, on_signal, this);
         }
-        // KWin tells windows of an earlier session apart by this, and it is the same for all of
-        // ours.
-        gdk_property_delete(gdk_display_get_default_group(gdk_display_get_default()),
-                            gdk_atom_intern_static_string("WM_COMMAND"));
-        set_launch_context(
-            G_APP_LAUNCH_CONTEXT(gdk_display_get_app_launch_context(gdk_display_get_default())));
+        auto* display = gdk_display_get_default();
+        if (GDK_IS_X11_DISPLAY(display)) {
+            // KWin tells windows of an earlier session apart by this, and it is the same for all of
+            // ours.
+            gdk_property_delete(gdk_display_get_default_group(display),
+                                gdk_atom_intern_static_string("WM_COMMAND"));
+        }
+        set_launch_context(G_APP_LAUNCH_CONTEXT(gdk_display_get_app_launch_context(display)));
         watch_tray();
         follow_colour_scheme();
         // Or it just closes the display, after which GTK would leave without a word.

@@ -4,7 +4,9 @@ namespace korvel::shell {
 
 TrayIcon::TrayIcon(const std::string& id, std::function<void(std::string item)> on_chosen)
     : on_chosen_(std::move(on_chosen)),
-      indicator_(app_indicator_new(id.c_str(), "", APP_INDICATOR_CATEGORY_APPLICATION_STATUS)) {}
+      // Debian 13 calls app_indicator_new deprecated and names a library that Debian 12 lacks.
+      indicator_(APP_INDICATOR(g_object_new(APP_INDICATOR_TYPE, "id", id.c_str(), "category",
+                                            "ApplicationStatus", "icon-name", "", nullptr))) {}
 
 void TrayIcon::update(const Tray& tray) {
     app_indicator_set_icon_full(indicator_.get(), tray.icon.c_str(), tray.tooltip.c_str());

@@ -57,7 +57,7 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
   return (
     <>
       <Card>
-        <Held name="billing" height={50}>
+        <Held name="billing">
           {overview.isPending ? undefined : (
             <Status
               subscription={subscription}
@@ -146,24 +146,23 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
   const options = tiers.length ? tiers : [{ value: "", label: t("billing.tabPlans") }];
   return (
     <>
-      <div>
-        <SegmentedControl
-          label={t("nav.billing")}
-          value={tab}
-          options={[...options, { value: recharge, label: t("billing.tabRecharge") }]}
-          onChange={(tab) => onChoice({ target, tab })}
-        />
-      </div>
+      <Held name="billing.tabs">
+        {plans.isPending ? undefined : (
+          <div>
+            <SegmentedControl
+              label={t("nav.billing")}
+              value={tab}
+              options={[...options, { value: recharge, label: t("billing.tabRecharge") }]}
+              onChange={(tab) => onChoice({ target, tab })}
+            />
+          </div>
+        )}
+      </Held>
       {tab === recharge ? (
         <Recharge team={false} onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: false })} />
       ) : (
         <Card title={t(current ? "sub.renew" : "sub.choosePlan")}>
-          <Answer
-            query={plans}
-            failed={t("sub.failed")}
-            offline={t("sub.offline")}
-            held={{ name: "plans", height: 320 }}
-          >
+          <Answer query={plans} failed={t("sub.failed")} offline={t("sub.offline")} held="plans">
             {(plans) =>
               group ? (
                 <GroupPanel

@@ -66,12 +66,7 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
             <Recharge team onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: true })} />
           ) : (
             <Card title={t("teamBilling.tabSeats")}>
-              <Answer
-                query={billing}
-                failed={t("sub.failed")}
-                offline={t("sub.offline")}
-                held={{ name: "seats", height: 320 }}
-              >
+              <Answer query={billing} failed={t("sub.failed")} offline={t("sub.offline")} held="seats">
                 {() => <SeatShelf {...{ active, end, onOrder }} />}
               </Answer>
             </Card>
@@ -98,12 +93,7 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
   const [paying, setPaying] = useState(false);
   const operation: SeatOperation = end === null ? "initial" : renews ? "renew" : "add";
   return (
-    <Answer
-      query={query}
-      failed={t("sub.failed")}
-      offline={t("sub.offline")}
-      held={{ name: "seatPlans", height: 320 }}
-    >
+    <Answer query={query} failed={t("sub.failed")} offline={t("sub.offline")} held="seatPlans">
       {(all) => {
         const plans = seatPlans(all);
         const seats =

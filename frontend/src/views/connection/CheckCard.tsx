@@ -7,6 +7,7 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { copyText } from "../../ui/copy";
+import { Held } from "../../ui/Held";
 import { Notice } from "../../ui/Notice";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { useSelfCheck } from "./check";
@@ -57,62 +58,66 @@ export function CheckCard() {
         </div>
       }
     >
-      <Result checks={checks} busy={busy} />
-      <ul className="mt-4 flex flex-col gap-3">
-        {checks.map(({ name, verdict, why }) => (
-          <li key={name} className="flex items-start gap-3">
-            <span
-              role="img"
-              aria-label={t(`check.verdict.${verdict}`)}
-              className={classes(
-                "mt-0.25 grid size-5 shrink-0 place-items-center rounded-full",
-                looks[verdict].colours,
+      <Held name="check" reading={busy}>
+        <div className="min-h-10.5">
+          <Result checks={checks} busy={busy} />
+        </div>
+        <ul className="mt-4 flex flex-col gap-3">
+          {checks.map(({ name, verdict, why }) => (
+            <li key={name} className="flex items-start gap-3">
+              <span
+                role="img"
+                aria-label={t(`check.verdict.${verdict}`)}
+                className={classes(
+                  "mt-0.25 grid size-5 shrink-0 place-items-center rounded-full",
+                  looks[verdict].colours,
+                )}
+              >
+                {looks[verdict].icon}
+              </span>
+              <div className="min-w-0 flex-1">
+                {plain(name)}
+                {why && <div className="text-sm text-ink-soft">{plain(why)}</div>}
+              </div>
+              {why === "check.keyInvalid" && (
+                <Button disabled={busy} onClick={refreshKey}>
+                  {t("check.refreshKey")}
+                </Button>
               )}
-            >
-              {looks[verdict].icon}
-            </span>
-            <div className="min-w-0 flex-1">
-              {plain(name)}
-              {why && <div className="text-sm text-ink-soft">{plain(why)}</div>}
+              {why === "check.configUnreadable" && (
+                <Button onClick={() => openView("codexconfig")}>{t("service.config")}</Button>
+              )}
+            </li>
+          ))}
+        </ul>
+        {detour && (
+          <Notice tone="danger" className="mt-4">
+            <strong className="font-medium">{t("check.detourTitle")}</strong>
+            <p>{t("check.detourDesc", { file: detour.file })}</p>
+            <div className="mt-1 flex items-center gap-3">
+              <code className="min-w-0 flex-1 font-mono break-all select-text">{detour.line}</code>
+              <Button onClick={() => void copyText(detour.line)}>{t("common.copy")}</Button>
             </div>
-            {why === "check.keyInvalid" && (
-              <Button disabled={busy} onClick={refreshKey}>
-                {t("check.refreshKey")}
-              </Button>
-            )}
-            {why === "check.configUnreadable" && (
-              <Button onClick={() => openView("codexconfig")}>{t("service.config")}</Button>
-            )}
-          </li>
-        ))}
-      </ul>
-      {detour && (
-        <Notice tone="danger" className="mt-4">
-          <strong className="font-medium">{t("check.detourTitle")}</strong>
-          <p>{t("check.detourDesc", { file: detour.file })}</p>
-          <div className="mt-1 flex items-center gap-3">
-            <code className="min-w-0 flex-1 font-mono break-all select-text">{detour.line}</code>
-            <Button onClick={() => void copyText(detour.line)}>{t("common.copy")}</Button>
-          </div>
-        </Notice>
-      )}
-      {run.failure && (
-        <Notice tone="danger" className="mt-4">
-          {run.failure}
-        </Notice>
-      )}
-      <hr className="my-4 border-line" />
-      {coverage && <p className="text-sm text-ink-faint">{plain(coverage)}</p>}
-      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 text-sm text-ink-faint">
-        {facts.systemProxy === undefined ? t("common.loading") : networkLine(facts)}
-        <ProxyChoice />
-      </div>
-      {pacDiverges(facts) && (
-        <Notice className="mt-3">
-          <strong className="font-medium">{t("check.pacDivergeTitle")}</strong>
-          <p>{t("check.pacDivergeDesc")}</p>
-        </Notice>
-      )}
+          </Notice>
+        )}
+        {run.failure && (
+          <Notice tone="danger" className="mt-4">
+            {run.failure}
+          </Notice>
+        )}
+        <hr className="my-4 border-line" />
+        <p className="min-h-5 text-sm text-ink-faint">{coverage && plain(coverage)}</p>
+        <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2 text-sm text-ink-faint">
+          {facts.systemProxy === undefined ? t("common.loading") : networkLine(facts)}
+          <ProxyChoice />
+        </div>
+        {pacDiverges(facts) && (
+          <Notice className="mt-3">
+            <strong className="font-medium">{t("check.pacDivergeTitle")}</strong>
+            <p>{t("check.pacDivergeDesc")}</p>
+          </Notice>
+        )}
+      </Held>
     </Card>
   );
 }

@@ -83,11 +83,7 @@ export default function Distributor() {
       }
     >
       <Card>
-        <Answer
-          query={summary}
-          failed={t("distributor.failed")}
-          held={{ name: "distributor.summary", height: 50 }}
-        >
+        <Answer query={summary} failed={t("distributor.failed")} held="distributor.summary">
           {({ unsettledFen, settledFen, downlines }) => (
             <dl className="grid grid-cols-3 gap-4">
               <Figure name={t("distributor.unsettled")} value={yuan(unsettledFen)} />
@@ -98,11 +94,7 @@ export default function Distributor() {
         </Answer>
       </Card>
       <Card title={t("distributor.codes")}>
-        <Answer
-          query={codes}
-          failed={t("distributor.failed")}
-          held={{ name: "distributor.codes", height: 154 }}
-        >
+        <Answer query={codes} failed={t("distributor.failed")} held="distributor.codes">
           {({ codes }) => (
             <Rows
               label={t("distributor.codes")}
@@ -133,11 +125,7 @@ export default function Distributor() {
         </Answer>
       </Card>
       <Card title={t("distributor.downlines")}>
-        <Answer
-          query={downlines}
-          failed={t("distributor.failed")}
-          held={{ name: "distributor.downlines", height: 154 }}
-        >
+        <Answer query={downlines} failed={t("distributor.failed")} held="distributor.downlines">
           {({ downlines }) => (
             <Rows
               label={t("distributor.downlines")}

@@ -35,7 +35,7 @@ export function AccountCard() {
       title={t("account.title")}
       action={overview.data && <Badge tone={active ? "accent" : "neutral"}>{t(state)}</Badge>}
     >
-      <Answer query={overview} failed={t("account.failed")} held={{ name: "account", height: 184 }}>
+      <Answer query={overview} failed={t("account.failed")} held="account">
         {(data) => <Account {...data} />}
       </Answer>
     </Card>
@@ -45,7 +45,7 @@ export function AccountCard() {
 function Account({ account, subscription }: AccountOverview) {
   const workspace = useWatched(workspaceId);
   const { personal, mayManageBilling } = useWorkspace();
-  const { data: usage, isPending } = useQuery(usageQuery(workspace, "7d"));
+  const { data: usage } = useQuery(usageQuery(workspace, "7d"));
   const balance = account.balance.amountFen;
   const runway = usage ? runwayOf(balance, usage.series) : null;
   return (
@@ -57,8 +57,10 @@ function Account({ account, subscription }: AccountOverview) {
         <div className="text-2xl font-medium tabular-nums">
           {count(balance * 100)} <span className="text-base font-normal">{t("unit.credit")}</span>
         </div>
-        {runway && <RunwayLine runway={runway} personal={personal} subscribed={subscription?.active} />}
-        {isPending && <div className="mt-0.5 h-5" />}
+        {/* Its place stays: what follows would jump. */}
+        <div className="mt-0.5 min-h-5">
+          {runway && <RunwayLine runway={runway} personal={personal} subscribed={subscription?.active} />}
+        </div>
       </div>
       {subscription?.active && (
         <>
@@ -93,7 +95,7 @@ interface RunwayProps {
 function RunwayLine({ runway: { level, days }, personal, subscribed }: RunwayProps) {
   // The plan goes on paying.
   if (level === "empty" && subscribed)
-    return <p className="mt-0.5 text-sm text-warn">{t("account.balanceEmptyPlan")}</p>;
+    return <p className="text-sm text-warn">{t("account.balanceEmptyPlan")}</p>;
 
   const text =
     level === "empty"
@@ -101,7 +103,7 @@ function RunwayLine({ runway: { level, days }, personal, subscribed }: RunwayPro
       : level === "urgent"
         ? t(personal ? "account.runwayUrgent" : "account.runwayUrgentTeam")
         : t(personal ? "account.runway" : "account.runwayTeam", { days });
-  return <p className={classes("mt-0.5 text-sm", tones[level])}>{text}</p>;
+  return <p className={classes("text-sm", tones[level])}>{text}</p>;
 }
 
 function Quota({ name, window }: { name: string; window?: QuotaWindow }) {

@@ -10,6 +10,7 @@ import { summaryOf } from "../../service/summary";
 import { putRight } from "../../service/switching";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
+import { Held } from "../../ui/Held";
 import { Spinner } from "../../ui/Spinner";
 import { storedTexts, useWatched } from "../../watched";
 
@@ -34,37 +35,41 @@ export function ServiceCard() {
   const details = state.status?.configReadable === false ? "codexconfig" : "connection";
   const { colours, icon } = looks[look];
   return (
-    <section
-      aria-label={t("service.title")}
-      className="flex flex-wrap items-center gap-x-4 gap-y-3 rounded-xl border border-line bg-surface p-5 shadow-card"
-    >
-      <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", colours)}>{icon}</div>
-      <div role={look === "failed" ? "alert" : undefined} className="min-w-60 flex-1">
-        <h2 className="text-lg">{title}</h2>
-        <p className="text-ink-soft select-text">
-          {look !== "on"
-            ? text
-            : codex?.installed === false
-              ? t("service.activeWithoutCodex")
-              : answersText()}
-        </p>
-        {hint && <p className="mt-0.5 text-sm text-ink-faint">{hint}</p>}
-      </div>
-      {outdated && app && (
-        <Button onClick={() => codexRestart.dialog.set(look)}>{t("restart.button")}</Button>
-      )}
-      {(look === "on" || look === "failed") && (
-        <Button look="quiet" className="last:-mr-3" onClick={() => openView(details)}>
-          {t(details === "connection" ? "service.details" : "service.config")}
-        </Button>
-      )}
-      {action && (
-        // Without Codex, installing it comes first.
-        <Button look={codex?.installed === false ? "plain" : "primary"} onClick={() => void putRight()}>
-          {action}
-        </Button>
-      )}
-    </section>
+    <Held name="service" reading={look === "busy"}>
+      <section
+        aria-label={t("service.title")}
+        className="flex flex-1 flex-wrap items-center gap-x-4 gap-y-3 rounded-xl border border-line bg-surface p-5 shadow-card"
+      >
+        <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", colours)}>
+          {icon}
+        </div>
+        <div role={look === "failed" ? "alert" : undefined} className="min-w-60 flex-1">
+          <h2 className="text-lg">{title}</h2>
+          <p className="text-ink-soft select-text">
+            {look !== "on"
+              ? text
+              : codex?.installed === false
+                ? t("service.activeWithoutCodex")
+                : answersText()}
+          </p>
+          {hint && <p className="mt-0.5 text-sm text-ink-faint">{hint}</p>}
+        </div>
+        {outdated && app && (
+          <Button onClick={() => codexRestart.dialog.set(look)}>{t("restart.button")}</Button>
+        )}
+        {(look === "on" || look === "failed") && (
+          <Button look="quiet" className="last:-mr-3" onClick={() => openView(details)}>
+            {t(details === "connection" ? "service.details" : "service.config")}
+          </Button>
+        )}
+        {action && (
+          // Without Codex, installing it comes first.
+          <Button look={codex?.installed === false ? "plain" : "primary"} onClick={() => void putRight()}>
+            {action}
+          </Button>
+        )}
+      </section>
+    </Held>
   );
 }
 

@@ -23,7 +23,7 @@ export function TodayCard() {
         </Button>
       }
     >
-      <Answer query={overview} failed={t("today.failed")} held={{ name: "today", height: 184 }}>
+      <Answer query={overview} failed={t("today.failed")} held="today">
         {({ usage }) =>
           usage?.totalTokens ? (
             <Today {...usage} />

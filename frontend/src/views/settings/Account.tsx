@@ -33,7 +33,7 @@ export function AccountCard() {
           {t("settings.team.create")}
         </Button>
       </Row>
-      <Answer query={teams} failed={t("team.failed")} held={{ name: "settings.teams", height: 0 }}>
+      <Answer query={teams} failed={t("team.failed")} held="settings.teams">
         {({ workspaces }) => (
           <ul className="mt-1 flex flex-col gap-1 empty:hidden">
             {workspaces.map((team) => (

@@ -21,7 +21,8 @@ export function AccountUsage({ range }: { range: string }) {
   const place = {
     failed: t("usage.failed"),
     offline: t("usage.offline"),
-    held: { name: "usage", height: 420, outline: <Placeholder /> },
+    held: "usage",
+    outline: <Placeholder />,
   };
   const shown = (usage: UsageSummary | null) =>
     usage ? (

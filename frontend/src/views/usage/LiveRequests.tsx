@@ -23,9 +23,7 @@ export function LiveRequests() {
         </div>
       }
     >
-      <Held name="requests" height={160}>
-        {requests ? <List requests={requests} /> : undefined}
-      </Held>
+      <Held name="requests">{requests ? <List requests={requests} /> : undefined}</Held>
     </Card>
   );
 }

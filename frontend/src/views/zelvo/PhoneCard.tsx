@@ -50,7 +50,7 @@ export function PhoneCard({ running }: { running: boolean }) {
 
   return (
     <Card title={t("remote.phone")}>
-      <Answer query={pairings} failed={t("remote.phone.failed")}>
+      <Answer query={pairings} failed={t("remote.phone.failed")} held="phone">
         {([phone]) =>
           phone ? (
             <>

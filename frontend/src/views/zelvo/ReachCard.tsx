@@ -19,6 +19,7 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { Switch } from "../../ui/fields";
+import { Held } from "../../ui/Held";
 import { ask } from "../../ui/questions";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toasts";
@@ -121,48 +122,50 @@ export function ReachCard({ now }: { now: Situation }) {
   const [tone, Icon] = icons[reach];
   return (
     <Card>
-      <div className="flex items-start gap-4">
-        <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", looks[tone])}>
-          {Icon ? <Icon size={20} aria-hidden /> : <Spinner />}
+      <Held name="reach" reading={reach === "checking" || reach === "starting"}>
+        <div className="flex items-start gap-4">
+          <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", looks[tone])}>
+            {Icon ? <Icon size={20} aria-hidden /> : <Spinner />}
+          </div>
+          <div className="min-w-0 flex-1" role="status">
+            <h2 className="text-lg">
+              {reach === "connected"
+                ? t("remote.reach.connected", { n: now.connectedPhones })
+                : t(titles[reach])}
+            </h2>
+            <p className="max-w-xl text-ink-soft">{explanation(reach, now)}</p>
+            <Remedy reach={reach} busy={busy} readiness={readiness}>
+              {{
+                service: () => setOpen("service"),
+                check: () => run(() => standby.checkReadiness()),
+                renew: () => run(renew),
+                install: () => install(null),
+                bind: () => setOpen("bind"),
+                refresh: () => run(syncGrants),
+                start: () => run(start),
+              }}
+            </Remedy>
+          </div>
+          <div className="flex shrink-0 items-center gap-2.5 pt-1">
+            <span aria-hidden>{t("remote.switch")}</span>
+            <Switch
+              bare
+              label={t("remote.switch")}
+              on={on}
+              disabled={busy || now.service === "changing"}
+              onChange={(wanted) => void change(wanted)}
+            />
+          </div>
         </div>
-        <div className="min-w-0 flex-1" role="status">
-          <h2 className="text-lg">
-            {reach === "connected"
-              ? t("remote.reach.connected", { n: now.connectedPhones })
-              : t(titles[reach])}
-          </h2>
-          <p className="max-w-xl text-ink-soft">{explanation(reach, now)}</p>
-          <Remedy reach={reach} busy={busy} readiness={readiness}>
-            {{
-              service: () => setOpen("service"),
-              check: () => run(() => standby.checkReadiness()),
-              renew: () => run(renew),
-              install: () => install(null),
-              bind: () => setOpen("bind"),
-              refresh: () => run(syncGrants),
-              start: () => run(start),
-            }}
-          </Remedy>
-        </div>
-        <div className="flex shrink-0 items-center gap-2.5 pt-1">
-          <span aria-hidden>{t("remote.switch")}</span>
-          <Switch
-            bare
-            label={t("remote.switch")}
-            on={on}
-            disabled={busy || now.service === "changing"}
-            onChange={(wanted) => void change(wanted)}
-          />
-        </div>
-      </div>
-      {status === "running" && (
-        <dl className="mt-4 grid grid-cols-2 gap-4 border-t border-line pt-3 text-sm">
-          <Tile name={t("remote.state")}>{t(stateText(now))}</Tile>
-          <Tile name={t("remote.tasks")}>
-            {activeRunners > 0 ? t("remote.tasks.some", { n: activeRunners }) : t("remote.tasks.none")}
-          </Tile>
-        </dl>
-      )}
+        {status === "running" && (
+          <dl className="mt-4 grid grid-cols-2 gap-4 border-t border-line pt-3 text-sm">
+            <Tile name={t("remote.state")}>{t(stateText(now))}</Tile>
+            <Tile name={t("remote.tasks")}>
+              {activeRunners > 0 ? t("remote.tasks.some", { n: activeRunners }) : t("remote.tasks.none")}
+            </Tile>
+          </dl>
+        )}
+      </Held>
       {open === "service" && <ServiceDialog onClose={() => setOpen(null)} onStart={start} />}
       {open === "readiness" && readiness && (
         <ReadinessDialog

@@ -80,6 +80,11 @@ process::Result run_open(std::vector<std::string> arguments) {
 
 // ---- Commands
 
+path require_app() {
+    if (auto bundle = installed_app_path()) return *bundle;
+    throw Failure("未找到电脑上的 ChatGPT 应用");
+}
+
 struct ModelRuntime {
     bool installed = false;
     std::vector<int> app_servers;  // Process ids.

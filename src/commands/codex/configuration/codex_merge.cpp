@@ -39,6 +39,21 @@ std::string own_settings(const std::string& text) {
 
 namespace {
 
+struct Header {
+    std::string text;  // without blanks: "[model_providers.custom]"
+    bool array;        // [[name]]
+
+    bool operator==(const Header&) const = default;
+};
+
+// The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line
+// of a nested array that begins with "[" counts as a header too. Old and new text are read alike,
+// so such lines only matter where an edit touches them.
+struct StructuralIndex {
+    std::vector<Header> headers;
+    std::vector<std::string> top_keys;  // those above the first header
+};
+
 constexpr std::string_view basic_quotes = "\"\"\"", literal_quotes = "'''";
 
 bool has_odd_count(std::string_view line, std::string_view quotes) {
@@ -57,21 +72,6 @@ std::string_view opened_by(std::string_view line) {
     }
     return {};
 }
-
-struct Header {
-    std::string text;  // without blanks: "[model_providers.custom]"
-    bool array;        // [[name]]
-
-    bool operator==(const Header&) const = default;
-};
-
-// The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line
-// of a nested array that begins with "[" counts as a header too. Old and new text are read alike,
-// so such lines only matter where an edit touches them.
-struct StructuralIndex {
-    std::vector<Header> headers;
-    std::vector<std::string> top_keys;  // those above the first header
-};
 
 Header header_in(std::string_view line) {
     const bool array = line.starts_with("[[");

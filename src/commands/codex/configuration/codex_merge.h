@@ -34,8 +34,6 @@ bool is_our_model_catalog(std::string_view path);
 // of models in use, and all of a provider that has our provider's name. Empty when there is none.
 std::string own_settings(const std::string& text);
 
-// ---- Preservation
-
 // What an edit may remove besides the keys that every edit manages, such as "model".
 struct Removals {
     std::vector<std::string> provider_ids, top_keys;

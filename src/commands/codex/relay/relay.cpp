@@ -4,13 +4,13 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "base/url.h"
-#include "commands/codex/codex_migrate.h"
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
 #include "commands/codex/hub_tools/codex_tools.h"
-#include "commands/codex/korvel_threads.h"
+#include "commands/codex/threads/codex_migrate.h"
+#include "commands/codex/threads/korvel_threads.h"
 
 namespace desktop_lib::commands::codex {
 

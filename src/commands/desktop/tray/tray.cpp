@@ -75,7 +75,7 @@ std::filesystem::path picture_file(App& app, const TraySnapshot& snapshot) {
     return path;
 }
 
-// Shows the tray, or changes it. Throws a Failure when it can't be shown.
+// Shows the tray, or changes it. On the window's thread. Throws a Failure when it can't be shown.
 void apply_tray_snapshot(App& app, const TraySnapshot& snapshot) {
     app.shell().set_tray({
         .id = "main-tray",

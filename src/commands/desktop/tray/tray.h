@@ -61,7 +61,7 @@ class TrayState {
 std::vector<shell::MenuItem> build_tray_menu(const TraySnapshot& snapshot);
 std::string tray_tooltip(const TraySnapshot& snapshot);
 
-// On the window's thread, like all that follows.
+// On the window's thread, like what follows.
 void handle_tray_menu_event(App& app, const std::string& item);
 
 // Throws a Failure when the tray can't be shown: without it nobody could quit.

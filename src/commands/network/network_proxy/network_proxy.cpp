@@ -34,7 +34,7 @@ struct ProxyPreference {
 
 constexpr Event<ProxyPreference> proxy_changed{"network-proxy-changed"};
 
-// "network-proxy.json". Whoever looks at it, reads or writes it holds the lock.
+// Whoever looks at this file, reads or writes it holds the lock.
 std::filesystem::path path() {
     return network_route::state_path().replace_filename("network-proxy.json");
 }

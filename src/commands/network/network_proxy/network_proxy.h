@@ -6,7 +6,7 @@
 // Which way requests leave this machine: straight, or through the system's proxy.
 namespace desktop_lib::commands::network_proxy {
 
-// Creates "network-proxy.json" at the start. Never fails.
+// Creates the file at the start. Never fails.
 void on_start(App& app);
 
 // Programs of ours that others start, as Codex does with the team's tools, don't get the variables

@@ -69,9 +69,10 @@ TEST_CASE("a skill is installed, updated, removed and brought back with all its 
 
     remove_skill_hub_skill("review");
     CHECK(home.version_on_disk() == "none");
-    const auto removed = skill_hub_backups()[0];
-    CHECK(removed.reason == "removed");
-    restore_skill_hub_backup(removed.id);
+    const auto backups = skill_hub_backups();  // Two of one millisecond come in any order.
+    const auto removed = std::ranges::find(backups, "removed", &SkillHubBackup::reason);
+    REQUIRE(removed != backups.end());
+    restore_skill_hub_backup(removed->id);
     CHECK(home.version_on_disk() == "2.0.0");
     CHECK(home.status("2.0.0").state == SkillState::current);
     CHECK(skill_hub_backups().size() == 1);

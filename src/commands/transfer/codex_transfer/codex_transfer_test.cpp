@@ -1,7 +1,9 @@
 #include <doctest/doctest.h>
 
+#include "base/times.h"
 #include "commands/transfer/codex_transfer/merge.h"
 #include "commands/transfer/codex_transfer/session.h"
+#include "net/http_client.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -35,6 +37,28 @@ TEST_CASE("phones are told the addresses that they can reach, the likeliest firs
     std::vector<std::uint32_t> many{unrouted};
     for (std::uint32_t i = 0; i < 9; ++i) many.push_back(office + i);
     CHECK(reachable(many).back() == office + 7);
+}
+
+TEST_CASE("a phone may ask until it has fetched everything, and never after its time") {
+    times::StoppedClock clock;
+    const auto now = static_cast<std::uint64_t>(times::now_ms());
+    LanServerState state{
+        .token = "secret", .expires_at = now + 600'000, .packages = {{.id = "one"}, {.id = "two"}}};
+    const http::Server server({}, lan_routes(state));
+    const auto ask = [&](std::string method, std::string_view path) {
+        const auto url =
+            fmt::format("http://127.0.0.1:{}/v1/chat-transfer/{}", server.port(), path);
+        return http::Client()
+            .fetch_now({std::move(method), url, {{"authorization", "Bearer secret"}}})
+            .status;
+    };
+    CHECK(ask("POST", "complete/one") == 204);
+    CHECK(ask("GET", "manifest") == 200);
+    CHECK(ask("POST", "complete/two") == 204);
+    CHECK(ask("GET", "manifest") == 410);
+    CHECK(ask("POST", "complete/two") == 204);
+    clock.advance(std::chrono::minutes(10));
+    CHECK(ask("POST", "complete/two") == 410);
 }
 
 TEST_CASE("two histories of a conversation are compared by what they share") {

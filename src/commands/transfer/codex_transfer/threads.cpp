@@ -76,7 +76,7 @@ ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversa
         thread.rollout_path, media_of(thread, codex_home), zelvo_codex::all_events,
         zelvo_codex::UnknownItems::include);
 
-    // The line of history that the conversation has in this thread.
+    // The line of history that a conversation has in this thread.
     const auto branch_id = "branch_" + short_hash({conversation_id, thread.id});
     ParsedRollout result{.blobs = std::move(projection.blobs), .lossy = projection.truncated};
     std::string previous_id;

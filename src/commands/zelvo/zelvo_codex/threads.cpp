@@ -7,7 +7,6 @@
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/paths.h"
-#include "base/sqlite.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/rollout/lifecycle.h"
@@ -70,7 +69,8 @@ std::string listable_thread_predicate(const sqlite::Database& database) {
     return clauses.empty() ? "1 = 1" : fmt::format("{}", fmt::join(clauses, " and "));
 }
 
-// Nothing when it can't be opened.
+}  // namespace
+
 std::optional<sqlite::Database> open_readonly(const Path& state_db) {
     using namespace std::chrono_literals;
     const auto& name = state_db.native();
@@ -82,8 +82,6 @@ std::optional<sqlite::Database> open_readonly(const Path& state_db) {
         return {};
     }
 }
-
-}  // namespace
 
 // ---- Projects
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "bridge/app.h"
-#include "commands/codex/thread_moves.h"
+#include "commands/codex/threads/thread_moves.h"
 
 // Codex opens only conversations whose provider its configuration has. So those that were led
 // through Korvel go to another one when the service is switched off: to the one that they came

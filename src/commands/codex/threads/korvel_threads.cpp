@@ -1,4 +1,4 @@
-#include "commands/codex/korvel_threads.h"
+#include "commands/codex/threads/korvel_threads.h"
 
 #include "base/files.h"
 #include "base/json/records.h"
@@ -6,7 +6,7 @@
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/rollout/lifecycle.h"
-#include "commands/codex/terminal_server.h"
+#include "commands/codex/threads/terminal_server.h"
 
 namespace desktop_lib::commands::codex_migrate {
 

@@ -1,8 +1,8 @@
-#include "commands/codex/codex_migrate.h"
+#include "commands/codex/threads/codex_migrate.h"
 
 #include "base/paths.h"
-#include "commands/codex/korvel_threads.h"
-#include "commands/codex/thread_moves.h"
+#include "commands/codex/threads/korvel_threads.h"
+#include "commands/codex/threads/thread_moves.h"
 
 namespace desktop_lib::commands::codex_migrate {
 

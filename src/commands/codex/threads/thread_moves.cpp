@@ -1,4 +1,4 @@
-#include "commands/codex/thread_moves.h"
+#include "commands/codex/threads/thread_moves.h"
 
 #include "base/files.h"
 #include "base/json/json.h"

@@ -1,4 +1,4 @@
-#include "commands/codex/codex_migrate.h"
+#include "commands/codex/threads/codex_migrate.h"
 
 #include <doctest/doctest.h>
 

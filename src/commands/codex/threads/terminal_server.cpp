@@ -1,4 +1,4 @@
-#include "commands/codex/terminal_server.h"
+#include "commands/codex/threads/terminal_server.h"
 
 #include "base/files.h"
 #include "base/json/json.h"
