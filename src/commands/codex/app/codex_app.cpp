@@ -127,11 +127,6 @@ CodexAppUpdate check_update() {
     return {.installed_version = status.version, .installed_build = status.build};
 }
 
-path require_app() {
-    if (auto bundle = installed_app_path()) return *bundle;
-    throw Failure("未找到电脑上的 ChatGPT 应用");
-}
-
 bool is_running() {
     const auto bundle = installed_app_path();
     return bundle && !running_processes(*bundle).empty();
