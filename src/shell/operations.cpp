@@ -162,11 +162,11 @@ json::Value open_url(Operations&, const Call& call) {
     return {};
 }
 
-void reveal(Operations&, const Call& call) {
-    const auto [path] = arguments_of<File>(call);
-    reveal_file(path, [call](bool shown) {
+void reveal(Operations& operations, const Call& call) {
+    const auto path = operations.shell.settings().path_of(arguments_of<File>(call).path);
+    reveal_file(path, [call, path](bool shown) {
         if (shown) return call.resolve("null");
-        call.reject("无法打开文件所在的文件夹");
+        call.reject(fmt::format("无法打开文件所在的文件夹：{}", path.native()));
     });
 }
 

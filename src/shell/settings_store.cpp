@@ -45,9 +45,13 @@ bool SettingsFile::erase(std::string_view key) {
 void SettingsFile::save() {
     // Under the lock, so that the last write is the newest.
     content_.with([&](const json::Object& content) {
-        files::make_folders(path_.parent_path());
-        files::write_atomic(path_,
-                            json::write(content, json::Keys::as_given, json::Layout::indented));
+        try {
+            files::make_folders(path_.parent_path());
+            files::write_atomic(path_,
+                                json::write(content, json::Keys::as_given, json::Layout::indented));
+        } catch (const Failure& failure) {
+            throw Failure(fmt::format("设置没有保存：{}", failure.message()));
+        }
     });
 }
 

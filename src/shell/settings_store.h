@@ -39,6 +39,9 @@ class SettingsStore {
     // and the settings begin empty.
     SettingsFile& file(const std::string& name);
 
+    // Of any file in the same folder. A whole path stays as it is.
+    std::filesystem::path path_of(const std::string& name) const { return folder_ / name; }
+
  private:
     const std::filesystem::path folder_;
     Guarded<std::map<std::string, SettingsFile>> files_;

@@ -92,7 +92,7 @@ export function FallbackChannel() {
           <strong className="font-medium text-ink">{t("fallback.free")}</strong>。
         </p>
         <p>{t("fallback.differences")}：</p>
-        <ul className="list-disc pl-5">
+        <ul role="none" className="list-disc pl-5">
           <li>{t("fallback.weaker")}</li>
           <li>{t("fallback.textOnly")}</li>
           <li>{t("fallback.back")}</li>

@@ -16,6 +16,7 @@ interface Props {
   wide?: boolean;
   /** Holds what a notification has told of: the click on it leads here. */
   stays?: boolean;
+  /** Read out when the dialog opens; of its lists only those with the role "none". */
   children?: ReactNode;
 }
 

@@ -41,9 +41,9 @@ test("failures can be closed while a dialog is open, and none gives way to other
   const inDialog = within(screen.getByRole("dialog"));
   for (const text of failures) {
     inDialog.getByText(text);
-    fireEvent.click(inDialog.getAllByLabelText("关闭")[0]!);
+    fireEvent.click(inDialog.getAllByTitle("关闭")[0]!);
   }
-  expect(screen.queryByLabelText("关闭")).toBeNull();
+  expect(screen.queryByTitle("关闭")).toBeNull();
 });
 
 test("what is said as a dialog closes appears in the page", async () => {

@@ -62,7 +62,7 @@ export function Toasts() {
         <div
           ref={open}
           popover="manual"
-          className="inset-x-0 top-auto bottom-4 m-auto max-h-dvh w-fit overflow-y-auto bg-transparent p-4 text-ink"
+          className="pointer-events-none inset-x-0 top-auto bottom-0 m-auto max-h-dvh w-fit overflow-y-auto bg-transparent p-8 text-ink"
         >
           {shown.map((toast) => (
             <Line key={toast.id} {...toast} />
@@ -88,7 +88,7 @@ function Line({ id, text, tone }: Toast) {
       onPointerLeave={() => setAttended(false)}
       onFocus={() => setAttended(true)}
       onBlur={() => setAttended(false)}
-      className="mt-2 flex max-w-md animate-appear items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
+      className="pointer-events-auto mt-2 flex max-w-md animate-appear items-center gap-2.5 rounded-xl border border-line bg-surface py-2 pr-2 pl-4 shadow-float"
     >
       <span aria-hidden className={classes("size-2 shrink-0 rounded-full", dots[tone])} />
       <div className="min-w-0 flex-1 break-words select-text">{text}</div>

@@ -116,6 +116,7 @@ class GtkShell final : public CommonShell {
         set_launch_context(G_APP_LAUNCH_CONTEXT(gdk_display_get_app_launch_context(display)));
         watch_tray();
         follow_colour_scheme();
+        offer_quit();
         // Or it just closes the display, after which GTK would leave without a word.
         static GtkShell* only = this;
         XSetIOErrorHandler([](::Display*) -> int { only->end_at_once(); });
@@ -205,6 +206,26 @@ class GtkShell final : public CommonShell {
         return main.in_sight() ? main.gtk_window() : nullptr;
     }
 
+    // For "Quit" in GNOME's dock. Where nothing is offered, it only closes the windows.
+    void offer_quit() {
+        const auto on_quit = +[](GtkShell* self) { self->exit(0); };
+        const Reference<GSimpleAction> quit(g_simple_action_new("quit", nullptr));
+        g_signal_connect_swapped(quit.get(), "activate", G_CALLBACK(on_quit), this);
+        g_action_map_add_action(G_ACTION_MAP(actions_.get()), G_ACTION(quit.get()));
+
+        const auto on_bus = +[](GObject*, GAsyncResult* answer, gpointer data) {
+            const Reference<GDBusConnection> bus(g_bus_get_finish(answer, nullptr));
+            if (!bus) return;
+            const auto& self = *static_cast<GtkShell*>(data);
+            constexpr auto path = "/korvel/actions";
+            g_dbus_connection_export_action_group(bus.get(), path,
+                                                  G_ACTION_GROUP(self.actions_.get()), nullptr);
+            const auto* name = g_dbus_connection_get_unique_name(bus.get());
+            self.windows_.at("main")->name_actions(name, path);
+        };
+        g_bus_get(G_BUS_TYPE_SESSION, nullptr, on_bus, this);
+    }
+
     void watch_tray() {
         const auto found = [](GDBusConnection*, const char*, const char*, gpointer self) {
             static_cast<GtkShell*>(self)->set_has_tray(true);
@@ -246,6 +267,7 @@ class GtkShell final : public CommonShell {
     const Automation automation_;
     Reference<WebKitWebContext> context_;
     const Reference<GtkAccelGroup> keys_{gtk_accel_group_new()};
+    const Reference<GSimpleActionGroup> actions_{g_simple_action_group_new()};
     std::map<std::string, std::unique_ptr<PageWindow>, std::less<>> windows_;
     std::map<std::string, std::unique_ptr<TrayIcon>> trays_;
 };

@@ -278,6 +278,14 @@ void PageWindow::note_normal_frame() {
     changing_ = g_timeout_add(change_ms, on_changed, this);
 }
 
+void PageWindow::name_actions(const char* bus_name, const char* path) {
+    gtk_widget_realize(GTK_WIDGET(window_));
+    auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
+    if (!GDK_IS_X11_WINDOW(surface)) return;
+    gdk_x11_window_set_utf8_property(surface, "_GTK_UNIQUE_BUS_NAME", bus_name);
+    gdk_x11_window_set_utf8_property(surface, "_GTK_APPLICATION_OBJECT_PATH", path);
+}
+
 void PageWindow::show() {
     put_away_ = false;
     if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));

@@ -29,6 +29,8 @@ class PageWindow final : public Window {
 
     // Without a tray, what is put away stays in the task bar.
     void set_has_tray(bool has_tray);
+    // Where the desktop finds what can be done with the program.
+    void name_actions(const char* bus_name, const char* path);
     // Neither hidden nor minimised.
     bool in_sight() const;
     // Hides it for good.

@@ -117,7 +117,7 @@ function Introduction() {
           <dd className="text-sm">{t("recharge.intro.offsetText")}</dd>
         </div>
       </dl>
-      <ul className="mt-4 list-disc pl-5">
+      <ul role="none" className="mt-4 list-disc pl-5">
         <li>{t("recharge.intro.fit")}</li>
         <li>{t("recharge.intro.upgrade")}</li>
         <li>{t("recharge.intro.rest")}</li>

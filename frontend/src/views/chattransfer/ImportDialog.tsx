@@ -73,7 +73,7 @@ export function ImportDialog({ item, onImported, onCancel }: Props) {
         </div>
         {failure && <p className="mt-1.5 text-sm text-danger">{failure}</p>}
       </section>
-      <ul className="mt-5 list-disc pl-5 text-sm text-ink-soft">
+      <ul role="none" className="mt-5 list-disc pl-5 text-sm text-ink-soft">
         <li>{t("transfer.import.willDo")}</li>
         <li>{t("transfer.import.wontDo")}</li>
         <li>{t("transfer.import.filesDiffer")}</li>

@@ -2,11 +2,11 @@ import { Copy, FolderOpen, Pencil } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
 import { codexRestart } from "../../codex/restart";
+import { showFile } from "../../desktop/showFile";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CodexConfigEditorSnapshot, CodexConfigFilePreview } from "../../native/contract";
 import { askToDiscard, useLeaveGuard } from "../../navigation";
-import { opener } from "../../shell";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
@@ -27,10 +27,7 @@ export function FilesCard({ snapshot }: { snapshot: Snapshot }) {
   const preview = snapshot[file];
   // A text whose secrets can't be told from the rest is edited elsewhere.
   const editable = file === "config" && (snapshot.digest.parsed || !preview.exists);
-  const openFolder = () =>
-    void opener
-      .revealFile(preview.exists ? preview.path : snapshot.codexHome)
-      .catch((error) => toast(failureText(error, "codexConfig.folder"), "warn"));
+  const openFolder = () => showFile(preview.exists ? preview.path : snapshot.codexHome);
   const edit = async () => {
     setFailure(null);
     try {

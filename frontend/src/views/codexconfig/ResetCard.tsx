@@ -51,7 +51,7 @@ export function ResetCard({ plan }: { plan: ResetPlan }) {
 const Items = ({ title, items }: { title: string; items: string[] }) => (
   <section className="mt-2">
     <h3 className="text-ink">{title}</h3>
-    <ul className="mt-1 list-disc pl-5">
+    <ul role="none" className="mt-1 list-disc pl-5">
       {items.map((item) => (
         <li key={item}>{item}</li>
       ))}

@@ -3,6 +3,7 @@ import { routes } from "../../account/routes/client";
 import { useNetworkProxy } from "../../desktop/networkProxy";
 import { type Text, t } from "../../i18n";
 import { openView } from "../../navigation";
+import { korvelService } from "../../service/control";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
@@ -10,6 +11,7 @@ import { copyText } from "../../ui/copy";
 import { Held } from "../../ui/Held";
 import { Notice } from "../../ui/Notice";
 import { SegmentedControl } from "../../ui/SegmentedControl";
+import { useWatched } from "../../watched";
 import { useSelfCheck } from "./check";
 import { diagnosticsOf } from "./diagnostics";
 import {
@@ -37,6 +39,10 @@ const plain = (key: Text) => t(key as "check.title");
 export function CheckCard() {
   const { run, start, refreshKey } = useSelfCheck();
   const { facts, busy } = run;
+  const { phase, failure } = useWatched(korvelService.state);
+  // To be told to switch on what has just refused to start helps nobody.
+  const refused =
+    phase === "error" && failure?.during === "starting" && !failure.offline ? failure.text : null;
   const checks = checksOf(facts);
   const coverage = coverageOf(facts);
   const detour = checks.some(({ why }) => why === "check.configDetour") && facts.detour;
@@ -77,14 +83,20 @@ export function CheckCard() {
               </span>
               <div className="min-w-0 flex-1">
                 {plain(name)}
-                {why && <div className="text-sm text-ink-soft">{plain(why)}</div>}
+                {why && (
+                  <div className="text-sm text-ink-soft">
+                    {why === "check.configNotOurs" && refused
+                      ? t("provision.failed", { error: refused })
+                      : plain(why)}
+                  </div>
+                )}
               </div>
               {why === "check.keyInvalid" && (
                 <Button disabled={busy} onClick={refreshKey}>
                   {t("check.refreshKey")}
                 </Button>
               )}
-              {why === "check.configUnreadable" && (
+              {(why === "check.configUnreadable" || (why === "check.configNotOurs" && refused)) && (
                 <Button onClick={() => openView("codexconfig")}>{t("service.config")}</Button>
               )}
             </li>

@@ -3,6 +3,7 @@ import { Download, Plus, Route } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
 import { storedModels } from "../../catalog/defaultModels";
+import { showFile } from "../../desktop/showFile";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
@@ -119,7 +120,15 @@ export default function CustomRelay() {
           </div>
         }
       >
-        <Answer query={services} failed={t("customRelay.failed")}>
+        <Answer
+          query={services}
+          failed={t("customRelay.failed")}
+          instead={
+            <Button onClick={() => showFile("custom-relay.json")}>
+              {t("settings.codexConfig.openFolder")}
+            </Button>
+          }
+        >
           {({ services }) => (
             <List
               services={services}

@@ -64,7 +64,7 @@ export default function LocaleFix() {
       text: (
         <>
           <p>{t("netproxy.confirm.body")}</p>
-          <ul className="mt-2 list-disc pl-5">
+          <ul role="none" className="mt-2 list-disc pl-5">
             <li>{t("netproxy.confirm.cost1")}</li>
             <li>{t("netproxy.confirm.cost2")}</li>
           </ul>

@@ -110,16 +110,16 @@ function MarketFacts({ skill }: { skill: Skill }) {
   return (
     <>
       <Fact name={t("skills.publisher")}>
-        <span className="flex items-center gap-1">
+        <div className="flex items-center gap-1">
           {skill.publisherName || t("skills.noPublisher")}
           {skill.publisherVerified && <Verified />}
-        </span>
-        <span className="text-ink-faint">{t(`skills.source.${source}`)}</span>
+        </div>
+        <div className="text-ink-faint">{t(`skills.source.${source}`)}</div>
       </Fact>
       <Fact name={t("skills.figures")}>
-        <span>{t("skills.downloads", { count: compact(skill.downloads) })}</span>
-        <span>{t("skills.installs", { count: compact(skill.installs) })}</span>
-        <span>{t("skills.stars", { count: compact(skill.stars) })}</span>
+        <div>{t("skills.downloads", { count: compact(skill.downloads) })}</div>
+        <div>{t("skills.installs", { count: compact(skill.installs) })}</div>
+        <div>{t("skills.stars", { count: compact(skill.stars) })}</div>
       </Fact>
       {skill.subcategories.length > 0 && (
         <Fact name={t("skills.topics")}>
@@ -143,7 +143,7 @@ function PackageFacts({ skill: { id, version } }: { skill: Skill }) {
   const bytes = size(data.totalBytes).replace(/([KM])B/, "$1iB");
   return (
     <>
-      <span>{t("skills.package.size", { count: count(data.fileCount), size: bytes })}</span>
+      <div>{t("skills.package.size", { count: count(data.fileCount), size: bytes })}</div>
       {data.hasScripts && <Badge tone="warn">{t("skills.package.scripts")}</Badge>}
       {data.hasAssets && <Badge>{t("skills.package.assets")}</Badge>}
       {data.hasDependencies && <Badge>{t("skills.package.dependencies")}</Badge>}
