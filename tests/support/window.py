@@ -88,17 +88,18 @@ class Window:
         return self.run("return await __shell.invoke(...given)", command, arguments)
 
     def click(self, selector):
-        self._in_element(selector, "POST", "click", {})
+        # While the window grows, what is to be clicked may lie outside.
+        self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/click", {}))
 
     def press(self, text):
         """Clicks the button with that text, once it can be clicked."""
         self.click(f"//button[not(@disabled or @aria-disabled)][normalize-space()='{text}']")
 
     def type(self, selector, text):
-        self._in_element(selector, "POST", "value", {"text": text})
+        self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})
 
     def text(self, selector):
-        return self._in_element(selector, "GET", "text")
+        return self._in_session("GET", f"/element/{self._find(selector)}/text")
 
     def picture(self, path):
         """Writes what the screen shows into a PNG file. The driver's own pictures never come once the window was resized."""
@@ -132,14 +133,18 @@ class Window:
                 process.wait()
             self.screen.stdout.close()
 
-    def _in_element(self, selector, method, path, body=None):
-        """Waits until the page has the element and it can be used. A selector that begins with "//" is an XPath."""
+    def _find(self, selector):
+        """Waits until the page has the element. A selector that begins with "//" is an XPath."""
         using = "xpath" if selector.startswith("//") else "css selector"
+        found = self._once_possible(lambda: self._in_session("POST", "/element", {"using": using, "value": selector}))
+        return next(iter(found.values()))
+
+    @staticmethod
+    def _once_possible(step):
         end = time.monotonic() + patience
         while True:
             try:
-                found = self._in_session("POST", "/element", {"using": using, "value": selector})
-                return self._in_session(method, f"/element/{next(iter(found.values()))}/{path}", body)
+                return step()
             except Refused:
                 if time.monotonic() > end:
                     raise
