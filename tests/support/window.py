@@ -88,7 +88,8 @@ class Window:
         return self.run("return await __shell.invoke(...given)", command, arguments)
 
     def click(self, selector):
-        self._in_session("POST", f"/element/{self._find(selector)}/click", {})
+        # While the window grows, what is to be clicked may lie outside.
+        self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/click", {}))
 
     def press(self, text):
         """Clicks the button with that text, once it can be clicked."""
@@ -135,11 +136,15 @@ class Window:
     def _find(self, selector):
         """Waits until the page has the element. A selector that begins with "//" is an XPath."""
         using = "xpath" if selector.startswith("//") else "css selector"
+        found = self._once_possible(lambda: self._in_session("POST", "/element", {"using": using, "value": selector}))
+        return next(iter(found.values()))
+
+    @staticmethod
+    def _once_possible(step):
         end = time.monotonic() + patience
         while True:
             try:
-                found = self._in_session("POST", "/element", {"using": using, "value": selector})
-                return next(iter(found.values()))
+                return step()
             except Refused:
                 if time.monotonic() > end:
                     raise

@@ -24,7 +24,7 @@ export function DeviceDialog({ limit, onConfirm, ...rest }: Props) {
       onAction={() => onConfirm(chosen)}
     >
       <p>{t("devices.text")}</p>
-      <div role="radiogroup" className="mt-4 flex flex-col gap-2">
+      <div role="radiogroup" aria-label={t("devices.list")} className="mt-4 flex flex-col gap-2">
         {limit.devices.map((device) => (
           <button
             key={device.deviceId}

@@ -26,6 +26,7 @@ const texts = {
   "devices.action": "下线选中的电脑并登录",
   "devices.running": "正在下线并登录",
   "devices.text": "请选择一台电脑下线，然后继续在本机登录。被下线的电脑会立即失效，需要重新获取验证码登录。",
+  "devices.list": "电脑",
   "devices.online": "在线",
   "devices.offline": "离线",
   "devices.unnamed": "电脑 {id}",

@@ -31,11 +31,11 @@ export function SkillCard({ shown, categories, onOpen, children }: Props) {
         <Icon url={skill.iconUrl} />
         <div className="min-w-0 flex-1">
           <div className="flex items-center gap-2">
-            <h3 className="min-w-0 truncate">
+            <h3 className="min-w-0">
               <button
                 type="button"
                 onClick={onOpen}
-                className="after:absolute after:inset-0 after:rounded-xl"
+                className="block max-w-full truncate after:absolute after:inset-0 after:rounded-xl"
               >
                 {skill.displayName}
               </button>
