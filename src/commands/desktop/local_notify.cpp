@@ -75,32 +75,11 @@ shell::BusMethod method(const char* name) {
     return {service, "/org/freedesktop/Notifications", service, name};
 }
 
-// GNOME's list of notifications stays open when one is clicked there, and as long as it is open no
-// program's window comes forward.
-void bring_forward(App& app) {
-    constexpr guint pause_ms = 300;
-    constexpr int most_tries = 30;
-    struct Attempt {
-        App& app;
-        int tries = 0;
-    };
-    const auto try_again = [](gpointer data) -> gboolean {
-        auto& [app, tries] = *static_cast<Attempt*>(data);
-        const auto* main = app.shell().window("main");
-        if (!main || main->focused() || ++tries > most_tries) return G_SOURCE_REMOVE;
-        show_main_window(app);
-        return G_SOURCE_CONTINUE;
-    };
-    const auto forget = [](gpointer data) { delete static_cast<Attempt*>(data); };
-    show_main_window(app);
-    g_timeout_add_full(G_PRIORITY_DEFAULT, pause_ms, try_again, new Attempt{app}, forget);
-}
-
 void handle_click(App& app, std::uint32_t notification) {
     const auto clicked = state().shown.find(notification);
     if (clicked == state().shown.end()) return;
     state().pending = {crypto::new_uuid(), clicked->second};
-    bring_forward(app);
+    show_main_window(app);
     app.emit(activation_event);
 }
 
