@@ -182,8 +182,9 @@ base_url = "{self.service.address}/v1"
 {self.config.read_text()}""")
         call = {"type": "function_call", "namespace": "mcp__korvel_hub", "name": "ask_teammate", "call_id": "c1",
                 "arguments": json.dumps({"who": "release", "question": "How do we release?"})}
-        # On a busy machine the server starts later than Codex would wait for it.
-        answer = run_codex(self.environment, "-c", f"mcp_servers.korvel_hub.startup_timeout_sec={patience}", "exec",
+        # Codex begins without a server that is still starting, unless it needs it.
+        answer = run_codex(self.environment, "-c", "mcp_servers.korvel_hub.required=true",
+                           "-c", f"mcp_servers.korvel_hub.startup_timeout_sec={patience}", "exec",
                            "--skip-git-repo-check", "--dangerously-bypass-approvals-and-sandbox",
                            "items: " + json.dumps([call]))
         self.assertEqual(answer.returncode, 0, answer.stderr)

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-export interface Watchable<Value> {
+interface Watchable<Value> {
   get(): Value;
   /** Calls `changed` after every change, until the returned function is called. */
   watch(changed: () => void): () => void;

@@ -3,7 +3,7 @@ import { argumentNames } from "../src/native/contract";
 
 const known: Record<string, readonly string[]> = argumentNames;
 
-export interface Call {
+interface Call {
   name: string;
   args: Record<string, unknown>;
 }

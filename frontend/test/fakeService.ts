@@ -1,7 +1,7 @@
 import type { Arguments } from "../src/native";
 import type { FakeBridge } from "./fakeBridge";
 
-export interface ServiceRequest {
+interface ServiceRequest {
   method: string;
   /** With the query, without the origin. */
   path: string;

@@ -29,7 +29,7 @@ args = ["-y", "figma-developer-mcp"]
 const lineOf = (text: string) => toml.split("\n").findIndex((line) => line.startsWith(text)) + 1;
 
 /** Codex as Korvel has set it up, with settings of the user's own and one line that somebody changed. */
-export const sampleConfig = (): CodexConfigSnapshot => ({
+const sampleConfig = (): CodexConfigSnapshot => ({
   codexHome: "/home/me/.codex",
   activeProvider: "custom",
   baseUrl: "http://127.0.0.1:43127/v1",

@@ -9,6 +9,31 @@ namespace korvel_p2p::identity {
 
 using namespace korvel;
 
+namespace {
+
+// These fail with a sentence and its cause, joined by ": ".
+SecretKey parse_key(std::string_view text) {
+    std::string bytes;
+    try {
+        bytes = from_hex(text::trim(text));
+    } catch (const Failure& error) {
+        throw Failure("不是合法的十六进制: " + error.message());
+    }
+    if (bytes.size() != 32) {
+        throw Failure(fmt::format("密钥长度应为 32 字节，实际 {}", bytes.size()));
+    }
+    return SecretKey(std::move(bytes));
+}
+
+void write_key(const std::filesystem::path& path, const SecretKey& key) {
+    replace_file(path, "key.tmp", crypto::hex(key.bytes()),
+                 {.folder = "创建身份目录失败：{}",
+                  .file = "写入临时身份文件失败：{}",
+                  .place = "落盘身份文件失败：{}"});
+}
+
+}  // namespace
+
 Identity Identity::load_or_create(const std::filesystem::path& path) {
     std::optional<std::string> text;
     try {
@@ -29,26 +54,6 @@ Identity Identity::load_or_create(const std::filesystem::path& path) {
     } catch (const Failure& error) {
         throw Failure(fmt::format("身份文件内容非法：{}: {}", path.native(), error.message()));
     }
-}
-
-SecretKey parse_key(std::string_view text) {
-    std::string bytes;
-    try {
-        bytes = from_hex(text::trim(text));
-    } catch (const Failure& error) {
-        throw Failure("不是合法的十六进制: " + error.message());
-    }
-    if (bytes.size() != 32) {
-        throw Failure(fmt::format("密钥长度应为 32 字节，实际 {}", bytes.size()));
-    }
-    return SecretKey(std::move(bytes));
-}
-
-void write_key(const std::filesystem::path& path, const SecretKey& key) {
-    replace_file(path, "key.tmp", crypto::hex(key.bytes()),
-                 {.folder = "创建身份目录失败：{}",
-                  .file = "写入临时身份文件失败：{}",
-                  .place = "落盘身份文件失败：{}"});
 }
 
 PublicKey parse_endpoint_id(std::string_view text) {

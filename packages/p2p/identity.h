@@ -15,10 +15,6 @@ struct Identity {
     SecretKey key;
 };
 
-// Both fail with a sentence and its cause, joined by ": ".
-SecretKey parse_key(std::string_view text);
-void write_key(const std::filesystem::path& path, const SecretKey& key);
-
 PublicKey parse_endpoint_id(std::string_view text);
 
 }  // namespace korvel_p2p::identity

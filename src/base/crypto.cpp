@@ -82,14 +82,10 @@ std::string Sha256::finish() {
     return digest;
 }
 
-std::string sha256(std::string_view bytes) {
+std::string sha256_hex(std::string_view bytes) {
     Sha256 digest;
     digest.add(bytes);
-    return digest.finish();
-}
-
-std::string sha256_hex(std::string_view bytes) {
-    return hex(sha256(bytes));
+    return hex(digest.finish());
 }
 
 std::string sha256_hex_of_file(const std::filesystem::path& path) {

@@ -28,7 +28,6 @@ class Sha256 {
     std::unique_ptr<void, Deleter> context_;
 };
 
-std::string sha256(std::string_view bytes);
 std::string sha256_hex(std::string_view bytes);
 // Reads the file piece by piece; fails with the system's reason.
 std::string sha256_hex_of_file(const std::filesystem::path& path);

@@ -8,6 +8,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
 #include "base/blocking.h"
 #include "base/open_files.h"
 #include "base/text.h"
@@ -166,28 +170,39 @@ void kill_process_group(pid_t group) {
     ::kill(-group, SIGKILL);
 }
 
-// ---- Watchdog
-
-ProcessWatchdog::ProcessWatchdog(pid_t group, std::chrono::milliseconds limit)
-    : thread_([this, group, limit](const std::stop_token& disarmed) {
-          std::unique_lock lock(mutex_);
-          wake_.wait_for(lock, disarmed, limit, [] { return false; });
-          if (disarmed.stop_requested()) return;
-          fired_ = true;
-          kill_process_group(group);
-      }) {}
-
-void ProcessWatchdog::disarm() {
-    thread_.request_stop();
-    if (thread_.joinable()) thread_.join();
-}
-
-bool ProcessWatchdog::has_fired() const {
-    const std::scoped_lock lock(mutex_);
-    return fired_;
-}
-
 // ---- Child
+
+// Ends a process group when the time limit has passed. Disarm it before the group's first process
+// is reaped: its id may belong to somebody else afterwards.
+class Child::Watchdog {
+ public:
+    Watchdog(pid_t group, std::chrono::milliseconds limit)
+        : thread_([this, group, limit](const std::stop_token& disarmed) {
+              std::unique_lock lock(mutex_);
+              wake_.wait_for(lock, disarmed, limit, [] { return false; });
+              if (disarmed.stop_requested()) return;
+              fired_ = true;
+              kill_process_group(group);
+          }) {}
+    ~Watchdog() { disarm(); }
+
+    // When this returns, the watchdog will not end anything any more.
+    void disarm() {
+        thread_.request_stop();
+        if (thread_.joinable()) thread_.join();
+    }
+
+    bool has_fired() const {
+        const std::scoped_lock lock(mutex_);
+        return fired_;
+    }
+
+ private:
+    mutable std::mutex mutex_;
+    std::condition_variable_any wake_;
+    bool fired_ = false;
+    std::jthread thread_;
+};
 
 Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio errors_kind) {
     check_may_block(command.program);
@@ -265,7 +280,11 @@ Exit Child::stop() {
 }
 
 void Child::stop_after(std::chrono::milliseconds limit) {
-    if (!exit_) watchdog_ = std::make_unique<ProcessWatchdog>(id_, limit);
+    if (!exit_) watchdog_ = std::make_unique<Watchdog>(id_, limit);
+}
+
+bool Child::has_timed_out() const {
+    return watchdog_ && watchdog_->has_fired();
 }
 
 // ---- Running to the end

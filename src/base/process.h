@@ -3,14 +3,11 @@
 #include <sys/types.h>
 
 #include <chrono>
-#include <condition_variable>
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "base/descriptor.h"
@@ -59,24 +56,6 @@ Result run(const Command& command, std::chrono::milliseconds time_limit,
 // program "kill" for it: Debian's takes a negative id for every process of the machine.
 void kill_process_group(pid_t group);
 
-// Ends a process group when the time limit has passed. Disarm it before the group's first process
-// is reaped: its id may belong to somebody else afterwards. A Child takes care of that.
-class ProcessWatchdog {
- public:
-    ProcessWatchdog(pid_t group, std::chrono::milliseconds limit);
-    ~ProcessWatchdog() { disarm(); }
-
-    // When this returns, the watchdog will not end anything any more.
-    void disarm();
-    bool has_fired() const;
-
- private:
-    mutable std::mutex mutex_;
-    std::condition_variable_any wake_;
-    bool fired_ = false;
-    std::jthread thread_;
-};
-
 // A running program in a process group of its own. It ends with this object, and so does all that
 // it has started.
 class Child {
@@ -99,15 +78,17 @@ class Child {
 
     // Stops the group after so long, for callers that wait for its output or its end.
     void stop_after(std::chrono::milliseconds limit);
-    bool has_timed_out() const { return watchdog_ && watchdog_->has_fired(); }
+    bool has_timed_out() const;
 
     // Our ends of the pipes that were asked for.
     Descriptor input, output, errors;
 
  private:
+    class Watchdog;
+
     pid_t id_ = 0;
     std::optional<Exit> exit_;
-    std::unique_ptr<ProcessWatchdog> watchdog_;
+    std::unique_ptr<Watchdog> watchdog_;
 };
 
 // Lets the program go on by itself, also after our end.

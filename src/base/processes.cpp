@@ -1,8 +1,10 @@
 #include "base/processes.h"
 
+#include <elf.h>
 #include <signal.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <ranges>
 
 #include "base/files.h"
@@ -22,6 +24,14 @@ files::Path target_of(const files::Path& link) {
     return std::filesystem::read_symlink(link, unknown);
 }
 
+std::string read(pid_t process, std::string_view file) {
+    try {
+        return files::read(path_of(process, file));
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
 // A list ends each of its texts with a zero byte.
 std::vector<std::string> list_in(pid_t process, std::string_view file) {
     const auto list = read(process, file);
@@ -30,6 +40,16 @@ std::vector<std::string> list_in(pid_t process, std::string_view file) {
         texts.emplace_back(std::string_view(text));
     if (!texts.empty()) texts.pop_back();
     return texts;
+}
+
+// The words of its status behind the second, which is its name, in brackets and with whatever that
+// holds.
+std::vector<std::string> status_of(pid_t process) {
+    const auto status = read(process, "stat");
+    const auto rest = text::trim(std::string_view(status).substr(status.rfind(')') + 1));
+    std::vector<std::string> words;
+    for (const auto word : text::split(rest, " ")) words.emplace_back(word);
+    return words;
 }
 
 }  // namespace
@@ -45,6 +65,15 @@ std::vector<pid_t> all() {
 
 files::Path program_of(pid_t process) {
     return target_of(path_of(process, "exe"));
+}
+
+std::string name_of(pid_t process) {
+    return std::string(text::trim(read(process, "comm")));
+}
+
+std::optional<pid_t> parent_of(pid_t process) {
+    const auto words = status_of(process);
+    return words.size() > 1 ? text::to_number<pid_t>(words[1]) : std::nullopt;
 }
 
 std::vector<std::string> command_line_of(pid_t process) {
@@ -66,14 +95,6 @@ std::vector<files::Path> open_files_of(pid_t process) {
     return files;
 }
 
-std::string read(pid_t process, std::string_view file) {
-    try {
-        return files::read(path_of(process, file));
-    } catch (const Failure&) {
-        return {};
-    }
-}
-
 bool listens_at(pid_t group, std::uint16_t port) {
     const auto socket = TcpSocket::listening_at(port);
     if (!socket) return false;
@@ -83,11 +104,19 @@ bool listens_at(pid_t group, std::uint16_t port) {
     });
 }
 
+// The system gives every program random bytes, at an address that is random too.
+std::optional<std::string> run_of(pid_t process) {
+    const auto bytes = read(process, "auxv");
+    Elf64_auxv_t entry;
+    for (std::size_t i = 0; i + sizeof entry <= bytes.size(); i += sizeof entry) {
+        std::memcpy(&entry, &bytes[i], sizeof entry);
+        if (entry.a_type == AT_RANDOM) return fmt::format("{:x}", entry.a_un.a_val);
+    }
+    return std::nullopt;
+}
+
 bool is_ending(pid_t process) {
-    const auto status = read(process, "stat");
-    // The second word is the program's name, in brackets and with whatever it holds.
-    const auto words =
-        text::split(text::trim(std::string_view(status).substr(status.rfind(')') + 1)), " ");
+    const auto words = status_of(process);
     constexpr std::size_t flags = 6, pending_signals = 28;
     if (words.size() <= pending_signals) return true;
     constexpr std::uint64_t exiting = 4, killed = 1 << (SIGKILL - 1);

@@ -4,8 +4,8 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,6 +16,9 @@ namespace korvel::processes {
 std::vector<pid_t> all();
 
 std::filesystem::path program_of(pid_t process);
+// What it calls itself, cut after 15 bytes.
+std::string name_of(pid_t process);
+std::optional<pid_t> parent_of(pid_t process);
 
 // What it was started with. The command line begins with the name by which it was called.
 std::vector<std::string> command_line_of(pid_t process);
@@ -25,8 +28,9 @@ Variables environment_of(pid_t process);
 // The files that it has open. Sockets are called "socket:[inode]".
 std::vector<std::filesystem::path> open_files_of(pid_t process);
 
-// The text of one of its files in /proc.
-std::string read(pid_t process, std::string_view file);
+// Differs for every program that a process becomes, also for the same one again. Nothing while it
+// changes from one to the next.
+std::optional<std::string> run_of(pid_t process);
 
 // Whether one of the group's processes takes connections at this port of 127.0.0.1. Somebody else
 // may have taken the port before it could.

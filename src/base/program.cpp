@@ -1,28 +1,22 @@
 #include "base/program.h"
 
-#include <fstream>
+#include <unistd.h>
 
+#include "base/processes.h"
 #include "base/text.h"
 
 namespace korvel {
 
 namespace {
 
-std::filesystem::path read_program_path() {
-    std::error_code ignored;  // Without /proc the path stays empty.
-    return std::filesystem::read_symlink("/proc/self/exe", ignored);
-}
-
 std::vector<std::string> read_program_arguments() {
-    std::ifstream file("/proc/self/cmdline", std::ios::binary);
-    std::vector<std::string> words;
-    for (std::string word; std::getline(file, word, '\0');) words.push_back(word);
+    auto words = processes::command_line_of(getpid());
     if (!words.empty()) words.erase(words.begin());
     return words;
 }
 
 // Read before `main` begins.
-std::filesystem::path path_at_start = read_program_path();
+std::filesystem::path path_at_start = processes::program_of(getpid());
 const std::vector<std::string> arguments_at_start = read_program_arguments();
 
 }  // namespace

@@ -31,6 +31,10 @@ UChar32 last_character(std::string_view text, std::size_t& size) {
     return character;
 }
 
+bool is_white_space(char32_t character) {
+    return u_isUWhiteSpace(static_cast<UChar32>(character));
+}
+
 }  // namespace
 
 std::string to_valid_utf8(std::string_view bytes) {
@@ -167,10 +171,6 @@ std::string lower_ascii(std::string_view text) {
         if (character >= 'A' && character <= 'Z') character += 'a' - 'A';
     }
     return result;
-}
-
-bool is_white_space(char32_t character) {
-    return u_isUWhiteSpace(static_cast<UChar32>(character));
 }
 
 bool is_alphabetic(char32_t character) {

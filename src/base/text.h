@@ -61,7 +61,6 @@ std::string lower(std::string_view text);
 // Changes A to Z only.
 std::string lower_ascii(std::string_view text);
 
-bool is_white_space(char32_t character);
 bool is_alphabetic(char32_t character);
 // Digits, letter-like numbers and others such as "½".
 bool is_numeric(char32_t character);

@@ -4,6 +4,7 @@
 #include <curl/curl.h>
 #include <sys/socket.h>
 
+#include "base/times.h"
 #include "net/curl_loop.h"
 #include "net/retry.h"
 
@@ -473,10 +474,40 @@ Task<std::unique_ptr<Stream>> try_to_open(const ClientOptions& options, Request&
     co_return transfer;
 }
 
+Task<std::unique_ptr<Stream>> ask(const ClientOptions& options, Request request) {
+    for (RetryPause pause;; co_await pause.next()) {
+        if (auto stream = co_await try_to_open(options, request)) co_return stream;
+    }
+}
+
+// As browsers do it: what was sent is sent again only where the answer asks for that.
+void send_on(Request& request, int status, std::string url) {
+    request.url = std::move(url);
+    if (status >= 307 || request.method == "GET" || request.method == "HEAD") return;
+    request.method = "GET";
+    request.body = nullptr;
+    request.headers.remove("content-type");
+}
+
 Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> options,
                                           Request request) {
-    for (RetryPause pause;; co_await pause.next()) {
-        if (auto stream = co_await try_to_open(*options, request)) co_return stream;
+    if (!request.follow) co_return co_await ask(*options, std::move(request));
+
+    const auto limit = request.limit ? request.limit : options->limit;
+    const auto start = times::steady_now();
+    for (int redirects = 0;; ++redirects) {
+        auto answer = co_await ask(*options, request);
+        const auto* location = redirect(answer->status, answer->headers);
+        if (!location || redirects == request.most_redirects) co_return answer;
+        const auto from = Url::parse(request.url).value_or(Url());
+        auto next = request.follow(from, from.join(*location).value_or(Url()));
+        if (!next) co_return answer;
+
+        send_on(request, answer->status, std::move(*next));
+        if (!limit) continue;
+        const auto taken =
+            std::chrono::floor<std::chrono::milliseconds>(times::steady_now() - start);
+        request.limit = std::max(*limit - taken, std::chrono::milliseconds(1));
     }
 }
 

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/failure.h"
+#include "base/url.h"
 #include "net/http.h"
 #include "net/runtime.h"
 
@@ -50,6 +51,11 @@ struct Request {
     // Unless given, the client's limits hold. `limit` is for the whole exchange, answer's body
     // included.
     std::optional<std::chrono::milliseconds> connect_limit, limit;
+
+    // Asked when an answer sends us on: gives the address to ask instead. Without one, or after so
+    // many, that answer is the last. `to` is empty when it is no address.
+    std::function<std::optional<std::string>(const Url& from, const Url& to)> follow;
+    int most_redirects = 5;
 };
 
 struct Answer {
@@ -98,7 +104,7 @@ struct ClientOptions {
     std::string ca_file;  // For tests with a certificate of their own.
 };
 
-// Makes requests. HTTP/1.1, no redirects, nothing added to or undone from bodies; connections are
+// Makes requests. HTTP/1.1, nothing added to or undone from bodies; connections are
 // kept for the next request. Callable from any thread; tasks on any worker. Running requests
 // outlive it.
 class Client {

@@ -19,7 +19,9 @@ class SessionBus {
     using User = std::function<void(GDBusConnection*)>;
 
     void use(User user) {
-        if (connection_ && !g_dbus_connection_is_closed(connection_)) return user(connection_);
+        if (connection_ && !g_dbus_connection_is_closed(connection_.get())) {
+            return user(connection_.get());
+        }
         waiting_.push_back(std::move(user));
         if (waiting_.size() == 1) g_bus_get(G_BUS_TYPE_SESSION, nullptr, connected, this);
     }
@@ -27,18 +29,18 @@ class SessionBus {
  private:
     static void connected(GObject*, GAsyncResult* result, gpointer data) {
         auto& bus = *static_cast<SessionBus*>(data);
-        if (bus.connection_) g_object_unref(bus.connection_);
-        bus.connection_ = g_bus_get_finish(result, nullptr);
+        bus.connection_.reset(g_bus_get_finish(result, nullptr));
+        auto* connection = bus.connection_.get();
         // The program goes on when the bus ends.
-        if (bus.connection_) g_dbus_connection_set_exit_on_close(bus.connection_, false);
-        for (const auto& user : std::exchange(bus.waiting_, {})) user(bus.connection_);
+        if (connection) g_dbus_connection_set_exit_on_close(connection, false);
+        for (const auto& user : std::exchange(bus.waiting_, {})) user(connection);
     }
 
-    GDBusConnection* connection_ = nullptr;
+    Reference<GDBusConnection> connection_;
     std::vector<User> waiting_;
 };
 SessionBus& session_bus() {
-    static SessionBus bus;
+    static auto& bus = *new SessionBus;
     return bus;
 }
 
@@ -46,9 +48,9 @@ using Done = std::function<void(GVariant* answer)>;
 
 void finish(GObject* connection, GAsyncResult* result, gpointer data) {
     const std::unique_ptr<Done> done(static_cast<Done*>(data));
-    auto* answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(connection), result, nullptr);
-    (*done)(answer);
-    if (answer) g_variant_unref(answer);
+    const GValues answer(
+        g_dbus_connection_call_finish(G_DBUS_CONNECTION(connection), result, nullptr));
+    (*done)(answer.get());
 }
 
 using SignalHandler = std::function<void(std::string_view signal, GVariant* values)>;
@@ -58,25 +60,19 @@ void pass_on(GDBusConnection*, const char*, const char*, const char*, const char
     (*static_cast<SignalHandler*>(data))(signal, values);
 }
 
-std::string take_text(GError* error) {
-    const std::string text = error->message;
-    g_error_free(error);
-    return text;
-}
-
-std::shared_ptr<GDBusConnection> connect_now(Bus bus) {
+Reference<GDBusConnection> connect_now(Bus bus) {
     GError* error = nullptr;
-    auto* connection = g_bus_get_sync(bus == Bus::system ? G_BUS_TYPE_SYSTEM : G_BUS_TYPE_SESSION,
-                                      nullptr, &error);
-    if (!connection) throw Failure(take_text(error));
-    g_dbus_connection_set_exit_on_close(connection, false);
-    return {connection, g_object_unref};
+    Reference<GDBusConnection> connection(g_bus_get_sync(
+        bus == Bus::system ? G_BUS_TYPE_SYSTEM : G_BUS_TYPE_SESSION, nullptr, &error));
+    if (!connection) throw Failure(GReason(error)->message);
+    g_dbus_connection_set_exit_on_close(connection.get(), false);
+    return connection;
 }
 
 }  // namespace
 
 void call_session_bus(const BusMethod& method, GVariant* arguments, Done done) {
-    const std::shared_ptr<GVariant> sent(g_variant_ref_sink(arguments), g_variant_unref);
+    const std::shared_ptr<GVariant> sent = GValues(g_variant_ref_sink(arguments));
     session_bus().use([=, done = std::move(done)](GDBusConnection* connection) {
         if (!connection) return done(nullptr);
         g_dbus_connection_call(connection, method.service, method.object, method.interface,
@@ -102,28 +98,24 @@ void watch_session_bus(const char* interface, SignalHandler handler) {
 }
 
 BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const char* answer_type) {
-    const std::shared_ptr<GVariant> sent(g_variant_ref_sink(arguments), g_variant_unref);
+    const GValues sent(g_variant_ref_sink(arguments));
     check_may_block("a bus");
     const auto connection = connect_now(bus);
     GError* error = nullptr;
-    GUnixFDList* descriptors = nullptr;
-    auto* values = g_dbus_connection_call_with_unix_fd_list_sync(
+    GUnixFDList* list = nullptr;
+    GValues values(g_dbus_connection_call_with_unix_fd_list_sync(
         connection.get(), method.service, method.object, method.interface, method.name, arguments,
-        G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, waiting_patience_ms, nullptr,
-        &descriptors, nullptr, &error);
+        G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, waiting_patience_ms, nullptr, &list,
+        nullptr, &error));
     if (!values) {
-        const bool missing = g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN);
-        const auto reason = take_text(error);
-        if (missing) throw NoSuchService(reason);
-        throw Failure(reason);
+        const GReason reason(error);
+        if (g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN)) {
+            throw NoSuchService(reason->message);
+        }
+        throw Failure(reason->message);
     }
-
-    BusAnswer answer{{values, g_variant_unref}, {}};
-    if (descriptors) {
-        answer.descriptor = Descriptor(g_unix_fd_list_get(descriptors, 0, nullptr));
-        g_object_unref(descriptors);
-    }
-    return answer;
+    const Reference<GUnixFDList> descriptors(list);
+    return {std::move(values), Descriptor(list ? g_unix_fd_list_get(list, 0, nullptr) : -1)};
 }
 
 }  // namespace korvel::shell

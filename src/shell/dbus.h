@@ -1,13 +1,11 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <string_view>
 
 #include "base/descriptor.h"
 #include "base/failure.h"
-
-typedef struct _GVariant GVariant;
+#include "shell/gobject.h"
 
 namespace korvel::shell {
 
@@ -38,7 +36,7 @@ void watch_session_bus(const char* interface,
 enum class Bus { session, system };
 
 struct BusAnswer {
-    std::shared_ptr<GVariant> values;
+    GValues values;
     Descriptor descriptor;  // When the service hands one over.
 };
 

@@ -36,38 +36,32 @@ struct GLibThread {
 EventLoop::EventLoop(Context context)
     : context_(context == Context::own ? g_main_context_new()
                                        : g_main_context_ref(g_main_context_default())),
-      loop_(g_main_loop_new(context_, false)) {}
-
-EventLoop::~EventLoop() {
-    g_main_loop_unref(loop_);
-    g_main_context_unref(context_);
-}
+      loop_(g_main_loop_new(context_.get(), false)) {}
 
 void EventLoop::run(const std::function<void()>& first) {
-    const GLibThread answers_come_here(context_);
+    const GLibThread answers_come_here(context_.get());
     first();
-    g_main_loop_run(loop_);
+    g_main_loop_run(loop_.get());
 }
 
 void EventLoop::quit() {
     // As a job: ending a loop that does not run yet would be forgotten.
-    post([this] { g_main_loop_quit(loop_); });
+    post([this] { g_main_loop_quit(loop_.get()); });
 }
 
 void EventLoop::post(Job job) {
-    add(g_idle_source_new(), std::move(job));
+    add(Source(g_idle_source_new()), std::move(job));
 }
 
 void EventLoop::post_after(std::chrono::milliseconds pause, Job job) {
-    add(g_timeout_source_new(static_cast<guint>(pause.count())), std::move(job));
+    add(Source(g_timeout_source_new(static_cast<guint>(pause.count()))), std::move(job));
 }
 
-void EventLoop::add(GSource* source, Job job) {
-    g_source_set_priority(source, G_PRIORITY_DEFAULT);
-    g_source_set_callback(source, run_job, new Job(std::move(job)),
+void EventLoop::add(Source source, Job job) {
+    g_source_set_priority(source.get(), G_PRIORITY_DEFAULT);
+    g_source_set_callback(source.get(), run_job, new Job(std::move(job)),
                           [](gpointer data) { delete static_cast<Job*>(data); });
-    g_source_attach(source, context_);
-    g_source_unref(source);
+    g_source_attach(source.get(), context_.get());
 }
 
 }  // namespace korvel::shell

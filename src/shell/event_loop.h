@@ -3,9 +3,7 @@
 #include <chrono>
 #include <functional>
 
-typedef struct _GMainContext GMainContext;
-typedef struct _GMainLoop GMainLoop;
-typedef struct _GSource GSource;
+#include "shell/gobject.h"
 
 namespace korvel::shell {
 
@@ -16,8 +14,6 @@ class EventLoop {
     enum class Context { own, common };
 
     explicit EventLoop(Context context);
-    EventLoop(const EventLoop&) = delete;
-    ~EventLoop();
 
     // Runs on the calling thread until `quit`. `first` runs before all posted jobs; what it throws
     // comes out here.
@@ -31,10 +27,11 @@ class EventLoop {
     void post_after(std::chrono::milliseconds pause, std::move_only_function<void()> job);
 
  private:
-    void add(GSource* source, std::move_only_function<void()> job);
+    using Source = Reference<GSource, g_source_unref>;
+    void add(Source source, std::move_only_function<void()> job);
 
-    GMainContext* context_;
-    GMainLoop* loop_;
+    const Reference<GMainContext, g_main_context_unref> context_;
+    const Reference<GMainLoop, g_main_loop_unref> loop_;
 };
 
 }  // namespace korvel::shell

@@ -6,15 +6,19 @@
 
 namespace korvel::shell {
 
+template <auto function>
 struct GiveBack {
-    void operator()(gpointer object) const { g_object_unref(object); }
-    void operator()(char* text) const { g_free(text); }
+    void operator()(auto* owned) const { function(owned); }
 };
 
-// A reference to one of GLib's objects, given back with this.
-template <class T>
-using Reference = std::unique_ptr<T, GiveBack>;
+// What we own of GLib, GTK and WebKit, given back with this. Whatever is no GObject names the
+// function for it.
+template <class T, auto give_back = g_object_unref>
+using Reference = std::unique_ptr<T, GiveBack<give_back>>;
 
-using GText = std::unique_ptr<char, GiveBack>;
+using GText = Reference<char, g_free>;
+using GTexts = Reference<char*, g_strfreev>;
+using GValues = Reference<GVariant, g_variant_unref>;
+using GReason = Reference<GError, g_error_free>;
 
 }  // namespace korvel::shell

@@ -31,8 +31,8 @@ std::string startup_id() {
 bool open_with_any_application(const std::string& address) {
     const auto scheme = address.substr(0, address.find(':'));
     const auto type = scheme == "file" ? "inode/directory" : "x-scheme-handler/" + scheme;
-    const std::unique_ptr<GList, void (*)(GList*)> all(
-        g_app_info_get_all(), [](GList* list) { g_list_free_full(list, g_object_unref); });
+    constexpr auto free_all = [](GList* list) { g_list_free_full(list, g_object_unref); };
+    const Reference<GList, free_all> all(g_app_info_get_all());
     for (auto* entry = all.get(); entry; entry = entry->next) {
         auto* application = G_APP_INFO(entry->data);
         const auto** types = g_app_info_get_supported_types(application);
@@ -49,10 +49,9 @@ void open_address(const std::string& address) {
     GError* error = nullptr;
     if (g_app_info_launch_default_for_uri(address.c_str(), context, &error)) return;
 
-    const std::string reason = error->message;
-    g_error_free(error);
+    const GReason reason(error);
     if (open_with_any_application(address)) return;
-    log_line("[opener] {}", reason);
+    log_line("[opener] {}", reason->message);
     throw Failure("没有可以打开该地址的应用");
 }
 

@@ -40,7 +40,7 @@ export interface InvoiceApplication {
   orderIds?: string[] | null;
 }
 
-export interface InvoiceOverview {
+interface InvoiceOverview {
   /** Whether invoices can be asked for. */
   enabled?: boolean;
   applications?: InvoiceApplication[];

@@ -3,7 +3,7 @@ import { session } from "../session/session";
 import { originInUse } from "./routes/state";
 import { appVersion, clientHeaders, send } from "./transport";
 
-export interface Report {
+interface Report {
   kind: "render" | "runtime" | "unhandled" | "network" | "api" | "parse" | "auth";
   message: string;
   detail?: string;

@@ -39,7 +39,7 @@ export const clientHeaders = () => ({
   "x-korvel-client-platform": platformOf(navigator.userAgent),
 });
 
-export function platformOf(userAgent: string) {
+function platformOf(userAgent: string) {
   if (/windows/i.test(userAgent)) return "windows";
   if (/mac os|macintosh/i.test(userAgent)) return "macos";
   return /linux|x11/i.test(userAgent) ? "linux" : "unknown";

@@ -45,7 +45,7 @@ async function readZelvoSettings(userId: string) {
 }
 
 /** The last report holds for six hours, unless something changed or the clock was set back. */
-export function isDue(last: string | null, payload: string, now: number) {
+function isDue(last: string | null, payload: string, now: number) {
   try {
     const { payload: sent, at } = JSON.parse(last ?? "{}");
     return sent !== payload || !(now >= at && now - at < againAfterMs);
@@ -55,7 +55,7 @@ export function isDue(last: string | null, payload: string, now: number) {
 }
 
 /** JSON with the keys of every level in order, so that equal profiles are equal texts. */
-export function canonical(value: unknown): string {
+function canonical(value: unknown): string {
   return JSON.stringify(value, (_, part: Json) =>
     part && typeof part === "object" && !Array.isArray(part)
       ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))

@@ -1,9 +1,9 @@
 import { parseJson } from "../json";
 
 /** The Codex that the user works with: inside the ChatGPT application, or the tool in a terminal. */
-export type Host = "app" | "cli";
+type Host = "app" | "cli";
 
-export interface Target {
+interface Target {
   host: Host;
   /** What the user prefers is not there, the other one is. */
   steppedAside: boolean;
@@ -12,7 +12,7 @@ export interface Target {
 }
 
 /** What is installed; null while that is unknown. */
-export interface Installed {
+interface Installed {
   app: boolean | null;
   cli: boolean | null;
 }
@@ -30,7 +30,7 @@ export function targetOf(preference: string | null, { app, cli }: Installed): Ta
   };
 }
 
-export interface Folders {
+interface Folders {
   directories: string[];
   lastDirectory: string | null;
 }

@@ -1,6 +1,6 @@
 import { StoredText, useWatched } from "../watched";
 
-export type ThemeMode = "light" | "dark" | "system";
+type ThemeMode = "light" | "dark" | "system";
 
 const stored = new StoredText("theme-mode", "system");
 const systemIsDark = window.matchMedia("(prefers-color-scheme: dark)");

@@ -6,7 +6,7 @@ import { openView } from ".";
 import type { Tile } from "./tiles";
 
 /** What decides on the features that a user is offered. */
-export interface Facts {
+interface Facts {
   /** A personal workspace, or a team that the user owns. */
   mayManageBilling: boolean;
   apiKeysAllowed: boolean;

@@ -17,7 +17,7 @@ interface Notice {
 }
 
 /** What the gateway told about a request of Codex, or null where it says nothing to the user. */
-export function noticeOf({ code, from_model: from, to_model: to }: ProxyGateEvent): Notice | null {
+function noticeOf({ code, from_model: from, to_model: to }: ProxyGateEvent): Notice | null {
   switch (code) {
     case "usage_limit_reached":
       return {

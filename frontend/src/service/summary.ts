@@ -4,7 +4,7 @@ import type { ServiceState } from "./control";
 import { driftParts, isReplaced, outsideOwner } from "./rules";
 
 /** What the service's state means for the user, and what he can do about it. */
-export interface Summary {
+interface Summary {
   look: "on" | "off" | "busy" | "warn" | "failed";
   title: string;
   /** The title where there is little room. */

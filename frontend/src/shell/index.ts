@@ -5,7 +5,7 @@ const run = <Result>(key: string, args?: object) => shell().invoke(`plugin:${key
 
 export const invoke = (name: string, args?: object) => shell().invoke(name, args);
 export const listen = (event: string, handler: (payload: unknown) => void) => shell().listen(event, handler);
-export const emit = (event: string, payload: unknown = null) => run<null>("event|emit", { event, payload });
+const emit = (event: string, payload: unknown = null) => run<null>("event|emit", { event, payload });
 /** Brings the main window to the user, however it was put away. */
 export const showMainWindow = () => emit("korvel://show-main-window");
 
@@ -33,7 +33,7 @@ export const opener = {
   revealFile: (path: string) => run<null>("opener|reveal_item_in_dir", { path }),
 };
 
-export interface FileFilter {
+interface FileFilter {
   name: string;
   extensions: string[];
 }
@@ -67,7 +67,7 @@ export interface Point {
   x: number;
   y: number;
 }
-export interface Size {
+interface Size {
   width: number;
   height: number;
 }

@@ -1,5 +1,5 @@
 /** What the native side puts into every window's page before any script runs. */
-export interface Shell {
+interface Shell {
   /** The window's label: "main", "pet-overlay" or "pet-task-panel". */
   readonly label: string;
   /** Runs a command; rejects with the plain text of the failure. */

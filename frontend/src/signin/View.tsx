@@ -10,6 +10,7 @@ import { TextField } from "../ui/fields";
 import { Notice } from "../ui/Notice";
 import { useCountdown } from "../useCountdown";
 import { useWatched } from "../watched";
+import { CodeField } from "./CodeField";
 import { DeviceDialog } from "./DeviceDialog";
 import { InvitationDialog } from "./InvitationDialog";
 import { leftover, restoreCodex, signIn } from "./lifecycle";
@@ -144,27 +145,17 @@ export function SignIn({ expired }: { expired: boolean }) {
           </Notice>
         )}
         {rules.inviteCode(form) && <Notice tone="accent">{t("login.inviteValidated")}</Notice>}
-        <TextField
+        <CodeField
           ref={codeField}
-          label={t("login.code")}
-          inputMode="numeric"
-          autoComplete="one-time-code"
-          placeholder={t("login.codePlaceholder")}
-          value={form.code}
+          code={form.code}
           onChange={(typed) => setForm((now) => rules.withCode(now, typed))}
           problem={failure}
-          trailing={
-            <Button
-              // Until there is a code, the Enter key asks for it.
-              type={form.code ? "button" : "submit"}
-              className="h-9 min-w-27 tabular-nums"
-              busy={requirement === "asking" || form.running === "sending"}
-              disabled={secondsLeft > 0 || !rules.canSendCode(form)}
-              onClick={sendCode}
-            >
-              {secondsLeft ? `${secondsLeft}s` : t("login.sendCode")}
-            </Button>
-          }
+          secondsLeft={secondsLeft}
+          canSend={rules.canSendCode(form)}
+          sending={requirement === "asking" || form.running === "sending"}
+          onSend={sendCode}
+          // Until there is one.
+          onEnter={!form.code}
         />
         <Button
           type="submit"

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { classes } from "./classes";
 import { Tip } from "./Tip";
 
-export interface Bar {
+interface Bar {
   /** Stands below the bar, where there is room for it. */
   label: string;
   value: number;

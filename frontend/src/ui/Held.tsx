@@ -17,14 +17,14 @@ interface Props {
 
 /**
  * Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump.
- * Where nobody knows the height yet, what follows appears later.
+ * Where there is nothing to show and nobody knows the height yet, what follows appears a moment later.
  */
 export function Held({ name, makeshift, reading: goesOn, outline, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const nothing = children === undefined;
   const reading = goesOn || nothing;
   const height = reading || makeshift ? heights()[name] : undefined;
-  const unknown = reading && !height;
+  const unknown = nothing && !height;
   useLayoutEffect(() => (unknown ? holdBack(place.current!) : undefined), [unknown]);
   useLayoutEffect(() => {
     if (reading || makeshift) return;
@@ -73,7 +73,7 @@ const remember = (name: string, height: number) =>
   localStorage.setItem(key, JSON.stringify({ ...heights(), [name]: height, width: innerWidth }));
 
 const unknownPlaces = new Set<HTMLElement>();
-const longestWaitMs = 5_000;
+const longestWaitMs = 1_000;
 
 /** Hides what follows in the view, until the returned function is called or the user has waited long enough. */
 function holdBack(place: HTMLElement) {

@@ -13,12 +13,45 @@ const box =
   "h-9 w-full rounded-lg border bg-surface px-3 text-ink transition-colors placeholder:text-ink-faint " +
   "focus:border-accent focus:outline-2 focus:outline-offset-0 focus:outline-accent/25 disabled:opacity-60";
 
+// One line fits between two fields of a form with `gap-5`: what stands below does not jump when a problem comes or goes.
+const inGap = "-mb-5";
+
 interface FieldProps {
   label: string;
   /** What is wrong with the value; it replaces the hint. */
   problem?: string | null;
   hint?: ReactNode;
+  /** The label is there for screen readers only. */
+  bare?: boolean;
+  className?: string;
 }
+
+/** The label above what the user fills in, and the note below it. */
+const Field = ({
+  id,
+  children,
+  label,
+  problem,
+  hint,
+  bare,
+  className,
+}: FieldProps & { id: string; children: ReactNode }) => (
+  <div className={className}>
+    <label htmlFor={id} className={bare ? "sr-only" : "mb-1.5 block text-sm font-medium"}>
+      {label}
+    </label>
+    {children}
+    {(problem || hint) && (
+      <div
+        id={`${id}-note`}
+        role={problem ? "alert" : undefined}
+        className={classes("text-sm", hint ? "mt-1.5" : inGap, problem ? "text-danger" : "text-ink-faint")}
+      >
+        {problem || hint}
+      </div>
+    )}
+  </div>
+);
 
 interface TextFieldProps
   extends FieldProps, Omit<InputHTMLAttributes<HTMLInputElement>, "onChange" | "value"> {
@@ -26,8 +59,6 @@ interface TextFieldProps
   onChange: (value: string) => void;
   /** Stands at the field's right, inside the same line: a button, a unit. */
   trailing?: ReactNode;
-  /** The label is there for screen readers only. */
-  bare?: boolean;
   ref?: Ref<HTMLInputElement>;
 }
 
@@ -44,10 +75,7 @@ export function TextField({
 }: TextFieldProps) {
   const id = useId();
   return (
-    <div className={className}>
-      <label htmlFor={id} className={bare ? "sr-only" : "mb-1.5 block text-sm font-medium"}>
-        {label}
-      </label>
+    <Field {...{ id, label, problem, hint, bare, className }}>
       <div className="flex gap-2">
         <input
           {...rest}
@@ -60,8 +88,7 @@ export function TextField({
         />
         {trailing}
       </div>
-      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
-    </div>
+    </Field>
   );
 }
 
@@ -72,13 +99,10 @@ interface TextAreaProps
 }
 
 /** For more than one line. */
-export function TextArea({ label, problem, hint, value, onChange, className, ...rest }: TextAreaProps) {
+export function TextArea({ label, problem, hint, value, onChange, bare, className, ...rest }: TextAreaProps) {
   const id = useId();
   return (
-    <div className={className}>
-      <label htmlFor={id} className="mb-1.5 block text-sm font-medium">
-        {label}
-      </label>
+    <Field {...{ id, label, problem, hint, bare, className }}>
       <textarea
         {...rest}
         id={id}
@@ -88,24 +112,7 @@ export function TextArea({ label, problem, hint, value, onChange, className, ...
         aria-describedby={problem || hint ? `${id}-note` : undefined}
         className={classes(box, "h-auto resize-none py-2", problem ? "border-danger" : "border-control")}
       />
-      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
-    </div>
-  );
-}
-
-// One line fits between two fields of a form with `gap-5`: what stands below does not jump when a problem comes or goes.
-const inGap = "-mb-5";
-
-function FieldNote({ id, problem, hint }: { id: string } & Omit<FieldProps, "label">) {
-  if (!problem && !hint) return null;
-  return (
-    <div
-      id={id}
-      role={problem ? "alert" : undefined}
-      className={classes("text-sm", hint ? "mt-1.5" : inGap, problem ? "text-danger" : "text-ink-faint")}
-    >
-      {problem || hint}
-    </div>
+    </Field>
   );
 }
 
@@ -114,33 +121,21 @@ interface SelectProps<Value extends string> extends FieldProps {
   options: { value: Value; label: string }[];
   onChange: (value: Value) => void;
   disabled?: boolean;
-  /** The label is there for screen readers only. */
-  bare?: boolean;
-  className?: string;
 }
 
-export function Select<Value extends string>({
-  label,
-  problem,
-  hint,
-  options,
-  ...props
-}: SelectProps<Value>) {
+export function Select<Value extends string>(props: SelectProps<Value>) {
   const id = useId();
   return (
-    <div className={props.className}>
-      <label htmlFor={id} className={props.bare ? "sr-only" : "mb-1.5 block text-sm font-medium"}>
-        {label}
-      </label>
+    <Field {...props} id={id}>
       <div className="relative">
         <select
           id={id}
           value={props.value}
           disabled={props.disabled}
           onChange={(event) => props.onChange(event.target.value as Value)}
-          className={classes(box, "appearance-none pr-8", problem ? "border-danger" : "border-control")}
+          className={classes(box, "appearance-none pr-8", props.problem ? "border-danger" : "border-control")}
         >
-          {options.map((option) => (
+          {props.options.map((option) => (
             <option key={option.value} value={option.value}>
               {option.label}
             </option>
@@ -152,8 +147,7 @@ export function Select<Value extends string>({
           className="pointer-events-none absolute top-2.5 right-2.5 text-ink-faint"
         />
       </div>
-      <FieldNote id={`${id}-note`} problem={problem} hint={hint} />
-    </div>
+    </Field>
   );
 }
 

@@ -61,6 +61,6 @@ test("what is said as a dialog closes appears in the page", async () => {
     );
   };
   render(<Page />);
-  fireEvent.click(screen.getByLabelText("关闭"));
+  fireEvent.click(screen.getByTitle("关闭"));
   await screen.findByText("已兑换");
 });

@@ -9,7 +9,7 @@ import { settingsFile } from "../shell";
 import { log } from "./log";
 
 /** A phone that the user has let in, as the account service knows it. */
-export interface GrantedPhone extends AuthorizedPhoneInput {
+interface GrantedPhone extends AuthorizedPhoneInput {
   phoneDeviceId?: string | null;
 }
 

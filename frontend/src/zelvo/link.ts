@@ -5,7 +5,7 @@ import type { LinkEvent } from "../native/contract";
 import { renewAfterRefusal } from "./grants";
 import { log } from "./log";
 
-export const shortPeer = (peer: string) => `${peer.slice(0, 8)}…`;
+const shortPeer = (peer: string) => `${peer.slice(0, 8)}…`;
 
 /** Writes down how phones come and go, until the returned function is called. */
 export function followLink(onCount: (phones: number) => void): () => void {

@@ -21,7 +21,7 @@ const kinds: Record<string, Intent["kind"]> = {
   indeterminate: "recoverable_error",
 };
 
-export function intentOf(change: Change): Intent | null {
+function intentOf(change: Change): Intent | null {
   if (change.kind === "approval") {
     const { approvalId, operationId, threadId, state } = change.approval;
     const dedupeKey = `approval:${approvalId}:pending`;

@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 
 /** How an operation ended, in the words of the store and of the user. */
-export interface Outcome {
+interface Outcome {
   delivery: "accepted" | "delivered" | "indeterminate";
   effect: "none" | "possible" | "confirmed";
   state: "failed" | "indeterminate";
@@ -10,7 +10,7 @@ export interface Outcome {
 }
 
 /** What is known of a run that failed. */
-export interface Facts {
+interface Facts {
   /** Who had the thread when the run wanted it; null once the run had it itself. */
   owner: string | null;
   /** Another program on this computer writes the conversation. */

@@ -3,7 +3,7 @@ import { allowedProjects } from "./projects";
 import { standby } from "./standby";
 
 /** What this computer offers to the user's phones. */
-export interface PresencePayload {
+interface PresencePayload {
   remoteControlEnabled: boolean;
   zelvoRunning: boolean;
   capabilities: object | null;

@@ -4,7 +4,7 @@ import { Watched } from "../watched";
 import { log } from "./log";
 import type { Run } from "./run";
 
-export interface Snapshot {
+interface Snapshot {
   maxConcurrentRunners: number;
   activeRunners: number;
   activeThreadIds: string[];

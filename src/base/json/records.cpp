@@ -79,9 +79,13 @@ void wrong_type(const Value& found, std::string_view wanted) {
     throw DecodeError(fmt::format("invalid type: {}, expected {}", describe(found), wanted));
 }
 
+namespace {
+
 void wrong_value(const Value& found, std::string_view wanted) {
     throw DecodeError(fmt::format("invalid value: {}, expected {}", describe(found), wanted));
 }
+
+}  // namespace
 
 std::uint64_t decode_unsigned(const Value& value, std::uint64_t most, std::string_view type) {
     check_integer(value, type);

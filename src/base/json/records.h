@@ -135,7 +135,6 @@ constexpr std::string_view type_name() {
 }
 
 [[noreturn]] void wrong_type(const Value& found, std::string_view wanted);
-[[noreturn]] void wrong_value(const Value& found, std::string_view wanted);
 std::uint64_t decode_unsigned(const Value& value, std::uint64_t most, std::string_view type);
 std::int64_t decode_signed(const Value& value, std::int64_t least, std::int64_t most,
                            std::string_view type);

@@ -22,13 +22,9 @@ class Watcher {
     Event wait(std::chrono::milliseconds limit);
 
  private:
-    // Differs for every program that a process runs, also for the same one again. Nothing while the
-    // process changes from one to the next.
-    std::optional<std::string> program() const;
-
     pid_t process_;
     Descriptor descriptor_;
-    std::optional<std::string> program_;
+    std::optional<std::string> run_;
 };
 
 }  // namespace desktop_lib::commands::automation_process

@@ -11,23 +11,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int most_redirects = 5;
-
 // Nobody on the way may read or change an invoice.
-Url checked_address(const std::string& text) {
-    const auto url = Url::parse(text);
-    if (!url || !deployment::is_private(*url)) throw Failure("发票地址无效");
-    return *url;
-}
-
-http::Answer fetch(Url url) {
-    const http::Client client(network_proxy::builder());
-    for (int redirects = 0;; ++redirects) {
-        auto answer = client.fetch_now({.url = deployment::outside(url.text()), .limit = 60s});
-        const auto* location = http::redirect(answer.status, answer.headers);
-        if (!location || redirects == most_redirects) return answer;
-        url = checked_address(url.join(*location).value_or(Url()).text());
-    }
+std::string checked(const Url& url) {
+    if (!deployment::is_private(url)) throw Failure("发票地址无效");
+    return deployment::outside(url.text());
 }
 
 bool is_pdf(std::string_view bytes) {
@@ -35,10 +22,12 @@ bool is_pdf(std::string_view bytes) {
 }
 
 void download_invoice_pdf(const std::string& url, const std::string& destination) {
-    const auto address = checked_address(url);
+    http::Request request{.url = checked(Url::parse(url).value_or(Url())),
+                          .limit = 60s,
+                          .follow = [](auto&, auto& to) { return checked(to); }};
     http::Answer answer;
     try {
-        answer = fetch(address);
+        answer = http::Client(network_proxy::builder()).fetch_now(std::move(request));
     } catch (const http::RequestError& error) {
         throw Failure(fmt::format("下载发票失败:{}", error.message()));
     }

@@ -17,6 +17,38 @@ namespace desktop_lib::commands::local_notify {
 
 namespace {
 
+enum class NotificationView { overview, announcement, zelvo, recharge, plans, team };
+constexpr auto json_names(NotificationView) {
+    return std::array{
+        json::named("overview", NotificationView::overview),
+        json::named("announcement", NotificationView::announcement),
+        json::named("zelvo", NotificationView::zelvo),
+        json::named("recharge", NotificationView::recharge),
+        json::named("plans", NotificationView::plans),
+        json::named("team", NotificationView::team),
+    };
+}
+
+struct TargetFields {
+    NotificationView view;
+    std::optional<std::string> workspace_id;  // Of a team, and there required.
+
+    static constexpr auto fields = std::tuple{
+        json::required("view", &TargetFields::view),
+        json::left_out("workspaceId", &TargetFields::workspace_id),
+    };
+};
+// What the page shows after a click.
+struct NotificationTarget : TargetFields {
+    static NotificationTarget from_json(const json::Value& value) {
+        NotificationTarget target{json::decode<TargetFields>(value, json::Repeated::last_counts)};
+        if (target.view == NotificationView::team && !target.workspace_id) {
+            throw json::DecodeError("missing field `workspaceId`");
+        }
+        return target;
+    }
+};
+
 constexpr auto service = "org.freedesktop.Notifications";
 
 constexpr Event<> activation_event{"notification-activation"};
@@ -205,14 +237,6 @@ bool user_looks(App& app) {
 }
 
 }  // namespace
-
-NotificationTarget NotificationTarget::from_json(const json::Value& value) {
-    NotificationTarget target{json::decode<TargetFields>(value, json::Repeated::last_counts)};
-    if (target.view == NotificationView::team && !target.workspace_id) {
-        throw json::DecodeError("missing field `workspaceId`");
-    }
-    return target;
-}
 
 void on_start(App& app) {
     shell::find_session_service(service, [&app](bool found) {

@@ -5,32 +5,6 @@
 // Notifications on the user's desktop, and the way from a click on one into the page.
 namespace desktop_lib::commands::local_notify {
 
-enum class NotificationView { overview, announcement, zelvo, recharge, plans, team };
-constexpr auto json_names(NotificationView) {
-    return std::array{
-        json::named("overview", NotificationView::overview),
-        json::named("announcement", NotificationView::announcement),
-        json::named("zelvo", NotificationView::zelvo),
-        json::named("recharge", NotificationView::recharge),
-        json::named("plans", NotificationView::plans),
-        json::named("team", NotificationView::team),
-    };
-}
-
-struct TargetFields {
-    NotificationView view;
-    std::optional<std::string> workspace_id;  // Of a team, and there required.
-
-    static constexpr auto fields = std::tuple{
-        json::required("view", &TargetFields::view),
-        json::left_out("workspaceId", &TargetFields::workspace_id),
-    };
-};
-// What the page shows after a click.
-struct NotificationTarget : TargetFields {
-    static NotificationTarget from_json(const json::Value& value);
-};
-
 struct NotifyInput {
     std::string kind;
     std::string title;

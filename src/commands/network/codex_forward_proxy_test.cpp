@@ -8,6 +8,7 @@
 #include "commands/network/system_proxy.h"
 #include "net/http_server.h"
 #include "net/websocket.h"
+#include "shell/gobject.h"
 #include "support/patience.h"
 #include "support/raw_client.h"
 #include "support/test_home.h"
@@ -63,17 +64,14 @@ TEST_CASE(
     TestHome home;
     home.set("GSETTINGS_BACKEND", "memory");
     const auto journal = home / ".korvel/system-proxy-v2.json";
-    const std::unique_ptr<GSettings, decltype(&g_object_unref)> desktop(
-        g_settings_new("org.gnome.system.proxy"), g_object_unref);
+    const shell::Reference<GSettings> desktop(g_settings_new("org.gnome.system.proxy"));
     const auto set = [&](const char* mode, const char* url) {
         g_settings_set_string(desktop.get(), "autoconfig-url", url);
         g_settings_set_string(desktop.get(), "mode", mode);
     };
     const auto setting = [&] {
         const auto text = [&](const char* key) {
-            const std::unique_ptr<char, decltype(&g_free)> value(
-                g_settings_get_string(desktop.get(), key), g_free);
-            return std::string(value.get());
+            return std::string(shell::GText(g_settings_get_string(desktop.get(), key)).get());
         };
         return text("mode") + " " + text("autoconfig-url");
     };

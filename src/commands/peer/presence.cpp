@@ -12,6 +12,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
+struct PresencePayload {
+    bool remote_control_enabled = false;
+    bool zelvo_running = false;
+    std::optional<json::Value> capabilities;
+
+    static constexpr auto fields = std::tuple{
+        json::required("remoteControlEnabled", &PresencePayload::remote_control_enabled),
+        json::required("zelvoRunning", &PresencePayload::zelvo_running),
+        json::optional("capabilities", &PresencePayload::capabilities),
+    };
+};
+
 struct PresenceState {
     std::optional<std::string> token;  // None while nobody is signed in.
     PresencePayload payload;

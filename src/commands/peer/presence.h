@@ -7,18 +7,6 @@
 // it.
 namespace desktop_lib::commands::presence {
 
-struct PresencePayload {
-    bool remote_control_enabled = false;
-    bool zelvo_running = false;
-    std::optional<json::Value> capabilities;
-
-    static constexpr auto fields = std::tuple{
-        json::required("remoteControlEnabled", &PresencePayload::remote_control_enabled),
-        json::required("zelvoRunning", &PresencePayload::zelvo_running),
-        json::optional("capabilities", &PresencePayload::capabilities),
-    };
-};
-
 // What requests to the account service need, while the user is signed in.
 struct AuthSnapshot {
     std::string token;

@@ -202,6 +202,8 @@ std::vector<RolloutEvent> active_task_snapshot() {
     return by_time(std::move(tasks));
 }
 
+constexpr Event<RolloutEvent> rollout_event{"korvel://codex-rollout"};
+
 }  // namespace
 
 void add_commands(Commands& commands) {

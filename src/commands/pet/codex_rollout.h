@@ -7,8 +7,6 @@
 // and end of a turn goes out as an event.
 namespace desktop_lib::codex_rollout {
 
-inline constexpr Event<RolloutEvent> rollout_event{"korvel://codex-rollout"};
-
 void add_commands(Commands& commands);
 void on_start(App& app);
 

@@ -4,19 +4,24 @@
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <webp/decode.h>
 
+#include "shell/gobject.h"
+
 using namespace desktop_lib::image_optimizer;
+using korvel::shell::GText;
+using korvel::shell::Reference;
 
 namespace {
 
 // A picture that no format makes small without loss; its left half can be transparent.
 std::string noise(const char* type, int width, int height, bool transparent = false) {
-    auto* picture = gdk_pixbuf_new(GDK_COLORSPACE_RGB, transparent, 8, width, height);
-    auto* pixels = gdk_pixbuf_get_pixels(picture);
+    const Reference<GdkPixbuf> picture(
+        gdk_pixbuf_new(GDK_COLORSPACE_RGB, transparent, 8, width, height));
+    auto* pixels = gdk_pixbuf_get_pixels(picture.get());
     const int channels = transparent ? 4 : 3;
     std::uint32_t random = 1;
     for (int y = 0; y < height; ++y) {
         for (int x = 0; x < width; ++x) {
-            auto* pixel = pixels + y * gdk_pixbuf_get_rowstride(picture) + x * channels;
+            auto* pixel = pixels + y * gdk_pixbuf_get_rowstride(picture.get()) + x * channels;
             random = random * 1664525 + 1013904223;
             for (int i = 0; i < 3; ++i) pixel[i] = 100 + (random >> (8 + 5 * i)) % 32;
             if (transparent) pixel[3] = x < width / 2 ? 0 : 255;
@@ -24,11 +29,9 @@ std::string noise(const char* type, int width, int height, bool transparent = fa
     }
     gchar* bytes = nullptr;
     gsize size = 0;
-    gdk_pixbuf_save_to_buffer(picture, &bytes, &size, type, nullptr, nullptr);
-    std::string result(bytes, size);
-    g_free(bytes);
-    g_object_unref(picture);
-    return result;
+    gdk_pixbuf_save_to_buffer(picture.get(), &bytes, &size, type, nullptr, nullptr);
+    const GText owner(bytes);
+    return {bytes, size};
 }
 
 std::string size_of(const Image& image) {
@@ -37,13 +40,12 @@ std::string size_of(const Image& image) {
         WebPGetInfo(reinterpret_cast<const std::uint8_t*>(image.bytes.data()), image.bytes.size(),
                     &width, &height);
     } else {
-        auto* loader = gdk_pixbuf_loader_new();
-        gdk_pixbuf_loader_write(loader, reinterpret_cast<const guchar*>(image.bytes.data()),
+        const Reference<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
+        gdk_pixbuf_loader_write(loader.get(), reinterpret_cast<const guchar*>(image.bytes.data()),
                                 image.bytes.size(), nullptr);
-        gdk_pixbuf_loader_close(loader, nullptr);
-        width = gdk_pixbuf_get_width(gdk_pixbuf_loader_get_pixbuf(loader));
-        height = gdk_pixbuf_get_height(gdk_pixbuf_loader_get_pixbuf(loader));
-        g_object_unref(loader);
+        gdk_pixbuf_loader_close(loader.get(), nullptr);
+        width = gdk_pixbuf_get_width(gdk_pixbuf_loader_get_pixbuf(loader.get()));
+        height = gdk_pixbuf_get_height(gdk_pixbuf_loader_get_pixbuf(loader.get()));
     }
     return fmt::format("{} {}x{}", image.type, width, height);
 }

@@ -84,9 +84,9 @@ void show_path_question(GtkWindow* parent, const PathQuestion& question,
     using Answer = std::function<void(std::optional<std::string>)>;
     const auto on_response = +[](GtkNativeDialog* dialog, int response, gpointer data) {
         const auto answer = *static_cast<Answer*>(data);
+        const Reference<GtkNativeDialog> ended(dialog);
         const GText path(gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(dialog)));
         const auto chosen = response == GTK_RESPONSE_ACCEPT && path;
-        g_object_unref(dialog);
         answer(chosen ? std::optional<std::string>(path.get()) : std::nullopt);
     };
     g_signal_connect_data(dialog, "response", G_CALLBACK(on_response),

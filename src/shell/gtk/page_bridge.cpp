@@ -61,17 +61,16 @@ class Reply {
  public:
     explicit Reply(WebKitScriptMessageReply* reply)
         : reply_(webkit_script_message_reply_ref(reply)) {}
-    Reply(const Reply&) = delete;
-    ~Reply() { webkit_script_message_reply_unref(reply_); }
 
     // An error is plain text. A value would belong to a script engine that WebKit replaces when it
     // was idle for ten seconds: an answer that comes later would destroy the program's memory.
     void send(const std::string& text) {
-        webkit_script_message_reply_return_error_message(reply_, text::to_valid_utf8(text).c_str());
+        webkit_script_message_reply_return_error_message(reply_.get(),
+                                                         text::to_valid_utf8(text).c_str());
     }
 
  private:
-    WebKitScriptMessageReply* reply_;
+    Reference<WebKitScriptMessageReply, webkit_script_message_reply_unref> reply_;
 };
 
 }  // namespace
@@ -94,11 +93,10 @@ PageBridge::PageBridge(std::string window, Poster post, std::function<void(Call)
                                                                            "shell", nullptr);
 
     const char* own_pages[] = {own_pages_pattern, nullptr};
-    auto* script = webkit_user_script_new(
+    const Reference<WebKitUserScript, webkit_user_script_unref> script(webkit_user_script_new(
         with_constants(key_, window_).c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-        WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_pages, nullptr);
-    webkit_user_content_manager_add_script(content_manager_.get(), script);
-    webkit_user_script_unref(script);
+        WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_pages, nullptr));
+    webkit_user_content_manager_add_script(content_manager_.get(), script.get());
 }
 
 PageBridge::~PageBridge() {

@@ -13,15 +13,15 @@ namespace {
 
 // A hidden page goes on working: the phone's tasks run while the window is closed.
 void keep_hidden_pages_awake(WebKitSettings* settings) {
-    auto* features = webkit_settings_get_all_features();
-    for (gsize i = 0; i < webkit_feature_list_get_length(features); ++i) {
-        auto* feature = webkit_feature_list_get(features, i);
+    const Reference<WebKitFeatureList, webkit_feature_list_unref> features(
+        webkit_settings_get_all_features());
+    for (gsize i = 0; i < webkit_feature_list_get_length(features.get()); ++i) {
+        auto* feature = webkit_feature_list_get(features.get(), i);
         if (std::string_view(webkit_feature_get_identifier(feature)) ==
             "HiddenPageDOMTimerThrottling") {
             webkit_settings_set_feature_enabled(settings, feature, false);
         }
     }
-    webkit_feature_list_unref(features);
 }
 
 // With X's own input method, a page that is drawn without the graphics driver stands still once
@@ -30,7 +30,7 @@ bool types_through_x() {
     const Reference<GtkIMContext> context(gtk_im_multicontext_new());
     char* text = nullptr;
     gtk_im_context_get_preedit_string(context.get(), &text, nullptr, nullptr);  // Now GTK chooses.
-    g_free(text);
+    const GText unused(text);
     const auto* chosen = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context.get()));
     return chosen && std::string_view(chosen) == "xim";
 }

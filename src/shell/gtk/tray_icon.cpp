@@ -15,8 +15,7 @@ void TrayIcon::update(const Tray& tray) {
     auto* menu = make_menu(tray.menu);
     app_indicator_set_menu(indicator_.get(), GTK_MENU(menu));
     // What a middle click does.
-    const std::unique_ptr<GList, decltype(&g_list_free)> items(
-        gtk_container_get_children(GTK_CONTAINER(menu)), g_list_free);
+    const Reference<GList, g_list_free> items(gtk_container_get_children(GTK_CONTAINER(menu)));
     app_indicator_set_secondary_activate_target(indicator_.get(), GTK_WIDGET(items->data));
     app_indicator_set_status(indicator_.get(), APP_INDICATOR_STATUS_ACTIVE);
 }

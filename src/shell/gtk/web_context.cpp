@@ -9,14 +9,14 @@ namespace {
 
 constexpr auto scheme = "app";
 
-GInputStream* stream_of(std::string text) {
+using Bytes = Reference<GBytes, g_bytes_unref>;
+
+Reference<GInputStream> stream_of(std::string text) {
     auto* content = new std::string(std::move(text));
-    auto* bytes = g_bytes_new_with_free_func(
+    const Bytes bytes(g_bytes_new_with_free_func(
         content->data(), content->size(),
-        [](gpointer data) { delete static_cast<std::string*>(data); }, content);
-    auto* stream = g_memory_input_stream_new_from_bytes(bytes);
-    g_bytes_unref(bytes);
-    return stream;
+        [](gpointer data) { delete static_cast<std::string*>(data); }, content));
+    return Reference<GInputStream>(g_memory_input_stream_new_from_bytes(bytes.get()));
 }
 
 void answer(WebKitURISchemeRequest* request, PageFile file) {
@@ -28,7 +28,7 @@ void answer(WebKitURISchemeRequest* request, PageFile file) {
     }
 
     const auto size = static_cast<gint64>(file.content.size());
-    const Reference<GInputStream> stream(stream_of(std::move(file.content)));
+    const auto stream = stream_of(std::move(file.content));
     const Reference<WebKitURISchemeResponse> response(
         webkit_uri_scheme_response_new(stream.get(), size));
     webkit_uri_scheme_response_set_status(response.get(), 200, nullptr);
@@ -41,9 +41,8 @@ void serve(WebKitURISchemeRequest* request, gpointer policy) {
     // The scheme's other hosts are asked for too.
     const std::string_view address = webkit_uri_scheme_request_get_uri(request);
     if (!address.starts_with(own_origin)) {
-        auto* error = g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "no such page");
-        webkit_uri_scheme_request_finish_error(request, error);
-        g_error_free(error);
+        const GReason reason(g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "no such page"));
+        webkit_uri_scheme_request_finish_error(request, reason.get());
         return;
     }
     answer(request, page_file(embedded_page(), webkit_uri_scheme_request_get_path(request),
@@ -70,10 +69,10 @@ void allow_automation(WebKitWebContext* context, std::string name,
     };
     const auto on_start = +[](WebKitWebContext*, WebKitAutomationSession* session, gpointer data) {
         const auto& driver = *static_cast<Driver*>(data);
-        auto* info = webkit_application_info_new();
-        webkit_application_info_set_name(info, driver.name.c_str());
-        webkit_automation_session_set_application_info(session, info);
-        webkit_application_info_unref(info);
+        const Reference<WebKitApplicationInfo, webkit_application_info_unref> info(
+            webkit_application_info_new());
+        webkit_application_info_set_name(info.get(), driver.name.c_str());
+        webkit_automation_session_set_application_info(session, info.get());
 
         const auto give_view = +[](WebKitAutomationSession*, gpointer data) {
             return static_cast<Driver*>(data)->view();
@@ -113,22 +112,20 @@ void refuse_local_http(WebKitUserContentManager* page, const Application& applic
     const auto on_compiled = +[](GObject* store, GAsyncResult* result, gpointer data) {
         const Reference<WebKitUserContentManager> page(WEBKIT_USER_CONTENT_MANAGER(data));
         GError* error = nullptr;
-        auto* filter = webkit_user_content_filter_store_save_finish(
-            WEBKIT_USER_CONTENT_FILTER_STORE(store), result, &error);
+        const Reference<WebKitUserContentFilter, webkit_user_content_filter_unref> filter(
+            webkit_user_content_filter_store_save_finish(WEBKIT_USER_CONTENT_FILTER_STORE(store),
+                                                         result, &error));
         if (!filter) {
-            log_line("[shell] local addresses stay open to the page: {}", error->message);
-            g_error_free(error);
+            log_line("[shell] local addresses stay open to the page: {}", GReason(error)->message);
             return;
         }
-        webkit_user_content_manager_add_filter(page.get(), filter);
-        webkit_user_content_filter_unref(filter);
+        webkit_user_content_manager_add_filter(page.get(), filter.get());
     };
     const Reference<WebKitUserContentFilterStore> store(
         webkit_user_content_filter_store_new((application.cache_folder / "page/filters").c_str()));
-    const auto source = g_bytes_new_static(rules.data(), rules.size());
-    webkit_user_content_filter_store_save(store.get(), "local-http", source, nullptr, on_compiled,
-                                          g_object_ref(page));
-    g_bytes_unref(source);
+    const Bytes source(g_bytes_new_static(rules.data(), rules.size()));
+    webkit_user_content_filter_store_save(store.get(), "local-http", source.get(), nullptr,
+                                          on_compiled, g_object_ref(page));
 }
 
 }  // namespace korvel::shell

@@ -133,7 +133,7 @@ export function mainOrigin(preferences: RoutePreferences): string {
   return originOf(chosen ?? routes.find((route) => route.primary)!);
 }
 
-export interface OlderChoices {
+interface OlderChoices {
   custom: RouteEntry[];
   manualId: string | null;
   selectedId: string | null;

@@ -1,5 +1,5 @@
 /** How Mibo moves: the rows of atlas.webp, which draw.py draws. */
-export interface Motion {
+interface Motion {
   row: number;
   /** How long each frame stays, in ms. */
   frames: number[];
@@ -15,7 +15,7 @@ export interface Motion {
 
 const times = (ms: number, count: number) => Array<number>(count).fill(ms);
 
-export const motions = {
+const motions = {
   rest: { row: 0, frames: [280, 110, 110, 140, 140, 320], still: 0, loops: true },
   "drag-right": { row: 1, frames: [...times(120, 7), 220], still: 3, loops: true },
   "drag-left": { row: 2, frames: [...times(120, 7), 220], still: 3, loops: true },
@@ -34,7 +34,7 @@ export const motions = {
 
 export type MotionName = keyof typeof motions;
 
-export interface Frame {
+interface Frame {
   row: number;
   column: number;
 }

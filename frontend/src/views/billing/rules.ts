@@ -61,7 +61,7 @@ export type Mode = ReturnType<typeof modeOf>;
 export const upgradeTarget = ({ plans }: Group, current: Plan) =>
   plans.find((plan) => plan.periodDays === current.periodDays) ?? plans.at(-1)!;
 
-export interface Discount {
+interface Discount {
   /** In percent of what the same time costs by the month. */
   off: number;
   /** As shops say it: 8.8 is 88 percent of the price. */
@@ -103,7 +103,7 @@ export function recommended(group: Group): Plan | null {
   return best;
 }
 
-export const leastRecharge = 100;
+const leastRecharge = 100;
 
 /** What was typed into the amount's field, in fen; null for less than can be paid in. */
 export function rechargeFen(typed: string): number | null {

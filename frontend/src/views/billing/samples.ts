@@ -20,7 +20,7 @@ export const samplePlans = tiers.flatMap(({ tier, scenario, month, year, cap5h }
 );
 
 /** One for each way that an order can go. */
-export const samplePayments: PaymentRecord[] = (
+const samplePayments: PaymentRecord[] = (
   [
     { kind: "plan", status: "paid", planName: "标准月度套餐" },
     { kind: "wallet", status: "pending" },

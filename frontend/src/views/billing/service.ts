@@ -17,7 +17,7 @@ export interface SeatPurchase extends Purchase {
   bonusFen?: number | null;
 }
 
-export interface Order {
+interface Order {
   orderId: string;
   status: "pending" | "paid" | "expired";
   /** Set when the money arrived but what was bought could not be delivered. */
@@ -67,8 +67,7 @@ export interface UpgradeQuote {
   boostCap1w: number;
 }
 
-export type UpgradePreview =
-  { upgradable: true; quote: UpgradeQuote } | { upgradable: false; reason: string };
+type UpgradePreview = { upgradable: true; quote: UpgradeQuote } | { upgradable: false; reason: string };
 
 export const upgradeQuery = (workspace: string, planId: string) =>
   queryOptions({

@@ -3,7 +3,7 @@ import type { ArchiveItem, TransferThread } from "../../native/contract";
 
 const day = 86_400_000;
 
-export const sampleThreads: TransferThread[] = (
+const sampleThreads: TransferThread[] = (
   [
     ["t1", "把登录页改成两步验证", 1_840_000, "云杉商城"],
     ["t2", "修复订单导出的乱码", 620_000, "云杉商城"],

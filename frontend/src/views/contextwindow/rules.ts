@@ -10,7 +10,7 @@ export interface Form {
 }
 
 /** Between these a number may lie. */
-export interface Range {
+interface Range {
   min: number;
   max: number;
 }
@@ -26,7 +26,7 @@ export const rangeOf = ({ defaultWindow, maxWindow }: ModelWindow): Range => ({
 export const isAdjustable = ({ defaultWindow, maxWindow }: ModelWindow) => maxWindow > defaultWindow;
 
 /** Null for an empty text, NaN for what is no whole number. Blanks and commas only help to read it. */
-export function typedTokens(text: string): number | null {
+function typedTokens(text: string): number | null {
   const plain = text.replace(/[\s,，]/g, "");
   if (!plain) return null;
   return /^\d+$/.test(plain) ? Number(plain) : NaN;

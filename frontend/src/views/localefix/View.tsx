@@ -21,7 +21,7 @@ const warnings = [
 ];
 
 /** What an outcome says, and how bad it is. */
-export function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: string; tone: Tone } {
+function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: string; tone: Tone } {
   if (ok) return { text: t("netproxy.result.ok"), tone: "accent" };
   const code = (reason === "proxy_not_applied" && systemProxyReason) || reason || "unknown";
   return {

@@ -5,9 +5,9 @@ import { maskedPhone } from "../../format";
 import { t } from "../../i18n";
 import { queries } from "../../queries";
 import { session, storeSession, type User } from "../../session/session";
+import { CodeField } from "../../signin/CodeField";
 import { digits, isPhone, resendAfterSeconds } from "../../signin/rules";
 import { ActionDialog } from "../../ui/ActionDialog";
-import { Button } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
 import { toast } from "../../ui/toasts";
 import { useCountdown } from "../../useCountdown";
@@ -37,7 +37,7 @@ export function PhoneDialog({ phone, onClose }: { phone: string; onClose: () => 
         onAction={verify}
       >
         <p className="mb-4">{t("settings.phone.proveOld", { phone: maskedPhone(phone) })}</p>
-        <CodeField phone={phone} code={code} onChange={setCode} />
+        <Proof phone={phone} code={code} onChange={setCode} />
       </ActionDialog>
     );
   }
@@ -73,7 +73,7 @@ export function PhoneDialog({ phone, onClose }: { phone: string; onClose: () => 
           value={next}
           onChange={(typed) => setNext(digits(typed, 11))}
         />
-        <CodeField phone={next} code={code} onChange={setCode} />
+        <Proof phone={next} code={code} onChange={setCode} />
       </div>
     </ActionDialog>
   );
@@ -85,7 +85,7 @@ interface CodeProps {
   onChange: (code: string) => void;
 }
 
-function CodeField({ phone, code, onChange }: CodeProps) {
+function Proof({ phone, code, onChange }: CodeProps) {
   const [secondsLeft, startWaiting] = useCountdown();
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
@@ -106,24 +106,14 @@ function CodeField({ phone, code, onChange }: CodeProps) {
     }
   };
   return (
-    <TextField
-      label={t("login.code")}
-      inputMode="numeric"
-      autoComplete="one-time-code"
-      placeholder={t("login.codePlaceholder")}
-      value={code}
+    <CodeField
+      code={code}
       onChange={(typed) => onChange(digits(typed, 6))}
       problem={failure}
-      trailing={
-        <Button
-          className="h-9 min-w-27 tabular-nums"
-          busy={busy}
-          disabled={secondsLeft > 0 || !isPhone(phone)}
-          onClick={send}
-        >
-          {secondsLeft ? `${secondsLeft}s` : t("login.sendCode")}
-        </Button>
-      }
+      secondsLeft={secondsLeft}
+      canSend={isPhone(phone)}
+      sending={busy}
+      onSend={() => void send()}
     />
   );
 }

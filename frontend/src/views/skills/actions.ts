@@ -8,7 +8,7 @@ import { forgetToasts, toast } from "../../ui/toasts";
 import { refreshBackups, refreshSkills } from "./data";
 import type { Shown } from "./rules";
 
-export type Action = "install" | "remove" | "toggle" | "restore" | "deleteBackup";
+type Action = "install" | "remove" | "toggle" | "restore" | "deleteBackup";
 
 const topic = "skills";
 

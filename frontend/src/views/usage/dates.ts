@@ -1,7 +1,7 @@
 import { dateText } from "../../format";
 
 /** Dates are texts, "2026-07-01", by this computer's time zone: so they sort and compare. */
-export function addDays(date: string, days: number): string {
+function addDays(date: string, days: number): string {
   const [year, month, day] = date.split("-").map(Number);
   return dateText(new Date(year!, month! - 1, day! + days));
 }

@@ -63,7 +63,7 @@ export function withEvent(requests: Request[], event: ProxyEvent): Request[] {
 export const hasFailed = ({ done, failure, status }: Request) =>
   done && (failure !== null || (status ?? 0) >= 400);
 
-export type RequestKind = "image" | "chat" | "models" | "other";
+type RequestKind = "image" | "chat" | "models" | "other";
 
 const kinds: [RegExp, RequestKind][] = [
   [/\/images\/(generations|edits)\/*$/, "image"],

@@ -2,7 +2,7 @@ import type { CustomRelayServiceSummary, ModelBinding, WorkBuddyStatus } from ".
 import { injectedModels, type Injections, noInjection } from "../../providers/injection";
 import { nameOf } from "../../providers/services";
 
-export type Reason = "oauthPending" | "keyRequired" | "catalogUnavailable" | "configureModels";
+type Reason = "oauthPending" | "keyRequired" | "catalogUnavailable" | "configureModels";
 
 export interface Provider {
   id: string;

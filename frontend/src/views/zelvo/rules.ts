@@ -76,12 +76,12 @@ export const nameOf = (phone: Pairing) => phone.label?.trim() || shortId(phone.p
 
 // ---- Diagnostics
 
-export interface Fact {
+interface Fact {
   label: string;
   value: string;
   tone?: "warn" | "danger";
 }
-export interface Section {
+interface Section {
   title: string;
   facts: Fact[];
 }

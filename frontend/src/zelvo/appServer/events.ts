@@ -3,7 +3,7 @@ import { firstText, listOf, type Members, membersOf } from "../../json";
 import { type Notice, notice, noticeOf } from "./notices";
 import { changedPaths, commandLine, cut, fileName } from "./words";
 
-export interface ToolItem {
+interface ToolItem {
   id: string;
   kind: "command" | "file-change" | "mcp" | "web-search";
   title: string;

@@ -24,7 +24,7 @@ export interface TurnResult {
   images: string[];
 }
 
-export class TurnFailure extends Error {
+class TurnFailure extends Error {
   override name = "TurnFailure";
   constructor(
     message: string,

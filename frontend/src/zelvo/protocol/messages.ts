@@ -227,7 +227,7 @@ export interface Message {
   body: Members;
 }
 
-export type Parsed =
+type Parsed =
   | { kind: "ok"; message: Message }
   | { kind: "malformed" | "unsupported_major" | "unknown_type"; reason: string; id?: string };
 

@@ -61,6 +61,8 @@ std::vector<DailyLog> logs_within_a_month(const files::Path& folder) {
     return logs;
 }
 
+constexpr std::size_t most_entries = 200;
+
 }  // namespace
 
 void add_entry(OperationLogs& logs, OperationLog entry) {

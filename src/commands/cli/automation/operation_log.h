@@ -45,8 +45,7 @@ struct OperationLog {
 // Oldest first.
 using OperationLogs = std::deque<OperationLog>;
 
-// The newest so many are kept at hand.
-inline constexpr std::size_t most_entries = 200;
+// Forgets the oldest where there are too many.
 void add_entry(OperationLogs& logs, OperationLog entry);
 
 // Adds the record to today's file.

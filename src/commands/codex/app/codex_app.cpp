@@ -69,12 +69,6 @@ std::vector<path> search_bundles() {
     return found;
 }
 
-// We start Codex from inside the application too. That is our work and not the application's.
-bool is_own_child(int process) {
-    const auto parent = fmt::format("\nPPid:\t{}\n", getpid());
-    return processes::read(process, "status").contains(parent);
-}
-
 // Runs `open`, the system's own way to start applications.
 process::Result run_open(std::vector<std::string> arguments) {
     try {
@@ -179,10 +173,13 @@ CodexAppStatus detect() {
 std::vector<AppProcess> running_processes(const path& bundle) {
     std::vector<AppProcess> found;
     const auto folder = paths::canonical(bundle);
-    for (const auto id : processes::all()) {
-        if (!paths::is_inside(processes::program_of(id), folder) || is_own_child(id)) continue;
-        const auto words = processes::command_line_of(id);
-        found.push_back({id, std::ranges::count(words, "app-server") > 0});
+    for (const auto process : processes::all()) {
+        if (!paths::is_inside(processes::program_of(process), folder)) continue;
+        // We start Codex from inside the application too. That is our work and not the
+        // application's.
+        if (processes::parent_of(process) == getpid()) continue;
+        const auto words = processes::command_line_of(process);
+        found.push_back({process, std::ranges::count(words, "app-server") > 0});
     }
     return found;
 }

@@ -36,7 +36,7 @@ void find_system_proxy(Preflight& found) {
 void find_programs(Preflight& found) {
     std::set<std::string> names;
     for (const auto process : processes::all()) {
-        const auto name = text::lower_ascii(text::trim(processes::read(process, "comm")));
+        const auto name = text::lower_ascii(processes::name_of(process));
         if (std::ranges::count(proxy_programs, name) > 0) names.insert(name);
     }
     for (const auto& name : names) found.detected.push_back({"proxy_software", name});

@@ -193,7 +193,33 @@ RefreshStatus refresh_status() {
     return {is_ours(read_pointer()), outdated()};
 }
 
-}  // namespace
+// Codex shows its own models again.
+void clear_codex_model_catalog() {
+    if (!files::is_folder(codex::codex_dir())) return;  // Codex has never run.
+    edit_pointer(
+        [](codex_config::Session& session) {
+            auto& root = session.document.root();
+            if (!is_ours(root[pointer_key].string())) return session.mark_unchanged();
+            root.remove(pointer_key);
+        },
+        false);
+}
+
+struct AppliedCatalog {
+    std::size_t injected = 0;  // The models of services.
+    std::string path;
+    std::size_t total_models = 0;
+    std::vector<std::string> added_models;  // New in the menu.
+    std::vector<int> running_app_servers;   // Processes that don't know them yet.
+
+    static constexpr auto fields = std::tuple{
+        json::required("injected", &AppliedCatalog::injected),
+        json::required("path", &AppliedCatalog::path),
+        json::required("totalModels", &AppliedCatalog::total_models),
+        json::required("addedModels", &AppliedCatalog::added_models),
+        json::required("runningAppServers", &AppliedCatalog::running_app_servers),
+    };
+};
 
 AppliedCatalog apply_codex_model_catalog(
     App& app, const std::vector<CatalogInjectionSpec>& specs,
@@ -237,16 +263,7 @@ AppliedCatalog apply_codex_model_catalog(
     return result;
 }
 
-void clear_codex_model_catalog() {
-    if (!files::is_folder(codex::codex_dir())) return;  // Codex has never run.
-    edit_pointer(
-        [](codex_config::Session& session) {
-            auto& root = session.document.root();
-            if (!is_ours(root[pointer_key].string())) return session.mark_unchanged();
-            root.remove(pointer_key);
-        },
-        false);
-}
+}  // namespace
 
 ModelWindows read_codex_model_windows(App& app,
                                       const std::optional<std::vector<std::string>>& menu_models) {

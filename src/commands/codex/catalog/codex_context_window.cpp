@@ -10,6 +10,9 @@ namespace {
 constexpr auto settings_file = "settings.json";
 constexpr auto settings_key = "codex.contextWindowOverride";
 
+// Requests beyond this cost twice as much.
+constexpr std::uint64_t billing_threshold = 272'000;
+
 struct ContextWindowSetting {
     WindowMode mode;
     std::optional<std::uint64_t> global;

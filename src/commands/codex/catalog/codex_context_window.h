@@ -29,9 +29,6 @@ struct WindowConfig {
     };
 };
 
-// Requests beyond this cost twice as much.
-inline constexpr std::uint64_t billing_threshold = 272'000;
-
 // The saved setting. Never fails: what can't be read is no setting.
 WindowConfig read_config(App& app);
 

@@ -50,6 +50,14 @@ std::vector<zelvo_models::CodexModelOption> read_menu() {
     }
 }
 
+// The configuration without model and effort. Fails when it is no TOML.
+std::string normalize(const std::string& config_text) {
+    auto config = toml::parse(config_text);
+    config.root().remove(model_key);
+    config.root().remove(effort_key);
+    return config.text();
+}
+
 bool set_codex_model_defaults(const Defaults& selection, const Defaults& expected,
                               const std::optional<std::string>& expected_provider,
                               const std::optional<std::string>& cli_request_id) {
@@ -96,13 +104,6 @@ bool update(codex_config::Session& session, const Request& request) {
     set_or_remove(root, model_key, selection.model);
     set_or_remove(root, effort_key, selection.effort);
     return true;
-}
-
-std::string normalize(const std::string& config_text) {
-    auto config = toml::parse(config_text);
-    config.root().remove(model_key);
-    config.root().remove(effort_key);
-    return config.text();
 }
 
 void add_commands(Commands& commands) {

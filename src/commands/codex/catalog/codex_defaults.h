@@ -22,9 +22,6 @@ struct Request {
 // menu doesn't offer them, or when somebody else has changed them meanwhile.
 bool update(codex_config::Session& session, const Request& request);
 
-// The configuration without the two. Fails when it is no TOML.
-std::string normalize(const std::string& config_text);
-
 void add_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::codex_defaults

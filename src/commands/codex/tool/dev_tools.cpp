@@ -64,6 +64,18 @@ std::optional<Path> codex_cli_path() {
 
 namespace {
 
+struct ToolState {
+    bool installed = false;
+    bool applied = false;  // it uses what Korvel has written
+    std::optional<std::string> path;
+
+    static constexpr auto fields = std::tuple{
+        json::required("installed", &ToolState::installed),
+        json::required("applied", &ToolState::applied),
+        json::left_out("path", &ToolState::path),
+    };
+};
+
 struct DevToolsStatus {
     ToolState codex;
 

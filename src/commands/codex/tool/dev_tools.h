@@ -9,18 +9,6 @@
 // The tools that Korvel works with: Codex on the command line.
 namespace desktop_lib::commands::dev_tools {
 
-struct ToolState {
-    bool installed = false;
-    bool applied = false;  // it uses what Korvel has written
-    std::optional<std::string> path;
-
-    static constexpr auto fields = std::tuple{
-        json::required("installed", &ToolState::installed),
-        json::required("applied", &ToolState::applied),
-        json::left_out("path", &ToolState::path),
-    };
-};
-
 // Where `codex` is, as found: in PATH, else where installers put it. Never fails.
 std::optional<std::filesystem::path> codex_cli_path();
 

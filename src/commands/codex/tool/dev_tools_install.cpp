@@ -171,8 +171,7 @@ bool install_codex(Installation& installation) {
     return installation.run({"/bin/bash", script}, environment) && codex_cli_path();
 }
 
-}  // namespace
-
+// Installs a tool with its maker's own script while the page watches. One at a time.
 void install_dev_tool(App& app, const std::string& tool) {
     if (tool != "codexCli") throw Failure(failure_text);
     static std::mutex running;
@@ -188,6 +187,8 @@ void install_dev_tool(App& app, const std::string& tool) {
     }
     installation.reach(Stage::done);
 }
+
+}  // namespace
 
 void add_install_commands(Commands& commands) {
     commands.in_background("install_dev_tool", install_dev_tool, "tool");

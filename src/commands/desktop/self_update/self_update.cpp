@@ -158,21 +158,16 @@ UpdateStatus cached_update_status(App& app) {
 
 // The package may lie anywhere, so nothing of the session goes there.
 Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
-    constexpr int most_redirects = 5;
-    auto url = Url::parse(address);
-    for (int redirects = 0;; ++redirects) {
-        if (!url || !deployment::is_private(*url)) throw Failure("下载更新失败: 地址无效");
-        auto answer = co_await client().open({.url = deployment::outside(url->text())});
-        const auto* location = http::redirect(answer->status, answer->headers);
-        if (location && redirects < most_redirects) {
-            url = url->join(*location);
-            continue;
-        }
-        if (answer->status != 200) {
-            throw Failure(fmt::format("下载更新失败: HTTP {}", answer->status));
-        }
-        co_return answer;
+    const auto checked = [](const Url& url) {
+        if (!deployment::is_private(url)) throw Failure("下载更新失败: 地址无效");
+        return deployment::outside(url.text());
+    };
+    auto answer = co_await client().open({.url = checked(Url::parse(address).value_or(Url())),
+                                          .follow = [=](auto&, auto& to) { return checked(to); }});
+    if (answer->status != 200) {
+        throw Failure(fmt::format("下载更新失败: HTTP {}", answer->status));
     }
+    co_return answer;
 }
 
 Task<void> receive(App& app, http::Stream& answer, files::Replacement& package,

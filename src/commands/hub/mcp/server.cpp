@@ -39,8 +39,6 @@ Object seconds_property(int usual) {
     return {{"type", "integer"}, {"minimum", 0}, {"maximum", 30}, {"default", usual}};
 }
 
-}  // namespace
-
 Value tools() {
     auto wait_for_answer = seconds_property(30);
     wait_for_answer.add("description", "同步等待秒数；超时后返回查询编号。");
@@ -70,8 +68,6 @@ Value tools() {
              {"query_id"}),
     };
 }
-
-namespace {
 
 // ---- The tools' arguments
 
@@ -158,8 +154,7 @@ std::optional<Value> answer_to(std::string_view line) {
     return answer;
 }
 
-}  // namespace
-
+// Fails when input or output break off.
 void serve(std::istream& input, std::ostream& output) {
     for (std::string line; std::getline(input, line);) {
         if (!text::is_valid_utf8(line)) throw Failure("团队查询工具输入已中断。");
@@ -170,6 +165,8 @@ void serve(std::istream& input, std::ostream& output) {
     }
     if (!input.eof()) throw Failure("团队查询工具输入已中断。");
 }
+
+}  // namespace
 
 void run_stdio() {
     // A client that has gone is the end of the output, not of a sudden the end of the program.

@@ -9,13 +9,10 @@
 // output.
 namespace desktop_lib::hub_mcp {
 
-// Answers one message after the other until the input ends. Fails when input or output break off.
-void serve(std::istream& input, std::ostream& output);
+// Answers one message after the other until the input ends.
 void run_stdio();
 
-// The tools as clients get to see them.
-json::Value tools();
-// Their names, in the same order.
+// The tools' names, in the order in which clients see them.
 inline constexpr std::array tool_names = {"list_teammates", "ask_teammate", "get_teammate_query"};
 
 }  // namespace desktop_lib::hub_mcp

@@ -21,18 +21,16 @@ Task<std::string> read_source(std::string url) {
         const auto path = percent_decoded(address->path);
         co_return co_await blocking([&] { return files::read(path, most); });
     }
-    for (int redirects = 0;; ++redirects) {
-        // Requests wait for it, and give up after ten to fifteen seconds.
-        const auto answer = co_await http::Client().fetch({.url = url, .limit = 5s}, most);
-        if (answer.ok()) co_return answer.body;
-        const auto* location = http::redirect(answer.status, answer.headers);
-        const auto from = Url::parse(url);
-        const auto target = location && from ? from->join(*location) : std::nullopt;
-        if (!target || !target->is_http() || redirects == 4) {
-            throw Failure(fmt::format("the proxy script's server says {}", answer.status));
-        }
-        url = target->text();
+    const auto follow = [](const Url&, const Url& to) {
+        return to.is_http() ? std::optional(to.text()) : std::nullopt;
+    };
+    // Requests wait for it, and give up after ten to fifteen seconds.
+    const auto answer =
+        co_await http::Client().fetch({.url = url, .limit = 5s, .follow = follow}, most);
+    if (!answer.ok()) {
+        throw Failure(fmt::format("the proxy script's server says {}", answer.status));
     }
+    co_return answer.body;
 }
 
 constexpr auto no_script = "what lies at the proxy script's address is no script";

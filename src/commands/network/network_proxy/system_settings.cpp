@@ -23,8 +23,7 @@ std::string text_of(GSettings* settings, const char* key) {
 }
 
 std::vector<std::string> texts_of(GSettings* settings, const char* key) {
-    const std::unique_ptr<char*, decltype(&g_strfreev)> texts(g_settings_get_strv(settings, key),
-                                                              g_strfreev);
+    const shell::GTexts texts(g_settings_get_strv(settings, key));
     std::vector<std::string> result;
     for (auto** text = texts.get(); *text; ++text) result.emplace_back(*text);
     return result;
@@ -73,8 +72,7 @@ void read_fixed_proxies(GSettings* settings, SystemSettings& result) {
 
 // Plasma has settings of its own, which GLib knows only with add-ons that few have.
 void read_plasma_proxies(SystemSettings& result) {
-    const std::unique_ptr<GKeyFile, decltype(&g_key_file_unref)> file(g_key_file_new(),
-                                                                      g_key_file_unref);
+    const shell::Reference<GKeyFile, g_key_file_unref> file(g_key_file_new());
     const auto path = std::filesystem::path(g_get_user_config_dir()) / "kioslaverc";
     if (!g_key_file_load_from_file(file.get(), path.c_str(), G_KEY_FILE_NONE, nullptr)) return;
     const auto value = [&](const char* key) {
@@ -115,10 +113,9 @@ bool is_plasma() {
 SystemSettings read_settings() {
     // Asking for settings that are not installed would end the process.
     auto* installed = g_settings_schema_source_get_default();
-    auto* schema =
-        installed ? g_settings_schema_source_lookup(installed, schema_name, true) : nullptr;
+    const shell::Reference<GSettingsSchema, g_settings_schema_unref> schema(
+        installed ? g_settings_schema_source_lookup(installed, schema_name, true) : nullptr);
     if (!schema) return {};
-    g_settings_schema_unref(schema);
 
     const Settings settings(g_settings_new(schema_name));
     SystemSettings result{.known = true};
@@ -159,9 +156,8 @@ bool is_excepted(const std::string& url, const std::vector<std::string>& excepti
 
     const shell::Reference<GProxyResolver> resolver(
         g_simple_proxy_resolver_new("http://proxy", hosts.data()));
-    const std::unique_ptr<char*, decltype(&g_strfreev)> proxies(
-        g_proxy_resolver_lookup(resolver.get(), address->origin().c_str(), nullptr, nullptr),
-        g_strfreev);
+    const shell::GTexts proxies(
+        g_proxy_resolver_lookup(resolver.get(), address->origin().c_str(), nullptr, nullptr));
     return proxies && *proxies && std::string_view(*proxies.get()) == "direct://";
 }
 

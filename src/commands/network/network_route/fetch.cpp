@@ -70,36 +70,9 @@ Url with_origin(const Url& url, const std::string& origin) {
     return moved;
 }
 
-// Where a redirect leads, if that is the same server: nobody else gets the token.
-std::optional<Url> redirect_target(const Url& from, const http::Answer& answer) {
-    const auto* location = http::redirect(answer.status, answer.headers);
-    if (!location) return std::nullopt;
-    const auto target = from.join(*location);
-    return target && target->is_http() && target->origin() == from.origin() ? target : std::nullopt;
-}
-
-Task<http::Answer> fetch_following(Url url, http::Request request,
-                                   std::chrono::milliseconds limit) {
-    constexpr int most_redirects = 10;
-    const auto deadline = times::steady_now() + limit;
-    for (int redirects = 0;; ++redirects) {
-        request.url = url.text();
-        const auto left =
-            std::chrono::ceil<std::chrono::milliseconds>(deadline - times::steady_now());
-        request.limit = std::max(left, 1ms);
-        auto answer = co_await client().fetch(request);
-        const auto target = redirect_target(url, answer);
-        if (!target || redirects == most_redirects) co_return answer;
-
-        url = *target;
-        const bool repeats =
-            answer.status >= 307 || request.method == "GET" || request.method == "HEAD";
-        if (!repeats) {
-            request.method = "GET";
-            request.body = nullptr;
-            request.headers.remove("content-type");
-        }
-    }
+// Only to the same server: nobody else gets the token.
+std::optional<std::string> stay(const Url& from, const Url& to) {
+    return to.is_http() && to.origin() == from.origin() ? std::optional(to.text()) : std::nullopt;
 }
 
 FetchedAnswer for_page(const http::Answer& answer) {
@@ -121,12 +94,16 @@ Task<FetchedAnswer> fetch_on_route(std::string url, std::string method,
     // Requests carry the session's token.
     if (!target || !deployment::is_private(*target)) fail("other", route);
 
-    http::Request request{.method = method};
+    http::Request request{
+        .method = method,
+        .url = target->text(),
+        .limit = std::chrono::milliseconds(std::min<std::uint64_t>(timeout_ms, 86'400'000)),
+        .follow = stay,
+        .most_redirects = 10};
     for (const auto& [name, value] : headers) request.headers.add(name, value);
     if (body) request.body = http::body_of(std::move(*body));
-    const auto limit = std::chrono::milliseconds(std::min<std::uint64_t>(timeout_ms, 86'400'000));
     try {
-        co_return for_page(co_await fetch_following(*target, std::move(request), limit));
+        co_return for_page(co_await client().fetch(std::move(request)));
     } catch (const http::RequestError& error) {
         fail(cause_of(error), route);
     }

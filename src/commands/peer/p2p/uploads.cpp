@@ -55,6 +55,16 @@ std::string_view extension_of(std::string_view mime) {
     return found->second;
 }
 
+struct TakenUpload {
+    std::string path;
+    std::uint64_t size = 0;
+
+    static constexpr auto fields = std::tuple{
+        json::required("path", &TakenUpload::path),
+        json::required("size", &TakenUpload::size),
+    };
+};
+
 // The upload under the name of its type, if it is there and the one that was announced. Else the
 // signal for the next arrival.
 std::variant<TakenUpload, Signal> try_take(const std::string& id, std::string_view extension,

@@ -22,16 +22,6 @@ void sweep_uploads(const Path& folder);
 // Takes one file. A stream that breaks off leaves nothing behind.
 Task<void> receive_upload(korvel_p2p::quic::ReceiveStream stream, Path folder);
 
-struct TakenUpload {
-    std::string path;
-    std::uint64_t size = 0;
-
-    static constexpr auto fields = std::tuple{
-        json::required("path", &TakenUpload::path),
-        json::required("size", &TakenUpload::size),
-    };
-};
-
 void add_upload_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::p2p

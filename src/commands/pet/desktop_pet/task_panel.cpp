@@ -10,6 +10,10 @@ namespace desktop_lib::commands::desktop_pet {
 
 namespace {
 
+constexpr auto panel_label = "pet-task-panel";
+constexpr Event<DesktopPetTaskPanelSnapshot> panel_event{"korvel://pet-task-panel"};
+constexpr Event<bool> panel_expanded_event{"korvel://pet-panel-expanded"};
+
 constexpr double collapsed_height = 42;
 constexpr std::size_t shown_at_first = 3;
 

@@ -82,10 +82,6 @@ constexpr auto json_names(DesktopPetDragSource) {
                       json::named("taskPanel", DesktopPetDragSource::task_panel)};
 }
 
-inline constexpr auto panel_label = "pet-task-panel";
-inline constexpr Event<DesktopPetTaskPanelSnapshot> panel_event{"korvel://pet-task-panel"};
-inline constexpr Event<bool> panel_expanded_event{"korvel://pet-panel-expanded"};
-
 // The logical height that the rows need.
 double task_panel_height(const DesktopPetTaskPanelSnapshot& panel);
 

@@ -171,14 +171,6 @@ std::string err_chain(const http::RequestError& error) {
     return fmt::format("{}", fmt::join(std::span(error.causes).first(count), " ← "));
 }
 
-std::string_view classify_send_failure(const http::RequestError& error) {
-    if (error.timed_out) return "net_timeout";
-    if (error.unknown_host) return "net_dns";
-    if (error.tls_failed) return "net_tls";
-    if (error.refused) return "net_refused";
-    return "net_unreachable";
-}
-
 // ---- The way of a request
 
 namespace {
@@ -287,19 +279,24 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     }
 }
 
+// By the families of these codes the page explains a failure and the network route counts it.
+std::string_view classify_send_failure(const http::RequestError& error) {
+    if (error.timed_out) return "net_timeout";
+    if (error.unknown_host) return "net_dns";
+    if (error.tls_failed) return "net_tls";
+    if (error.refused) return "net_refused";
+    return "net_unreachable";
+}
+
+// Answers a request that has passed the gate.
+Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request);
+
 // Sends a request once more, to the default upstream and as a request of its own.
 Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body body) {
     auto request = describe(proxy, exchange);
     request.fallback_retry = true;
     co_await take_body(request, std::move(body));
     co_await forward_admitted(proxy, request);
-}
-
-}  // namespace
-
-Task<void> forward(ProxyShared& proxy, http::Exchange& exchange) {
-    auto request = co_await admit(proxy, exchange);
-    if (request) co_await forward_admitted(proxy, *request);
 }
 
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
@@ -372,6 +369,13 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
                                           outgoing->compaction.client_stream);
     }
     co_await pass_answer(proxy, running, exchange, std::move(*answer), destination->routed);
+}
+
+}  // namespace
+
+Task<void> forward(ProxyShared& proxy, http::Exchange& exchange) {
+    auto request = co_await admit(proxy, exchange);
+    if (request) co_await forward_admitted(proxy, *request);
 }
 
 }  // namespace desktop_lib::commands::codex_http_proxy

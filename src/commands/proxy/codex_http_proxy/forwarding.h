@@ -9,13 +9,7 @@ namespace desktop_lib::commands::codex_http_proxy {
 // Answers a request of Codex.
 Task<void> forward(ProxyShared& proxy, http::Exchange& exchange);
 
-// The same for one that has passed the gate.
-Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request);
-
 // The reasons of a failure, from the outermost inwards.
 std::string err_chain(const http::RequestError& error);
-
-// By the families of these codes the page explains a failure and the network route counts it.
-std::string_view classify_send_failure(const http::RequestError& error);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

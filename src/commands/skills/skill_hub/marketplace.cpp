@@ -11,22 +11,20 @@ namespace desktop_lib::commands::skill_hub {
 
 namespace {
 
-constexpr int most_redirects = 4;
+constexpr std::size_t skill_hub_json_max_bytes = 4 << 20;
 
-bool may_follow(const Url& from, const Url& to) {
+// What arrives is trusted because of the encrypted connection to the marketplace's own hosts, the
+// signing keys above all.
+std::string checked(const Url& url) {
     // Where one program stands in for the marketplace, its address is the marketplace's too.
-    if (to.is_http() && to.origin() == deployment::stand_in()) return true;
-    // What arrives is trusted because of the encrypted connection, the signing keys above all.
-    if (from.scheme == "https" && to.scheme != "https") return false;
-    return to.host == Url::parse(deployment::skill_hub_api)->host ||
-           to.host == deployment::skill_storage_host ||
-           to.host == deployment::regional_skill_storage_host;
-}
-
-std::chrono::milliseconds time_until(std::chrono::steady_clock::time_point deadline) {
-    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(
-        deadline - std::chrono::steady_clock::now());
-    return std::max(left, std::chrono::milliseconds(1));
+    const bool stands_in = url.is_http() && url.origin() == deployment::stand_in();
+    const bool is_own = url.host == Url::parse(deployment::skill_hub_api)->host ||
+                        url.host == deployment::skill_storage_host ||
+                        url.host == deployment::regional_skill_storage_host;
+    if (!stands_in && !(url.scheme == "https" && is_own)) {
+        throw http::RequestError({"SkillHub redirected outside its package hosts"});
+    }
+    return deployment::outside(url.text());
 }
 
 }  // namespace
@@ -49,25 +47,17 @@ Task<MarketplaceClient> skill_hub_client() {
 }
 
 Task<std::unique_ptr<http::Stream>> MarketplaceClient::open(MarketplaceRequest request) const {
-    const auto deadline = std::chrono::steady_clock::now() + request.limit;
     auto address = deployment::skill_hub_api + request.path;
     if (!request.query.empty()) address += "?" + form_encoded(request.query);
-    auto url = *Url::parse(address);
-    for (int redirects = 0;; ++redirects) {
-        const auto limit = time_until(deadline);
-        auto answer = co_await client_.open(
-            {.url = deployment::outside(url.text()), .connect_limit = limit, .limit = limit});
-        const auto* location = http::redirect(answer->status, answer->headers);
-        if (!location) co_return answer;
-        if (redirects == most_redirects) {
-            throw http::RequestError({"too many SkillHub redirects"});
-        }
-        const auto target = url.join(*location);
-        if (!target || !may_follow(url, *target)) {
-            throw http::RequestError({"SkillHub redirected outside its package hosts"});
-        }
-        url = *target;
+    auto answer = co_await client_.open({.url = deployment::outside(address),
+                                         .connect_limit = request.limit,
+                                         .limit = request.limit,
+                                         .follow = [](auto&, auto& to) { return checked(to); },
+                                         .most_redirects = 4});
+    if (http::redirect(answer->status, answer->headers)) {
+        throw http::RequestError({"too many SkillHub redirects"});
     }
+    co_return answer;
 }
 
 // ---- Answers

@@ -16,7 +16,6 @@
 // the request in the former: "load catalog".
 namespace desktop_lib::commands::skill_hub {
 
-inline constexpr std::size_t skill_hub_json_max_bytes = 4 << 20;
 inline constexpr std::size_t skill_hub_file_max_bytes = 32 << 20;
 
 struct MarketplaceRequest {

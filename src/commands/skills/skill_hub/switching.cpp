@@ -134,6 +134,22 @@ codex_config::Intent switch_as(std::string who, const Path& folder) {
     }
 }
 
+void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool enabled) {
+    auto& skills = config.root().ensure_table("skills");
+    if (!skills.is_table()) throw Failure("本机配置中的 skills 不是表，暂时无法修改");
+    auto& entries = skills.ensure_array_of_tables("config");
+    if (entries.kind() != toml::Kind::array_of_tables) {
+        throw Failure("本机配置中的 skills.config 格式无效，暂时无法修改");
+    }
+
+    const Skill skill(folder);
+    entries.remove_if([&](const toml::Item& entry) { return skill.is_named_by(entry); });
+    if (enabled) return;
+    auto& entry = entries.append_table();
+    entry.set("path", paths::text_of(folder / "SKILL.md"));
+    entry.set("enabled", false);
+}
+
 void inherit_renamed_skill_disabled(toml::Document& config, const Path& old_file,
                                     const Path& new_file) {
     const auto old_folder = paths::parent_of(old_file);
@@ -180,22 +196,6 @@ bool SkillSwitches::is_on(const Path& folder) const {
 
 bool skill_enabled(const toml::Document& config, const Path& folder) {
     return SkillSwitches(config).is_on(folder);
-}
-
-void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool enabled) {
-    auto& skills = config.root().ensure_table("skills");
-    if (!skills.is_table()) throw Failure("本机配置中的 skills 不是表，暂时无法修改");
-    auto& entries = skills.ensure_array_of_tables("config");
-    if (entries.kind() != toml::Kind::array_of_tables) {
-        throw Failure("本机配置中的 skills.config 格式无效，暂时无法修改");
-    }
-
-    const Skill skill(folder);
-    entries.remove_if([&](const toml::Item& entry) { return skill.is_named_by(entry); });
-    if (enabled) return;
-    auto& entry = entries.append_table();
-    entry.set("path", paths::text_of(folder / "SKILL.md"));
-    entry.set("enabled", false);
 }
 
 void set_skill_hub_skill_enabled(const std::string& id, bool enabled) {

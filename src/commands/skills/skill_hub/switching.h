@@ -35,7 +35,6 @@ class SkillSwitches {
 };
 
 bool skill_enabled(const toml::Document& config, const Path& folder);
-void set_skill_enabled_in_doc(toml::Document& config, const Path& folder, bool enabled);
 
 // Switches a skill that lies in the skills folder, whoever put it there.
 void set_skill_hub_skill_enabled(const std::string& id, bool enabled);

@@ -7,6 +7,7 @@
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/rollout/lifecycle.h"
@@ -69,8 +70,7 @@ std::string listable_thread_predicate(const sqlite::Database& database) {
     return clauses.empty() ? "1 = 1" : fmt::format("{}", fmt::join(clauses, " and "));
 }
 
-}  // namespace
-
+// Nothing when it can't be opened.
 std::optional<sqlite::Database> open_readonly(const Path& state_db) {
     using namespace std::chrono_literals;
     const auto& name = state_db.native();
@@ -82,6 +82,8 @@ std::optional<sqlite::Database> open_readonly(const Path& state_db) {
         return {};
     }
 }
+
+}  // namespace
 
 // ---- Projects
 

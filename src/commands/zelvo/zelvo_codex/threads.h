@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/json/records.h"
-#include "base/sqlite.h"
 
 // The threads that Codex keeps on this computer, as its state database, its rollout files and its
 // lock files show them. Everything here only reads, and never fails: what can't be read is not
@@ -111,10 +110,5 @@ struct CodexThreadFactsFound {
     bool complete = false;
 };
 CodexThreadFactsFound codex_thread_facts(const Path& state_db, const std::vector<std::string>& ids);
-
-// ---- For others that read the same database
-
-// Nothing when it can't be opened.
-std::optional<sqlite::Database> open_readonly(const Path& state_db);
 
 }  // namespace desktop_lib::commands::zelvo_codex

@@ -5,6 +5,7 @@
 #include <sys/file.h>
 
 #include "base/descriptor.h"
+#include "base/sqlite.h"
 #include "base/times.h"
 #include "support/test_home.h"
 

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "base/sqlite.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;

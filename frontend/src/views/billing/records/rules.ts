@@ -1,6 +1,6 @@
 import type { PaymentRecord, RedeemRecord } from "./service";
 
-export type Entry =
+type Entry =
   | { id: string; at: string; payment: PaymentRecord; redeem?: undefined }
   | { id: string; at: string; redeem: RedeemRecord; payment?: undefined };
 

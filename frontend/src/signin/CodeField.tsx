@@ -1,0 +1,43 @@
+import type { Ref } from "react";
+import { t } from "../i18n";
+import { Button } from "../ui/Button";
+import { TextField } from "../ui/fields";
+
+interface Props {
+  code: string;
+  onChange: (typed: string) => void;
+  problem: string | null;
+  /** Until another code may be sent. */
+  secondsLeft: number;
+  canSend: boolean;
+  sending: boolean;
+  onSend: () => void;
+  /** Enter asks for the code. */
+  onEnter?: boolean;
+  ref?: Ref<HTMLInputElement>;
+}
+
+/** The code that comes as a text message, and what sends it. */
+export const CodeField = ({ code, onChange, problem, ref, onEnter, ...now }: Props) => (
+  <TextField
+    ref={ref}
+    label={t("login.code")}
+    inputMode="numeric"
+    autoComplete="one-time-code"
+    placeholder={t("login.codePlaceholder")}
+    value={code}
+    onChange={onChange}
+    problem={problem}
+    trailing={
+      <Button
+        type={onEnter ? "submit" : "button"}
+        className="h-9 min-w-27 tabular-nums"
+        busy={now.sending}
+        disabled={now.secondsLeft > 0 || !now.canSend}
+        onClick={now.onSend}
+      >
+        {now.secondsLeft ? `${now.secondsLeft}s` : t("login.sendCode")}
+      </Button>
+    }
+  />
+);
