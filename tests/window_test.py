@@ -143,19 +143,11 @@ class RealWindow(WindowTest):
             self.window.run("setTimeout(() => __shell.invoke('plugin:process|restart'))")
 
     def expect_new_page(self, end):
-        page = self.page_process()
+        page = self.window.page_process()
         end(page)
-        self.eventually(lambda: self.page_process() not in (None, page))
+        self.eventually(lambda: self.window.page_process() not in (None, page))
         self.window.attach()
         self.assertEqual(self.window.call("plugin:app|version"), "0.41.50")
-
-    def page_process(self):
-        """The process that runs the page."""
-        children = subprocess.run(["ps", "-o", "pid=,stat=,comm=", "--ppid", str(self.window.process.pid)],
-                                  capture_output=True, text=True).stdout
-        for pid, state, name in (line.split() for line in children.splitlines()):
-            if name.startswith("WebKitWeb") and state[0] != "Z":
-                return int(pid)
 
     def test_started_at_login_it_works_without_a_window(self):
         window = self.start("--autostart")

@@ -105,6 +105,14 @@ class Window:
         """Writes what the screen shows into a PNG file. The driver's own pictures never come once the window was resized."""
         subprocess.run(["import", "-display", self.display, "-window", "root", path], check=True)
 
+    def page_process(self):
+        """The process that runs the page."""
+        children = subprocess.run(["ps", "-o", "pid=,stat=,comm=", "--ppid", str(self.process.pid)],
+                                  capture_output=True, text=True).stdout
+        for pid, state, name in (line.split() for line in children.splitlines()):
+            if name.startswith("WebKitWeb") and state[0] != "Z":
+                return int(pid)
+
     # ---- The user
 
     def start_again(self):
