@@ -89,7 +89,10 @@ class Window:
 
     def click(self, selector):
         # While the window grows, what is to be clicked may lie outside.
-        self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/click", {}))
+        try:
+            self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/click", {}))
+        except Refused as refusal:
+            raise Refused(f"{refusal}\nThe page shows: {self.text('body')}") from None
 
     def press(self, text):
         """Clicks the button with that text, once it can be clicked."""
