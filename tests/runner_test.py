@@ -53,20 +53,21 @@ class Runner(ServiceTest):
         self.addCleanup(server.stop)
         return server
 
-    def open(self, endpoint):
-        # On a busy machine Codex may take longer than the door waits for it.
-        server = self.eventually(lambda: (server := self.knock(endpoint)).status == 101 and server)
+    def open(self, start):
+        """As the page does, asks for it again until it opens: Codex may need long, or have lost its port to another."""
+        server = self.eventually(lambda: (server := self.knock(start())).status == 101 and server)
         server.begin()
         return server
 
     def test_runners_work_beside_each_other_each_under_its_own_token(self):
-        endpoints = {letter: self.start("runner-" + letter, letter) for letter in "ab"}
-        self.assertEqual(self.start("runner-a", "c"), endpoints["a"])
-        for letter, endpoint in endpoints.items():
+        endpoints = {}
+        for letter in "ab":
             self.service.forget()
-            self.open(endpoint).talk(self.home, "hello")
+            self.open(lambda: self.start("runner-" + letter, letter)).talk(self.home, "hello")
             runs = {request.headers["x-korvel-zelvo-run"] for request in self.service.requests("/v1/responses")}
             self.assertEqual(runs, {token(letter)})
+            endpoints[letter] = self.start("runner-" + letter, letter)
+        self.assertEqual(self.start("runner-a", "c"), endpoints["a"])
 
         self.assertEqual(self.knock(endpoints["a"], origin=None).status, 403)
         self.assertEqual(self.knock(endpoints["a"], origin="https://example.com").status, 403)
@@ -77,21 +78,19 @@ class Runner(ServiceTest):
             address = re.search(r"ws://127.0.0.1:(\d+)", pathlib.Path(f"/proc/{id}/cmdline").read_text())
             self.assertEqual(self.knock({"port": int(address[1]), "token": ""}, origin=None).status, 401)
 
-        window = self.korvel.call("start_codex_app_server", port=None, codexPath=None)
         self.service.forget()
-        self.open(window).talk(self.home, "hello")
+        self.open(lambda: self.korvel.call("start_codex_app_server", port=None, codexPath=None)).talk(self.home, "hello")
         self.assertNotIn("x-korvel-zelvo-run", self.service.requests("/v1/responses")[0].headers)
-
-    def start_working(self):
-        """A runner in the middle of a command."""
-        endpoint = self.start("one")
-        codex = self.open(endpoint)
-        codex.start_turn(codex.open_thread(self.home), "run: sleep 600")
-        self.eventually(lambda: self.processes("sleep"))
-        return endpoint
 
         # Codex writes its environment into this folder, and with it who pays.
         self.assertEqual((self.codex_home / "shell_snapshots").stat().st_mode & 0o777, 0o700)
+
+    def start_working(self):
+        """A runner in the middle of a command."""
+        codex = self.open(lambda: self.start("one"))
+        codex.start_turn(codex.open_thread(self.home), "run: sleep 600")
+        self.eventually(lambda: self.processes("sleep"))
+        return self.start("one")
 
     def test_a_codex_that_would_serve_everybody_is_not_started(self):
         self.program("codex", f'[ "$2" = --help ] && exec echo "--listen <URL>"; exec {program()} "$@"')
@@ -134,8 +133,7 @@ class Runner(ServiceTest):
             with self.assertRaises(BlockingIOError):
                 stranger.accept()
         # Codex has given up meanwhile, and a new one takes its place.
-        window = self.korvel.call("start_codex_app_server", port=port, codexPath=None)
-        self.open(window)
+        self.open(lambda: self.korvel.call("start_codex_app_server", port=port, codexPath=None))
 
     def test_what_is_no_runner_is_refused(self):
         for id, token_, text in (("", token("a"), "runnerId 非法"), ("a.b", token("a"), "runnerId 非法"),

@@ -14,7 +14,6 @@ import contextlib
 import json
 import os
 import pathlib
-import socket
 import subprocess
 import tempfile
 import threading
@@ -25,10 +24,6 @@ runner = os.environ.get("KORVEL_COMMANDS", pathlib.Path(__file__).parents[2] / "
 
 # Seconds, for whatever has to come. Only a failure takes this long, however busy the machine is.
 patience = 120
-
-# Codex's usual port. Of the tests that run side by side, each would take it for free, and only one could have it.
-with contextlib.suppress(OSError):
-    usual_port = socket.create_server(("127.0.0.1", 43117))
 
 
 class Refused(Exception):
