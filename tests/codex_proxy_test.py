@@ -1,4 +1,5 @@
 import base64
+import contextlib
 import json
 import os
 import re
@@ -100,6 +101,12 @@ class CodexProxy(ServiceTest):
             take(new["port"])
         again = self.start_proxy(preferredPort=new["port"])
         self.assertEqual((again["port"], again["localToken"]), (new["port"], new["localToken"]))
+        self.assertFalse(self.korvel.call("codex_port_was_taken"))
+
+        # Where Korvel has never been, nothing was sent.
+        self.restart()
+        with contextlib.suppress(OSError), take(43127):
+            self.start_proxy(preferredPort=None)
         self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     def test_other_services_by_catalog_route_and_override(self):
