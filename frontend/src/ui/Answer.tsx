@@ -2,6 +2,7 @@ import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
+import { Boundary } from "./Boundary";
 import { Held } from "./Held";
 import { Notice } from "./Notice";
 import { Failed, Loading } from "./states";
@@ -25,15 +26,18 @@ interface Props<Data> {
 export function Answer<Data>({ query, failed, instead, offline, held, outline, children }: Props<Data>) {
   const { data, error } = query;
   const toldAbove = error instanceof Problem && error.toldAbove;
+  const failedFor = (reason: string) => (
+    <Failed title={failed} reason={reason} onRetry={() => query.refetch()}>
+      {instead}
+    </Failed>
+  );
   const failure =
     data === undefined &&
     error &&
     (toldAbove ? (
       <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
     ) : (
-      <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()}>
-        {instead}
-      </Failed>
+      failedFor(textOf(error))
     ));
   const shown = data !== undefined && (
     <>
@@ -42,7 +46,9 @@ export function Answer<Data>({ query, failed, instead, offline, held, outline, c
           {t("common.notRefreshed", { reason: textOf(error) })}
         </Notice>
       )}
-      {children(data)}
+      <Boundary of={data} instead={failedFor(t("error.unexpected"))}>
+        <Drawn>{() => children(data)}</Drawn>
+      </Boundary>
     </>
   );
   const content = failure || shown;
@@ -53,3 +59,5 @@ export function Answer<Data>({ query, failed, instead, offline, held, outline, c
     </Held>
   );
 }
+
+const Drawn = ({ children }: { children: () => ReactNode }) => children();
