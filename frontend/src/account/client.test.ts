@@ -77,9 +77,10 @@ test.each([
   [{ balance: { amountFen: "5" }, teams: [] }],
   [{ balance: { amountFen: 5 }, teams: {} }],
   [{ balance: { amountFen: 5 }, teams: [{ id: "t1" }, null] }],
+  [{ balance: { amountFen: 5 }, teams: [{ id: "t1", seats: "two" }] }],
 ])("%j is no answer for a page that needs a balance and teams", async (answer) => {
   service.answer("GET /api/account/overview", answer);
-  const needs = { balance: { amountFen: 0 }, teams: [{ id: "" }] };
+  const needs = { balance: { amountFen: 0 }, teams: [{ id: "", "seats?": 0 }] };
   const asked = request("GET", "/api/account/overview", { needs });
   await expect(asked).rejects.toMatchObject({ name: "ApiError", kind: "parse" });
 });
