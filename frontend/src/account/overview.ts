@@ -88,7 +88,7 @@ export const overviewQuery = (workspace: string) =>
 async function readOverview(): Promise<AccountOverview> {
   try {
     return await request<AccountOverview>("GET", "/api/account/overview", {
-      needs: { account: { balance: { amountFen: 0 } } },
+      needs: { account: { balance: { amountFen: 0 } }, "subscription?": { "plan?": { name: "" } } },
     });
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) throw error;

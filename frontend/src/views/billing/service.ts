@@ -50,7 +50,11 @@ export const orderQuery = (id: string) =>
 export const plansQuery = queryOptions({
   queryKey: ["subscription-plans"],
   queryFn: async () => {
-    const needs = { plans: [{ id: "", name: "", periodDays: 0, priceFen: 0 }] };
+    const needs = {
+      plans: [
+        { id: "", name: "", periodDays: 0, priceFen: 0, "tier?": "", "scenario?": "", "features?": [""] },
+      ],
+    };
     return (await request<{ plans: Plan[] }>("GET", "/api/subscription/plans", { needs })).plans;
   },
   staleTime: 60_000,
