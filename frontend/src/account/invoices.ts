@@ -62,7 +62,7 @@ export const invoicesQuery = (workspace: string) =>
     queryKey: ["invoice-overview", workspace],
     queryFn: () =>
       request<InvoiceOverview>("GET", "/api/billing/invoices", {
-        needs: { "applications?": [{ id: "", status: "" }], "titles?": [{ id: "", name: "" }] },
+        needs: { "applications?": [{}], "titles?": [{}] },
       }),
     refetchInterval: ({ state }) => untilWritten(state.data?.applications?.map(({ status }) => status)),
   });

@@ -21,7 +21,7 @@ export const teamBillingQuery = (team: string) =>
     queryKey: ["team", team, "billing"],
     queryFn: () =>
       request<TeamBilling>("GET", `/api/team/workspaces/${encodeURIComponent(team)}/billing`, {
-        needs: { seats: [{ id: "", status: "", expiresAt: "" }], balance: { amountFen: 0 } },
+        needs: { seats: [{}], balance: { amountFen: 0 } },
       }),
     staleTime: 30_000,
     refetchOnWindowFocus: true,

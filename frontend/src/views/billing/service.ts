@@ -50,11 +50,7 @@ export const orderQuery = (id: string) =>
 export const plansQuery = queryOptions({
   queryKey: ["subscription-plans"],
   queryFn: async () => {
-    const needs = {
-      plans: [
-        { id: "", name: "", periodDays: 0, priceFen: 0, "tier?": "", "scenario?": "", "features?": [""] },
-      ],
-    };
+    const needs = { plans: [{ name: "", "tier?": "", "scenario?": "", "features?": [""] }] };
     return (await request<{ plans: Plan[] }>("GET", "/api/subscription/plans", { needs })).plans;
   },
   staleTime: 60_000,

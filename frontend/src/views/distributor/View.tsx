@@ -51,26 +51,19 @@ const read =
 export default function Distributor() {
   const summary = useQuery({
     queryKey: ["distributor"],
-    queryFn: read<Summary>("", {
-      ...{ unsettledFen: 0, settledFen: 0, downlines: 0 },
-      codeKinds: [{ kind: "", name: "" }],
-    }),
+    queryFn: read<Summary>("", { unsettledFen: 0, settledFen: 0, downlines: 0, codeKinds: [{}] }),
   });
   const codes = useQuery({
     queryKey: ["distributor", "codes"],
-    queryFn: read<{ codes: Code[] }>("/codes", { codes: [{ code: "", createdAt: "" }] }),
+    queryFn: read<{ codes: Code[] }>("/codes", { codes: [{}] }),
   });
   const downlines = useQuery({
     queryKey: ["distributor", "downlines"],
-    queryFn: read<{ downlines: Downline[] }>("/downlines", {
-      downlines: [{ userId: "", joinedAt: "", earnedFen: 0 }],
-    }),
+    queryFn: read<{ downlines: Downline[] }>("/downlines", { downlines: [{}] }),
   });
   const settlements = useQuery({
     queryKey: ["distributor", "settlements"],
-    queryFn: read<{ settlements: Settlement[] }>("/settlements", {
-      settlements: [{ id: "", settledAt: "", amountFen: 0 }],
-    }),
+    queryFn: read<{ settlements: Settlement[] }>("/settlements", { settlements: [{}] }),
   });
   const [creating, setCreating] = useState(false);
   const kinds = summary.data?.codeKinds ?? [];

@@ -15,7 +15,7 @@ export function teamService(workspaceId: string) {
   return {
     members: () =>
       request<{ members: Member[] }>("GET", `${path}/members`, {
-        needs: { members: [{ userId: "", phone: "" }] },
+        needs: { members: [{}] },
       }),
     invite: (phone: string) => request("POST", `${path}/members`, { body: { phone } }),
     setRemark: (userId: string, remark: string) =>

@@ -33,17 +33,17 @@ export interface RedeemRecord {
   note?: string | null;
 }
 
-const list = async <Item>(path: string, needed: object) =>
-  (await request<{ items: Item[] }>("GET", path, { needs: { items: [needed] } })).items;
+const list = async <Item>(path: string) =>
+  (await request<{ items: Item[] }>("GET", path, { needs: { items: [{}] } })).items;
 
 export const paymentsQuery = (workspace: string) =>
   queryOptions({
     queryKey: ["recharge-records", workspace],
-    queryFn: () => list<PaymentRecord>("/api/billing/records", { orderId: "", amountFen: 0, createdAt: "" }),
+    queryFn: () => list<PaymentRecord>("/api/billing/records"),
     refetchInterval: ({ state }) => untilWritten(state.data?.map(({ invoiceStatus }) => invoiceStatus)),
   });
 
 export const redeemsQuery = queryOptions({
   queryKey: ["redeem-records"],
-  queryFn: () => list<RedeemRecord>("/api/billing/redeem/records", { id: "", redeemedAt: "" }),
+  queryFn: () => list<RedeemRecord>("/api/billing/redeem/records"),
 });
