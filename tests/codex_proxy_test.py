@@ -105,6 +105,7 @@ class CodexProxy(ServiceTest):
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_the_first_start_takes_another_users_korvel_at_the_usual_port_for_granted(self):
+        # In a network of its own: other tests would take the stranger for theirs.
         self.restart()
         begin = """if True:
             import os, socket, sys

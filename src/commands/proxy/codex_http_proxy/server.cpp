@@ -172,8 +172,9 @@ Task<void> remind_of_catalog(App& app) {
 
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
-    // Without a preference no Codex was sent to any port yet.
-    if (options.preferred_port) look_who_listens(*options.preferred_port);
+    const auto port = options.preferred_port.value_or(usual_port);
+    // At the first start Codex has sent nothing there yet.
+    if (options.preferred_port) look_who_listens(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventLog();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(app),
@@ -181,7 +182,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
                                                        .client = http::Client(client_options())});
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {
-        auto server = listen(options.preferred_port.value_or(usual_port), routes(proxy));
+        auto server = listen(port, routes(proxy));
         auto& tasks = Runtime::shared();
         return {.shared = proxy,
                 .server = std::move(server),
