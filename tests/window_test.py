@@ -71,6 +71,8 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.start_again(), 0)
         self.eventually(visible)
         self.assertEqual(self.window.call("plugin:window|outer_position"), place)
+        # While its list of notifications is open, GNOME brings forward only what comes with such a mark.
+        self.eventually(lambda: "_TIME" in self.window.property("_NET_STARTUP_ID"))
 
     def test_it_ends_in_order_when_the_desktop_is_gone(self):
         self.write(f"{self.data}/cli-enabled", "")

@@ -22,7 +22,7 @@ test("what follows a place of unknown height is shown once the place is filled, 
 
   vi.useFakeTimers();
   render(view());
-  vi.advanceTimersByTime(1_000);
+  vi.advanceTimersByTime(5_000);
   expect(nextIsShown()).toBe(true);
   vi.useRealTimers();
 });

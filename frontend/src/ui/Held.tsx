@@ -10,21 +10,19 @@ interface Props {
   makeshift?: boolean;
   /** There is something to show, which is not yet what will stand there. */
   reading?: boolean;
-  /** Drawn in place of lines while there is nothing to show. */
-  outline?: ReactNode;
   children: ReactNode | undefined;
 }
 
 /**
  * Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump.
- * Where there is nothing to show and nobody knows the height yet, what follows appears a moment later.
+ * Where nobody knows the height yet, an outline fills the view, and what follows appears afterwards.
  */
-export function Held({ name, makeshift, reading: goesOn, outline, children }: Props) {
+export function Held({ name, makeshift, reading: goesOn, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const nothing = children === undefined;
   const reading = goesOn || nothing;
   const height = reading || makeshift ? heights()[name] : undefined;
-  const unknown = nothing && !height;
+  const unknown = nothing && height === undefined;
   useLayoutEffect(() => (unknown ? holdBack(place.current!) : undefined), [unknown]);
   useLayoutEffect(() => {
     if (reading || makeshift) return;
@@ -37,9 +35,9 @@ export function Held({ name, makeshift, reading: goesOn, outline, children }: Pr
     <div
       ref={place}
       className="flex flex-1 flex-col"
-      style={nothing ? { minHeight: height, maxHeight: height, overflow: "clip" } : { minHeight: height }}
+      style={{ minHeight: height, ...(nothing && { maxHeight: height ?? 150, overflow: "clip" }) }}
     >
-      {nothing ? (outline ?? <Lines count={Math.ceil((height ?? 150) / 50)} />) : children}
+      {nothing ? <Lines count={Math.ceil((height ?? 600) / 50)} /> : children}
     </div>
   );
 }
@@ -73,9 +71,9 @@ const remember = (name: string, height: number) =>
   localStorage.setItem(key, JSON.stringify({ ...heights(), [name]: height, width: innerWidth }));
 
 const unknownPlaces = new Set<HTMLElement>();
-const longestWaitMs = 1_000;
+const longestWaitMs = 5_000;
 
-/** Hides what follows in the view, until the returned function is called or the user has waited long enough. */
+/** Leaves the view to the place, until the returned function is called or the user has waited long enough. */
 function holdBack(place: HTMLElement) {
   unknownPlaces.add(place);
   markWaiting();
@@ -87,7 +85,7 @@ function holdBack(place: HTMLElement) {
   return letGo;
 }
 
-/** The style sheet hides the later siblings of what is marked. */
+/** The style sheet makes what is marked high, and hides its later siblings. */
 function markWaiting() {
   document.querySelectorAll("[data-waits]").forEach((element) => element.removeAttribute("data-waits"));
   for (const place of unknownPlaces)

@@ -328,9 +328,12 @@ void PageWindow::unminimise() {
 void PageWindow::focus() {
     // Window managers give the focus only for a reason newer than the user's last action.
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
-    const auto now =
-        surface && GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME;
-    gtk_window_present_with_time(window_, now);
+    if (surface && GDK_IS_X11_WINDOW(surface)) {
+        gdk_x11_window_set_user_time(surface, gdk_x11_get_server_time(surface));
+    }
+    gtk_window_present(window_);
+    // While its list of notifications is open, GNOME hears only of programs that start.
+    gtk_window_set_startup_id(window_, startup_id().c_str());
 }
 
 void PageWindow::center() {

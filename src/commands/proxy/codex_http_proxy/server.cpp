@@ -173,7 +173,8 @@ Task<void> remind_of_catalog(App& app) {
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     const auto port = options.preferred_port.value_or(usual_port);
-    look_who_listens(port);
+    // At the first start Codex has sent nothing there yet.
+    if (options.preferred_port) look_who_listens(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventLog();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(app),
