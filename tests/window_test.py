@@ -92,6 +92,11 @@ class RealWindow(WindowTest):
             centre = {"x": (1280 - width) // 2, "y": (900 - height) // 2}
             self.eventually(lambda: self.window.call("plugin:window|outer_position") == centre)
 
+    def test_the_page_is_dark_on_a_dark_desktop(self):
+        self.write(".themes/Night/gtk-3.0/gtk.css", "@define-color theme_bg_color #222;")
+        self.write(".config/gtk-3.0/settings.ini", "[Settings]\ngtk-theme-name=Night\n")
+        self.eventually(lambda: self.window.run("return document.documentElement.classList.contains('dark')"))
+
     def test_nothing_foreign_is_loaded_or_heard(self):
         site = ForeignSite()
         self.addCleanup(site.server_close)
