@@ -165,8 +165,8 @@ class RealWindow(WindowTest):
         def colour(x, y):
             picture = self.home / "screen.png"
             self.window.picture(picture)
-            return subprocess.run(["convert", picture, "-format", f"%[pixel:p{{{x},{y}}}]", "info:"],
-                                  capture_output=True, text=True, check=True).stdout
+            return subprocess.run(["convert", picture, "-crop", f"1x1+{x}+{y}", "-depth", "8", "rgb:-"],
+                                  capture_output=True, check=True).stdout
 
         desktop = colour(0, 0)
         self.window.call("set_desktop_pet_enabled", enabled=True)
