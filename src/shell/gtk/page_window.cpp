@@ -329,13 +329,13 @@ void PageWindow::unminimise() {
 }
 
 void PageWindow::focus() {
-    // Window managers give the focus only for a reason newer than the user's last action.
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
     if (surface && GDK_IS_X11_WINDOW(surface)) {
         // From another workspace, MATE's would only let the task bar blink.
         if (window_manager().starts_with("Metacity")) {
             gdk_x11_window_move_to_current_desktop(surface);
         }
+        // Window managers give the focus only for a reason newer than the user's last action.
         gdk_x11_window_set_user_time(surface, gdk_x11_get_server_time(surface));
     }
     gtk_window_present(window_);
