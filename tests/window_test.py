@@ -92,6 +92,11 @@ class RealWindow(WindowTest):
             centre = {"x": (1280 - width) // 2, "y": (900 - height) // 2}
             self.eventually(lambda: self.window.call("plugin:window|outer_position") == centre)
 
+    def test_the_page_is_dark_on_a_dark_desktop(self):
+        self.write(".themes/Night/gtk-3.0/gtk.css", "@define-color theme_bg_color #222;")
+        self.write(".config/gtk-3.0/settings.ini", "[Settings]\ngtk-theme-name=Night\n")
+        self.eventually(lambda: self.window.run("return document.documentElement.classList.contains('dark')"))
+
     def test_nothing_foreign_is_loaded_or_heard(self):
         site = ForeignSite()
         self.addCleanup(site.server_close)
@@ -160,8 +165,8 @@ class RealWindow(WindowTest):
         def colour(x, y):
             picture = self.home / "screen.png"
             self.window.picture(picture)
-            return subprocess.run(["convert", picture, "-format", f"%[pixel:p{{{x},{y}}}]", "info:"],
-                                  capture_output=True, text=True, check=True).stdout
+            return subprocess.run(["convert", picture, "-crop", f"1x1+{x}+{y}", "-depth", "8", "rgb:-"],
+                                  capture_output=True, check=True).stdout
 
         desktop = colour(0, 0)
         self.window.call("set_desktop_pet_enabled", enabled=True)

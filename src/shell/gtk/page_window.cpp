@@ -74,11 +74,14 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
     return true;
 }
 
+std::string_view window_manager() {
+    auto* screen = gdk_screen_get_default();
+    return GDK_IS_X11_SCREEN(screen) ? gdk_x11_screen_get_window_manager_name(screen) : "";
+}
+
 // Without one, nothing can be minimised.
 bool has_window_manager() {
-    auto* screen = gdk_screen_get_default();
-    return !GDK_IS_X11_SCREEN(screen) ||
-           std::string_view(gdk_x11_screen_get_window_manager_name(screen)) != "unknown";
+    return window_manager() != "unknown";
 }
 
 // What the right click offers: help with texts. Going back or loading anew would start the page's
@@ -326,9 +329,13 @@ void PageWindow::unminimise() {
 }
 
 void PageWindow::focus() {
-    // Window managers give the focus only for a reason newer than the user's last action.
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
     if (surface && GDK_IS_X11_WINDOW(surface)) {
+        // From another workspace, MATE's would only let the task bar blink.
+        if (window_manager().starts_with("Metacity")) {
+            gdk_x11_window_move_to_current_desktop(surface);
+        }
+        // Window managers give the focus only for a reason newer than the user's last action.
         gdk_x11_window_set_user_time(surface, gdk_x11_get_server_time(surface));
     }
     gtk_window_present(window_);
