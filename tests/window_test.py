@@ -97,6 +97,11 @@ class RealWindow(WindowTest):
         self.write(".config/gtk-3.0/settings.ini", "[Settings]\ngtk-theme-name=Night\n")
         self.eventually(lambda: self.window.run("return document.documentElement.classList.contains('dark')"))
 
+    def test_the_window_grows_with_large_text_but_not_beyond_the_screen(self):
+        self.write(".Xdefaults", "Xft.dpi: 144\n")
+        size = {"width": 1140, "height": 868}  # 760 x 720 for the page, on a screen of 1280 x 900.
+        self.eventually(lambda: self.window.call("plugin:window|outer_size") == size)
+
     def test_nothing_foreign_is_loaded_or_heard(self):
         site = ForeignSite()
         self.addCleanup(site.server_close)

@@ -357,8 +357,15 @@ void PageWindow::center() {
 
 void PageWindow::set_size(Size size) {
     const auto zoom = page_zoom();
-    const auto width = static_cast<int>(std::ceil(size.width * zoom)),
-               height = static_cast<int>(std::ceil(size.height * zoom));
+    auto width = static_cast<int>(std::ceil(size.width * zoom)),
+         height = static_cast<int>(std::ceil(size.height * zoom));
+    const bool resizable = gtk_window_get_resizable(window_);
+    if (const auto screen = monitor(); screen && resizable) {
+        constexpr int margin = 32;  // For the frame too.
+        const auto& area = screen->work_area;
+        width = std::min(width, static_cast<int>(area.width / screen->scale_factor) - margin);
+        height = std::min(height, static_cast<int>(area.height / screen->scale_factor) - margin);
+    }
     int width_now, height_now;
     gtk_window_get_size(window_, &width_now, &height_now);
     const auto frame = this->size();
@@ -367,7 +374,7 @@ void PageWindow::set_size(Size size) {
         frame,
         {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
 
-    if (gtk_window_get_resizable(window_)) {
+    if (resizable) {
         normal_.reset();
         gtk_window_resize(window_, width, height);
     } else {
@@ -465,7 +472,6 @@ double PageWindow::scale_factor() const {
 }
 
 double PageWindow::page_zoom() const {
-    if (gtk_window_get_resizable(window_)) return 1;
     int resolution = 0;
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &resolution, nullptr);
     return resolution > 0 ? resolution / 1024.0 / 96 : 1;
