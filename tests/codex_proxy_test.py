@@ -1,9 +1,9 @@
 import base64
-import contextlib
 import json
 import os
 import re
 import socket
+import sys
 import unittest
 import urllib.request
 
@@ -103,10 +103,19 @@ class CodexProxy(ServiceTest):
         self.assertEqual((again["port"], again["localToken"]), (new["port"], new["localToken"]))
         self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
-        # Where Korvel has never been, nothing was sent.
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_the_first_start_takes_another_users_korvel_at_the_usual_port_for_granted(self):
+        # In a network of its own: other tests would take the stranger for theirs.
         self.restart()
-        with contextlib.suppress(OSError), take(43127):
-            self.start_proxy(preferredPort=None)
+        begin = """if True:
+            import os, socket, sys
+            os.system("ip link set lo up")
+            os.seteuid(65534)
+            os.set_inheritable(socket.create_server(("127.0.0.1", 43127)).detach(), True)
+            os.seteuid(0)
+            os.execv(sys.argv[1], sys.argv[1:])"""
+        self.surroundings = ("unshare", "-n", sys.executable, "-c", begin)
+        self.assertNotEqual(self.korvel.call("start_codex_proxy")["port"], 43127)
         self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     def test_other_services_by_catalog_route_and_override(self):

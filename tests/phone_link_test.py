@@ -58,7 +58,10 @@ class WhoGetsIn(PhoneTest):
         self.restart()
         self.desktop = self.korvel.call("p2p_start")
         self.assertEqual(self.korvel.call("p2p_status")["authorizedCount"], 1)
+        self.assertTrue(phone.connect(self.desktop))
+        self.korvel.wait_for("p2p://peer")
         self.assertTrue(self.korvel.call("p2p_enforce_grant_freshness"))
+        self.assertIn("4403, no_grants", phone.next("lost")["lost"])
         self.refused(phone, "no_grants")
 
     def test_phones_find_the_same_computer_after_a_restart_and_a_bad_key_is_never_replaced(self):

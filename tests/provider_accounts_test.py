@@ -1,3 +1,4 @@
+import base64
 import json
 import threading
 import time
@@ -139,6 +140,17 @@ class ProviderAccounts(AccountsTest):
         self.restart()
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.accounts() == [])
+
+    def test_a_renewal_keeps_the_new_refresh_token_and_refuses_somebody_elses_account(self):
+        id = self.sign_in()
+        claims = {"sub": "bob", "https://api.openai.com/auth": {"chatgpt_account_id": "home"}}
+        token = "." + base64.urlsafe_b64encode(json.dumps(claims).encode()).decode().rstrip("=") + "."
+        self.service.fail("/oauth/token", times=1, status=200,
+                          body=json.dumps({"access_token": token, "refresh_token": "next", "expires_in": 3600}))
+        self.assertEqual(self.refused("provider_oauth_status", serviceId=id, refreshToken=True),
+                         "登录账号或工作区与原账号不一致，请添加为新的供应商。")
+        account, = self.accounts()
+        self.assertEqual((account["identity"], account["refresh_token"]), ("ann:home", "next"))
 
     def test_shows_the_usage_and_keeps_it_for_a_while(self):
         id = self.sign_in()

@@ -3,6 +3,7 @@ import pathlib
 import re
 import signal
 import socket
+import subprocess
 import unittest
 
 from app_server import PageAppServer
@@ -118,11 +119,16 @@ class Runner(ServiceTest):
         [id] = self.processes("app-server")
         self.korvel.process.kill()
         self.restart()
-        records.write_text(f"{records.read_text()}\n{os.getpid()}\n-1\nx\n")
+        # Another program may have got the number meanwhile.
+        other = subprocess.Popen(["tail", "-f", "/dev/null"], start_new_session=True)
+        self.addCleanup(other.wait)
+        self.addCleanup(other.kill)
+        records.write_text(f"{records.read_text()}\n{other.pid}\n-1\nx\n")
         self.start("two")
         self.eventually(lambda: id not in self.processes())
         self.eventually(lambda: not self.processes("sleep"))
         self.assertEqual(records.read_text().split(), [str(id) for id in self.processes("app-server")])
+        self.assertIsNone(other.poll())
 
     def test_a_stranger_who_took_the_port_hears_nothing(self):
         with socket.create_server(("127.0.0.1", 0)) as stranger:

@@ -71,6 +71,8 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.start_again(), 0)
         self.eventually(visible)
         self.assertEqual(self.window.call("plugin:window|outer_position"), place)
+        # While its list of notifications is open, GNOME brings forward only what comes with such a mark.
+        self.eventually(lambda: "_TIME" in self.window.property("_NET_STARTUP_ID"))
 
     def test_it_ends_in_order_when_the_desktop_is_gone(self):
         self.write(f"{self.data}/cli-enabled", "")
@@ -89,6 +91,16 @@ class RealWindow(WindowTest):
                 await __shell.invoke("plugin:window|center");""", width, height)
             centre = {"x": (1280 - width) // 2, "y": (900 - height) // 2}
             self.eventually(lambda: self.window.call("plugin:window|outer_position") == centre)
+
+    def test_the_page_is_dark_on_a_dark_desktop(self):
+        self.write(".themes/Night/gtk-3.0/gtk.css", "@define-color theme_bg_color #222;")
+        self.write(".config/gtk-3.0/settings.ini", "[Settings]\ngtk-theme-name=Night\n")
+        self.eventually(lambda: self.window.run("return document.documentElement.classList.contains('dark')"))
+
+    def test_the_window_grows_with_large_text_but_not_beyond_the_screen(self):
+        self.write(".Xdefaults", "Xft.dpi: 144\n")
+        size = {"width": 1140, "height": 868}  # 760 x 720 for the page, on a screen of 1280 x 900.
+        self.eventually(lambda: self.window.call("plugin:window|outer_size") == size)
 
     def test_nothing_foreign_is_loaded_or_heard(self):
         site = ForeignSite()
@@ -158,8 +170,8 @@ class RealWindow(WindowTest):
         def colour(x, y):
             picture = self.home / "screen.png"
             self.window.picture(picture)
-            return subprocess.run(["convert", picture, "-format", f"%[pixel:p{{{x},{y}}}]", "info:"],
-                                  capture_output=True, text=True, check=True).stdout
+            return subprocess.run(["convert", picture, "-crop", f"1x1+{x}+{y}", "-depth", "8", "rgb:-"],
+                                  capture_output=True, check=True).stdout
 
         desktop = colour(0, 0)
         self.window.call("set_desktop_pet_enabled", enabled=True)

@@ -141,6 +141,18 @@ class WorkBuddy(ServiceTest):
                     self.assertIn(b" 401 ", answer.readline())
                 self.assertEqual(self.service.requests("/v1/chat/completions"), [])
 
+    def test_a_credential_that_arrives_late_is_not_kept_for_the_next_user(self):
+        self.service.fail("/api/relay/workbuddy", held=True)
+        late = self.korvel.start("workbuddy_models", ownerUserId="u1", providerId="korvel")
+        self.eventually(lambda: self.service.requests("/api/relay/workbuddy"))
+        self.sign_in("u2")
+        self.service.mend()
+        with self.assertRaisesRegex(Refused, "登录账号已变化"):
+            late.result()
+        self.call("models", "u2", providerId="korvel")
+        self.assertEqual([request.headers["authorization"] for request in self.service.requests("/api/relay/workbuddy")],
+                         ["Bearer session-u1", "Bearer session-u2"])
+
     def test_the_services_words_and_broken_answers_arrive_as_such(self):
         relay = self.relay()
         self.apply(("korvel", "gpt-5.5"), (relay, "gpt-5.5"))

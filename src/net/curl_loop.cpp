@@ -199,8 +199,7 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
     auto* transfer = transfer_of(handle);
     if (what != CURL_POLL_REMOVE) {
         start_watching(socket, what);
-        if (what == CURL_POLL_OUT && transfer) transfer->only_sending();
-        if (what == CURL_POLL_IN && transfer) transfer->only_receiving();
+        if (transfer) transfer->waits_for(what);
     } else if (transfer && transfer->answered() && sockets.contains(socket)) {
         // The connection may serve the next request. When it ends, libcurl closes it through us.
         sockets[socket]->wanted = 0;

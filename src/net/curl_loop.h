@@ -16,11 +16,11 @@ class CurlTransfer {
     virtual void ended(CURLcode code) = 0;
     virtual void go_on() = 0;
 
-    // These three are called from within libcurl.
+    // These two are called from within libcurl.
     virtual bool answered() const = 0;  // The answer has begun.
-    virtual void only_receiving() {}    // Nothing waits to be sent just now.
-    // Nothing more is expected from the server, but the request is still being sent.
-    virtual void only_sending() = 0;
+    // It waits until it can go on with receiving or sending (CURL_POLL_IN, CURL_POLL_OUT) or both.
+    // Told only when that changes.
+    virtual void waits_for(int /*what*/) {}
 
  protected:
     ~CurlTransfer() = default;

@@ -210,10 +210,7 @@ class Transfer final : public Stream, CurlTransfer {
     bool may_be_sent();
     bool may_be_sent_again() const { return request_.method == "GET" || request_.method == "HEAD"; }
     bool answered() const override { return head_complete_; }
-    void only_receiving() override {
-        if (!may_be_sent_again()) forget_sent_body();
-    }
-    void only_sending() override;
+    void waits_for(int what) override;
 
     void ended(CURLcode code) override;
     RequestError error_of(CURLcode code) const;
@@ -223,6 +220,8 @@ class Transfer final : public Stream, CurlTransfer {
     }
     void go_on() override {
         woken_ = false;
+        // An early answer ends the exchange; the rest of the request need not be sent.
+        if (head_complete_ && !paused_ && waits_for_ == CURL_POLL_OUT) ended_ = true;
         if (reader_) std::exchange(reader_, nullptr)->come();
     }
 
@@ -239,6 +238,7 @@ class Transfer final : public Stream, CurlTransfer {
     std::string_view unsent_piece_;
     bool last_piece_given_ = false;
     int attempts_ = 0;
+    int waits_for_ = 0;
 
     bool head_complete_ = false;
     std::string arrived_, given_;
@@ -404,11 +404,10 @@ std::size_t Transfer::take_piece(std::string_view piece) {
     return piece.size();
 }
 
-// An early answer ends the exchange; the rest of the request need not be sent.
-void Transfer::only_sending() {
-    if (!head_complete_ || paused_) return;
-    ended_ = true;
-    wake();
+void Transfer::waits_for(int what) {
+    waits_for_ = what;
+    if (what == CURL_POLL_IN && !may_be_sent_again()) forget_sent_body();
+    if (what == CURL_POLL_OUT && head_complete_) wake();
 }
 
 void Transfer::ended(CURLcode code) {

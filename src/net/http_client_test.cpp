@@ -330,13 +330,19 @@ TEST_CASE("no request leaves on a kept connection on which the server has spoken
     CHECK(Runtime::shared().run(exchange()) == 200);
 }
 
-TEST_CASE("an answer counts that comes while the body still goes out") {
-    for (const std::string status : {"413 Too Large", "200 OK"}) {
+TEST_CASE("an answer counts that comes before the whole body has gone out") {
+    struct Case {
+        std::string status;
+        bool unasked = false;
+    };
+    for (const auto& [status, unasked] : {Case{"413 Too Large"}, {"200 OK"}, {"200 OK", true}}) {
         CAPTURE(status);
-        std::promise<void> received;
+        CAPTURE(unasked);
+        std::promise<void> answered, received;
         const Peer peer([&](Connection& connection) {
-            connection.read_until("\r\n\r\n");
+            if (!unasked) connection.read_until("\r\n\r\n");
             connection.send("HTTP/1.1 " + status + "\r\ncontent-length: 2\r\n\r\nno");
+            answered.set_value();
             // Closing with unread input is a reset, which may overtake the answer.
             received.get_future().wait_for(patience);
         });
@@ -344,6 +350,11 @@ TEST_CASE("an answer counts that comes while the body still goes out") {
             .method = "POST",
             .url = peer.url(),
             .body = body_of(std::string(16 << 20, 'x')),
+            .may_leave =
+                [&] {
+                    if (unasked) answered.get_future().wait();
+                    return true;
+                },
         });
         received.set_value();
         CHECK(answer.status == std::stoi(status));

@@ -73,7 +73,6 @@ class Connecting final : public Wait, CurlTransfer {
         if (std::exchange(waits_, false)) resume();
     }
     bool answered() const override { return false; }
-    void only_sending() override {}
 
     Worker& worker_;
     CurlLoop& loop_;

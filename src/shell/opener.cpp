@@ -19,13 +19,6 @@ std::string address_of(const std::filesystem::path& path) {
     return address.get();
 }
 
-// By which the desktop knows the program that is to come. Empty when it wants to know nothing.
-std::string startup_id() {
-    if (!context) return {};
-    const GText id(g_app_launch_context_get_startup_notify_id(context, nullptr, nullptr));
-    return id ? id.get() : "";
-}
-
 // GLib takes an application from the desktop's list of what opens what, but not every desktop has
 // such a list. The applications themselves tell it too.
 bool open_with_any_application(const std::string& address) {
@@ -44,6 +37,15 @@ bool open_with_any_application(const std::string& address) {
 }
 
 }  // namespace
+
+std::string startup_id() {
+    if (!context) return {};
+    // Older versions of GLib give none without a program.
+    static const Reference<GAppInfo> program(g_app_info_create_from_commandline(
+        "korvel", nullptr, G_APP_INFO_CREATE_SUPPORTS_STARTUP_NOTIFICATION, nullptr));
+    const GText id(g_app_launch_context_get_startup_notify_id(context, program.get(), nullptr));
+    return id ? id.get() : "";
+}
 
 void open_address(const std::string& address) {
     GError* error = nullptr;

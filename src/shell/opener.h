@@ -18,6 +18,10 @@ void open_address(const std::string& address);
 // folder. `done` learns whether either worked.
 void reveal_file(const std::filesystem::path& path, std::function<void(bool)> done);
 
+// By which the desktop knows what comes to the front next, since the user has just asked for it.
+// Empty when it wants to know nothing.
+std::string startup_id();
+
 // For the environment of a program that is started in another way.
 std::map<std::string, std::optional<std::string>> launch_environment();
 

@@ -124,11 +124,18 @@ class Window:
 
     def close(self, title="Korvel"):
         """Presses the window's close button."""
+        send_close_request(self.display, int(self._frame(title), 16))
+
+    def property(self, name):
+        """What the window tells the desktop."""
+        return subprocess.run(["xprop", "-display", self.display, "-id", self._frame("Korvel"), name],
+                              capture_output=True, text=True, check=True).stdout
+
+    def _frame(self, title):
         tree = subprocess.run(["xwininfo", "-root", "-tree", "-display", self.display],
                               capture_output=True, text=True, check=True).stdout
         found = re.findall(rf'(0x\w+) "{title}":.* (\d+)x', tree)
-        window = max(found, key=lambda match: int(match[1]))[0]
-        send_close_request(self.display, int(window, 16))
+        return max(found, key=lambda match: int(match[1]))[0]
 
     def quit(self):
         """Ends the program as the desktop does at logout. Gives its exit status."""

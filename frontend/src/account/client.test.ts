@@ -3,7 +3,7 @@ import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
 import { refusedToken, session } from "../session/session";
 import { request } from "./client";
-import { report, withoutSecrets } from "./reporter";
+import { report } from "./reporter";
 
 const user = { id: "u1", phone: "13800138000" };
 const backup = {
@@ -85,16 +85,11 @@ test.each([
   await expect(asked).rejects.toMatchObject({ name: "ApiError", kind: "parse" });
 });
 
-test("reports hold no secrets, and equal ones go out once", async () => {
-  expect(
-    withoutSecrets(
-      `qoz-a1_b qozlocal-9f kvr_a-b sk-live-9 {"token":"t\\"x","name":"n","api_key": "k"} Authorization: Bearer ey.J9`,
-    ),
-  ).toBe(
-    `qoz-*** qoz-*** kvr_*** sk-*** {"token":"***","name":"n","api_key": "***"} Authorization: Bearer ***`,
-  );
-  report({ kind: "runtime", message: "读取失败" });
-  report({ kind: "runtime", message: "读取失败" });
+test("reports hold no secrets, and equal ones go out once", () => {
+  const text = `qoz-a1_b qozlocal-9f kvr_a-b sk-live-9 {"token":"t\\"x","name":"n","api_key": "k"} Authorization: Bearer ey.J9`;
+  const clean = `qoz-*** qoz-*** kvr_*** sk-*** {"token":"***","name":"n","api_key": "***"} Authorization: Bearer ***`;
+  report({ kind: "runtime", message: text, detail: text });
+  report({ kind: "runtime", message: text });
   report({ kind: "runtime", message: "写入失败" });
-  expect(service.reports.map(({ message }) => message)).toEqual(["读取失败", "写入失败"]);
+  expect(service.reports).toMatchObject([{ message: clean, detail: clean }, { message: "写入失败" }]);
 });

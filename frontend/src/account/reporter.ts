@@ -55,7 +55,7 @@ export function failureText(error: unknown, path?: string): string {
   return textOf(error);
 }
 
-export function withoutSecrets(text: string) {
+function withoutSecrets(text: string) {
   return text
     .replace(/\bqoz[a-z]*-[\w-]+/g, "qoz-***")
     .replace(/\b(sk-|kvr_)[\w-]+/g, "$1***")

@@ -2,7 +2,6 @@ import { session } from "../session/session";
 import { ownWindow } from "../shell";
 
 const sizes = { compact: { width: 760, height: 720 }, dashboard: { width: 1160, height: 780 } };
-const margin = 32;
 
 /** Small for signing in, wide for the work. Begins before the page is drawn: until then the window stays hidden. */
 export function keepWindowFitted() {
@@ -19,12 +18,7 @@ export function keepWindowFitted() {
   session.watch(follow);
 }
 
-/** Never larger than the screen. */
-async function fit({ width, height }: (typeof sizes)["compact"]) {
-  const { availWidth, availHeight } = window.screen;
-  await ownWindow.setSize({
-    width: Math.min(width, availWidth - margin),
-    height: Math.min(height, availHeight - margin),
-  });
+async function fit(size: (typeof sizes)["compact"]) {
+  await ownWindow.setSize(size);
   await ownWindow.center();
 }

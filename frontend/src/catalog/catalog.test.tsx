@@ -133,7 +133,8 @@ test("a running ChatGPT application is restarted for new models, unless it has b
   }));
   let appServers = [41, 42];
   bridge.answer("codex_app_model_runtime", () => ({ installed: true, appServers }));
-  bridge.answer("restart_codex_app", () => ({ killed: true, reconnected: true, detail: "" }));
+  let reconnected = false;
+  bridge.answer("restart_codex_app", () => ({ killed: true, reconnected, detail: "ChatGPT 没有重新启动" }));
   show(<MenuPrompt />);
   act(() => menuChanges.add(["gpt-6"], [41]));
   await screen.findByText("gpt-6");
@@ -143,6 +144,9 @@ test("a running ChatGPT application is restarted for new models, unless it has b
 
   act(() => menuChanges.add(["gpt-7"], [42]));
   await screen.findByText("gpt-7");
+  await userEvent.click(screen.getByRole("button", { name: "重启 ChatGPT" }));
+  await screen.findByText("ChatGPT 没有重新启动");
+  reconnected = true;
   await userEvent.click(screen.getByRole("button", { name: "重启 ChatGPT" }));
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
 });

@@ -1,8 +1,7 @@
 import { report } from "../account/reporter";
 import { codexRestart } from "../codex/restart";
 import { call } from "../native";
-import type { CatalogRoute } from "../native/contract";
-import type { CatalogInjectionSpec } from "../native/contract";
+import type { CatalogInjectionSpec, CatalogRoute } from "../native/contract";
 import { injections, relayMode } from "../providers/choice";
 import { injectedModels } from "../providers/injection";
 import { isRetired, nameOf, owner } from "../providers/services";

@@ -123,6 +123,14 @@ test("Codex loses a team's tools also when its user leaves the team during a sta
   expect(bridge.callsOf("clear_hub_codex_tools")).toHaveLength(1);
 });
 
+test("Codex has a team's tools only while its user works in the team", async () => {
+  workspaceId.set("team-1");
+  expect(await korvelService.start()).toBe("done");
+  await vi.waitFor(() => expect(bridge.callsOf("sync_hub_codex_tools")).toHaveLength(1));
+  await leaveTeam();
+  expect(bridge.callsOf("clear_hub_codex_tools")).toHaveLength(1);
+});
+
 test("a failed start leaves alone what another program has written, and puts the switch back", async () => {
   localStorage.setItem("korvel.serviceEnabled", "0");
   korvelService.reset();

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FakeRunner, FakeZelvo } from "../../test/fakeZelvo";
 import { bridge } from "../../test/setup";
+import { workspaceId } from "../session/session";
 import { followChanges } from "./changes";
 import { Coordinator, type Turn } from "./coordinator";
 import { outcomeOf } from "./outcomes";
@@ -8,6 +9,7 @@ import { runnerLimit, Scheduler } from "./scheduler";
 
 let store: FakeZelvo;
 let runners: FakeRunner[];
+let payers: string[];
 let coordinator: Coordinator;
 let refuse: (method: string) => string | null;
 
@@ -16,9 +18,11 @@ beforeEach(async () => {
   Object.defineProperty(navigator, "hardwareConcurrency", { value: 4, configurable: true });
   store = new FakeZelvo(bridge);
   runners = [];
+  payers = [];
   refuse = () => null;
   coordinator = new Coordinator(
-    async () => {
+    async ({ billingScopeId }) => {
+      payers.push(billingScopeId);
       const runner = new FakeRunner((method) => refuse(method));
       runners.push(runner);
       return runner;
@@ -86,6 +90,17 @@ test("threads run beside each other up to the limit; a cancelled one that waits 
   await reaches("d", "succeeded");
   expect([store.state("c"), store.kinds("thread-c").at(-1)]).toEqual(["cancelled", "operation.cancelled"]);
   expect(await cancel("d")).toBe("not_found");
+});
+
+test("a message is paid for by the workspace that the user worked in when it came", async () => {
+  workspaceId.set("team-1");
+  await coordinator.submit(turn("a", "t1"));
+  await coordinator.submit(turn("b", "t1"));
+  workspaceId.set("personal");
+  await coordinator.submit(turn("c", "t1"));
+  for (const count of [1, 2, 3]) (await working(count)).finish();
+  await reaches("c", "succeeded");
+  expect(payers).toEqual(["team-1", "team-1", "personal"]);
 });
 
 test("what another account's phone has sent waits for that account", async () => {

@@ -12,6 +12,26 @@ constexpr auto property = "gtk-application-prefer-dark-theme";
 constexpr auto interface = "org.freedesktop.portal.Settings";
 constexpr auto group = "org.freedesktop.appearance", key = "color-scheme";
 
+enum class Scheme : std::uint32_t { by_theme, dark, light };  // As the desktop counts them.
+auto scheme = Scheme::by_theme;
+
+bool theme_is_dark() {
+    const Reference<GtkStyleContext> style(gtk_style_context_new());
+    GdkRGBA colour;
+    return gtk_style_context_lookup_color(style.get(), "theme_bg_color", &colour) &&
+           colour.red + colour.green + colour.blue < 1.5;
+}
+
+void apply() {
+    auto* settings = gtk_settings_get_default();
+    if (scheme != Scheme::by_theme) {
+        return g_object_set(settings, property, scheme == Scheme::dark, nullptr);
+    }
+    gtk_settings_reset_property(settings, property);
+    // WebKit knows only dark themes that have it in their names.
+    if (theme_is_dark()) g_object_set(settings, property, true, nullptr);
+}
+
 void take(GVariant* value) {
     // Older desktops pack it twice.
     if (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {
@@ -20,18 +40,16 @@ void take(GVariant* value) {
     }
     if (!g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32)) return;
 
-    enum { no_preference, dark, light };
-    auto* settings = gtk_settings_get_default();
-    if (const auto wanted = g_variant_get_uint32(value); wanted == no_preference) {
-        gtk_settings_reset_property(settings, property);
-    } else {
-        g_object_set(settings, property, wanted == dark, nullptr);
-    }
+    scheme = Scheme(g_variant_get_uint32(value));
+    apply();
 }
 
 }  // namespace
 
 void follow_colour_scheme() {
+    apply();
+    g_signal_connect(gtk_settings_get_default(), "notify::gtk-theme-name", G_CALLBACK(apply),
+                     nullptr);
     watch_session_bus(interface, [](std::string_view signal, GVariant* values) {
         if (signal != "SettingChanged" || !g_variant_is_of_type(values, G_VARIANT_TYPE("(ssv)"))) {
             return;
@@ -46,7 +64,7 @@ void follow_colour_scheme() {
     const BusMethod read = {"org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                             interface, "Read"};
     call_session_bus(read, g_variant_new("(ss)", group, key), [](GVariant* answer) {
-        if (!answer) return;  // This desktop's theme says it all.
+        if (!answer) return;
         g_autoptr(GVariant) value = g_variant_get_child_value(answer, 0);
         take(value);
     });

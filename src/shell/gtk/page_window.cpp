@@ -74,11 +74,14 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
     return true;
 }
 
+std::string_view window_manager() {
+    auto* screen = gdk_screen_get_default();
+    return GDK_IS_X11_SCREEN(screen) ? gdk_x11_screen_get_window_manager_name(screen) : "";
+}
+
 // Without one, nothing can be minimised.
 bool has_window_manager() {
-    auto* screen = gdk_screen_get_default();
-    return !GDK_IS_X11_SCREEN(screen) ||
-           std::string_view(gdk_x11_screen_get_window_manager_name(screen)) != "unknown";
+    return window_manager() != "unknown";
 }
 
 // What the right click offers: help with texts. Going back or loading anew would start the page's
@@ -326,11 +329,18 @@ void PageWindow::unminimise() {
 }
 
 void PageWindow::focus() {
-    // Window managers give the focus only for a reason newer than the user's last action.
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
-    const auto now =
-        surface && GDK_IS_X11_WINDOW(surface) ? gdk_x11_get_server_time(surface) : GDK_CURRENT_TIME;
-    gtk_window_present_with_time(window_, now);
+    if (surface && GDK_IS_X11_WINDOW(surface)) {
+        // From another workspace, MATE's would only let the task bar blink.
+        if (window_manager().starts_with("Metacity")) {
+            gdk_x11_window_move_to_current_desktop(surface);
+        }
+        // Window managers give the focus only for a reason newer than the user's last action.
+        gdk_x11_window_set_user_time(surface, gdk_x11_get_server_time(surface));
+    }
+    gtk_window_present(window_);
+    // While its list of notifications is open, GNOME hears only of programs that start.
+    gtk_window_set_startup_id(window_, startup_id().c_str());
 }
 
 void PageWindow::center() {
@@ -347,8 +357,15 @@ void PageWindow::center() {
 
 void PageWindow::set_size(Size size) {
     const auto zoom = page_zoom();
-    const auto width = static_cast<int>(std::ceil(size.width * zoom)),
-               height = static_cast<int>(std::ceil(size.height * zoom));
+    auto width = static_cast<int>(std::ceil(size.width * zoom)),
+         height = static_cast<int>(std::ceil(size.height * zoom));
+    const bool resizable = gtk_window_get_resizable(window_);
+    if (const auto screen = monitor(); screen && resizable) {
+        constexpr int margin = 32;  // For the frame too.
+        const auto& area = screen->work_area;
+        width = std::min(width, static_cast<int>(area.width / screen->scale_factor) - margin);
+        height = std::min(height, static_cast<int>(area.height / screen->scale_factor) - margin);
+    }
     int width_now, height_now;
     gtk_window_get_size(window_, &width_now, &height_now);
     const auto frame = this->size();
@@ -357,7 +374,7 @@ void PageWindow::set_size(Size size) {
         frame,
         {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
 
-    if (gtk_window_get_resizable(window_)) {
+    if (resizable) {
         normal_.reset();
         gtk_window_resize(window_, width, height);
     } else {
@@ -455,7 +472,6 @@ double PageWindow::scale_factor() const {
 }
 
 double PageWindow::page_zoom() const {
-    if (gtk_window_get_resizable(window_)) return 1;
     int resolution = 0;
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &resolution, nullptr);
     return resolution > 0 ? resolution / 1024.0 / 96 : 1;

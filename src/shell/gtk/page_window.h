@@ -66,8 +66,7 @@ class PageWindow final : public Window {
     void note_position();
     void note_normal_frame();
     void move(Position place);
-    // WebKit draws pages larger where the user wants large text. A window that can't be resized
-    // grows with its page.
+    // WebKit draws pages larger where the user wants large text. Windows grow with them.
     double page_zoom() const;
     void show_once_placed();
 

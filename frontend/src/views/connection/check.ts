@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { overviewQuery } from "../../account/overview";
-import { failureText } from "../../account/reporter";
-import { report } from "../../account/reporter";
+import { failureText, report } from "../../account/reporter";
 import { routes } from "../../account/routes/client";
 import { clientHeaders, RouteFailure, send } from "../../account/transport";
 import { t } from "../../i18n";

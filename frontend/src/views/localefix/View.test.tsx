@@ -1,4 +1,4 @@
-import { screen, waitFor } from "@testing-library/react";
+import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { fillSamples, user } from "../../../test/samples";
@@ -31,8 +31,13 @@ test("a proxy of the user's own stops the repair until the user insists", async 
   await screen.findByText("代理软件：clash");
   await click("仍然修复");
   await screen.findByText("请查看 ChatGPT 的界面");
+  bridge.answer("finish_codex_locale_fix", () => {
+    throw "系统代理没有恢复";
+  });
   await click("关闭");
-  await waitFor(() => expect(bridge.callsOf("finish_codex_locale_fix")).toHaveLength(1));
+  await screen.findAllByText("系统代理没有恢复");
+  bridge.answer("finish_codex_locale_fix", () => null);
+  await click("关闭");
   await screen.findByText("界面语言已修复");
   const [first] = bridge.callsOf("fix_codex_locale");
   expect(first!.config).toMatchObject({

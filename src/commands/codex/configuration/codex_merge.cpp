@@ -42,8 +42,6 @@ namespace {
 struct Header {
     std::string text;  // without blanks: "[model_providers.custom]"
     bool array;        // [[name]]
-
-    bool operator==(const Header&) const = default;
 };
 
 // The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line

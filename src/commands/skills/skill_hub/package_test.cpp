@@ -53,7 +53,7 @@ struct Release {
     std::string payload;
     ApiSignatureResponse signature;
     ApiPlatformKeys keys;
-    std::string slug = "review";
+    std::string slug = "review", version = "1.0.0";
 
     explicit Release(const Signer& signer) {
         const auto hash = crypto::sha256_hex("SKILL.md:" + digest +
@@ -67,7 +67,7 @@ struct Release {
     }
     std::string refusal() const {
         return failure_of(
-            [&] { verify_skill_hub_signature(signature, keys, slug, "1.0.0", files); });
+            [&] { verify_skill_hub_signature(signature, keys, slug, version, files); });
     }
 };
 
@@ -96,6 +96,7 @@ TEST_CASE("only what the marketplace has signed with a key that it still uses is
         {"other spacing of the signed text",
          [](Release& release) { release.signature.payload += " "; }, forged},
         {"another skill's package", [](Release& release) { release.slug = "other"; }, forged},
+        {"an older version's package", [](Release& release) { release.version = "1.0.1"; }, forged},
         {"a file changed", [](Release& release) { release.files[1].sha256[0] = 'c'; }, forged},
         {"a file renamed", [](Release& release) { release.files[0].path = "run.sh"; }, forged},
         {"a file more", [](Release& release) { release.files.push_back({"x", digest, 1}); },
