@@ -16,6 +16,7 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { TextField } from "../../ui/fields";
+import { LongList } from "../../ui/LongList";
 import { Badge, Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { Row } from "../../ui/Row";
@@ -110,7 +111,7 @@ function Editor({ setting, windows }: { setting: ContextWindowSetting; windows: 
         {perModel && adjustable.length === 0 && (
           <p className="py-4 text-ink-soft">{t("ctxwin.noAdjustable")}</p>
         )}
-        <div className="divide-y divide-line">
+        <LongList itemHeight={61} className="divide-y divide-line border-line not-last:border-b">
           {(perModel ? adjustable : models).map((model, index) => (
             <Model
               key={model.slug}
@@ -135,7 +136,7 @@ function Editor({ setting, windows }: { setting: ContextWindowSetting; windows: 
               )}
             </Model>
           ))}
-        </div>
+        </LongList>
       </Card>
       {failure && <Notice tone="danger">{failure}</Notice>}
       <div className="flex justify-end gap-2">
@@ -179,7 +180,7 @@ function Model({ model, tokens, scale, threshold, children }: ModelProps) {
   const over = tokens > threshold;
   const share = (value: number) => `${(100 * value) / scale}%`;
   return (
-    <div className="flex items-start gap-6 py-3">
+    <li className="flex items-start gap-6 py-3">
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-2">
           <div className="truncate">{model.displayName}</div>
@@ -199,7 +200,7 @@ function Model({ model, tokens, scale, threshold, children }: ModelProps) {
         </div>
       </div>
       {children}
-    </div>
+    </li>
   );
 }
 
