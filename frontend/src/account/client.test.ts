@@ -71,9 +71,17 @@ test("a failure of the service itself shows no text of its own", async () => {
   expect(service.requests[0]!.headers).not.toHaveProperty("authorization");
 });
 
-test.each([[], {}, { account: null }])("%j is no answer for a page that needs an account", async (answer) => {
+test.each([
+  [[]],
+  [{ balance: null, teams: [] }],
+  [{ balance: { amountFen: "5" }, teams: [] }],
+  [{ balance: { amountFen: 5 }, teams: {} }],
+  [{ balance: { amountFen: 5 }, teams: [{ id: "t1" }, null] }],
+  [{ balance: { amountFen: 5 }, teams: [{ id: "t1", seats: "two" }] }],
+])("%j is no answer for a page that needs a balance and teams", async (answer) => {
   service.answer("GET /api/account/overview", answer);
-  const asked = request("GET", "/api/account/overview", { needs: "account.balance" });
+  const needs = { balance: { amountFen: 0 }, teams: [{ id: "", "seats?": 0 }] };
+  const asked = request("GET", "/api/account/overview", { needs });
   await expect(asked).rejects.toMatchObject({ name: "ApiError", kind: "parse" });
 });
 

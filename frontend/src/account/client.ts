@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { isLike } from "../json";
 import { call } from "../native";
 import { Problem } from "../problem";
 import { refusedToken, session, workspaceId } from "../session/session";
@@ -52,8 +53,8 @@ interface Options {
   /** Whose request it is: the signed-in user's, nobody's, or that of the given token. */
   as?: "user" | "nobody" | { token: string };
   timeoutMs?: number;
-  /** What the answer must have, as "account.balance": the page can't be drawn without it. */
-  needs?: string;
+  /** An example of what the answer must have: the page can't be drawn without it. */
+  needs?: object;
 }
 
 /** Asks the vendor's account service; the path is relative to the route in use. */
@@ -122,12 +123,11 @@ function read<Answer>(
   method: string,
   path: string,
   token?: string,
-  needs?: string,
+  needs?: object,
 ): Answer {
   const parsed = parse(body);
   if (ok) {
-    const needed = needs?.split(".").reduce((value, name) => value?.[name], parsed);
-    if (needs ? needed != null : parsed !== undefined || !body) return parsed as Answer;
+    if (needs ? isLike(parsed, needs) : parsed !== undefined || !body) return parsed as Answer;
     report({ kind: "parse", message: t("request.notJson", { method, path }), status, path, method });
     const detail = body.slice(0, 500);
     throw new ApiError(t("error.unexpected"), {

@@ -60,7 +60,10 @@ export const untilWritten = (statuses: readonly unknown[] = []) =>
 export const invoicesQuery = (workspace: string) =>
   queryOptions({
     queryKey: ["invoice-overview", workspace],
-    queryFn: () => request<InvoiceOverview>("GET", "/api/billing/invoices"),
+    queryFn: () =>
+      request<InvoiceOverview>("GET", "/api/billing/invoices", {
+        needs: { "applications?": [{}], "titles?": [{}] },
+      }),
     refetchInterval: ({ state }) => untilWritten(state.data?.applications?.map(({ status }) => status)),
   });
 

@@ -87,13 +87,15 @@ export const overviewQuery = (workspace: string) =>
 
 async function readOverview(): Promise<AccountOverview> {
   try {
-    return await request<AccountOverview>("GET", "/api/account/overview", { needs: "account.balance" });
+    return await request<AccountOverview>("GET", "/api/account/overview", {
+      needs: { account: { balance: { amountFen: 0 } }, "subscription?": { "plan?": { name: "" } } },
+    });
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) throw error;
   }
   // A service without the joint answer gives its parts.
   const [account, subscription, usage] = await Promise.all([
-    request<AccountOverview["account"]>("GET", "/api/account", { needs: "balance" }),
+    request<AccountOverview["account"]>("GET", "/api/account", { needs: { balance: { amountFen: 0 } } }),
     request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),
     request<UsageSummary>("GET", "/api/usage/summary?range=today"),
   ]);
@@ -105,7 +107,7 @@ export const usageQuery = (workspace: string, range: string) =>
     queryKey: ["usage-summary", workspace, range],
     queryFn: () =>
       request<UsageSummary>("GET", `/api/usage/summary?range=${encodeURIComponent(range)}`, {
-        needs: "series",
+        needs: { series: [{ date: "" }] },
       }),
     staleTime: 5 * 60_000,
   });
@@ -114,7 +116,7 @@ export const workspacesQuery = queryOptions({
   queryKey: ["team", "workspaces"],
   queryFn: () =>
     request<{ workspaces: Workspace[]; activeWorkspaceId: string | null }>("GET", "/api/team/workspaces", {
-      needs: "workspaces",
+      needs: { workspaces: [{ id: "", name: "" }] },
     }),
   staleTime: 60_000,
 });

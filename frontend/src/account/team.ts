@@ -19,7 +19,10 @@ export interface TeamBilling {
 export const teamBillingQuery = (team: string) =>
   queryOptions({
     queryKey: ["team", team, "billing"],
-    queryFn: () => request<TeamBilling>("GET", `/api/team/workspaces/${encodeURIComponent(team)}/billing`),
+    queryFn: () =>
+      request<TeamBilling>("GET", `/api/team/workspaces/${encodeURIComponent(team)}/billing`, {
+        needs: { seats: [{}], balance: { amountFen: 0 } },
+      }),
     staleTime: 30_000,
     refetchOnWindowFocus: true,
   });

@@ -1,13 +1,14 @@
 import { onlineManager } from "@tanstack/react-query";
 import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { App } from "../../test/app";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import type { NotificationTarget } from "../native/contract";
 import { openView, place, useLeaveGuard } from "../navigation";
 import { restoreSession } from "../signin/lifecycle";
+import { reportUndrawn } from "./ErrorBoundary";
 import { keepWindowFitted } from "./windowSize";
 
 const heading = (name: string) => screen.findByRole("heading", { level: 1, name });
@@ -59,14 +60,17 @@ test("the keyboard walks round the account's menu and leaves it where it came fr
   expect([document.activeElement, screen.queryByRole("menu")]).toEqual([button, null]);
 });
 
-test("a view that can't be drawn leaves the others within reach", async () => {
-  vi.spyOn(console, "error").mockImplementation(() => {});
+test("an answer that can't be drawn costs a card, a view that can't be drawn leaves the others within reach", async () => {
   service.answer("GET /api/announcements", { items: [null] });
-  render(<App />);
-  await heading("页面出了点问题");
+  bridge.answer("read_proxy_usage_rollups", () => [null!]);
+  render(<App />, { onCaughtError: reportUndrawn });
+  await screen.findByText("暂时读不到公告");
+  await screen.findByText("账户");
   expect(service.reports).toContainEqual(expect.objectContaining({ kind: "render" }));
   await userEvent.click(screen.getByRole("button", { name: "用量" }));
-  await heading("用量");
+  await heading("页面出了点问题");
+  await userEvent.click(screen.getByRole("button", { name: "概览" }));
+  await heading("概览");
 });
 
 test("each click on a notification is followed once", async () => {

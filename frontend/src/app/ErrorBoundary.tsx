@@ -1,33 +1,32 @@
-import { Component, type ErrorInfo, type ReactNode } from "react";
+import type { ErrorInfo, ReactNode } from "react";
 import { report } from "../account/reporter";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
+import { Boundary } from "../ui/Boundary";
 import { Button } from "../ui/Button";
 
 const longestDetail = 4_000;
 
+/** For what React could not draw, wherever a boundary has stood in for it. */
+export function reportUndrawn(error: unknown, { componentStack }: ErrorInfo) {
+  const { message, stack } = error instanceof Error ? error : new Error(String(error));
+  report({ kind: "render", message, detail: `${stack}\n${componentStack}`.slice(0, longestDetail) });
+}
+
 /** Stands in for a page that can't be drawn. */
-export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
-  override state = { failed: false };
-
-  static getDerivedStateFromError = () => ({ failed: true });
-
-  override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
-    const detail = `${error.stack}\n${componentStack}`.slice(0, longestDetail);
-    report({ kind: "render", message: error.message, detail });
-  }
-
-  override render() {
-    if (!this.state.failed) return this.props.children;
-    return (
+export const ErrorBoundary = ({ children }: { children: ReactNode }) => (
+  <Boundary
+    instead={
       <FullWindow title={t("error.boundary.title")} text={t("error.boundary.desc")}>
         <Button look="primary" onClick={() => window.location.reload()}>
           {t("error.boundary.reload")}
         </Button>
       </FullWindow>
-    );
-  }
-}
+    }
+  >
+    {children}
+  </Boundary>
+);
 
 interface FullWindowProps {
   title: string;

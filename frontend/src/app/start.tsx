@@ -6,6 +6,7 @@ import { codexAppQuery } from "../codex/restart";
 import { codexCliQuery } from "../codex/target";
 import { queries } from "../queries";
 import { App } from "./App";
+import { reportUndrawn } from "./ErrorBoundary";
 import { restoreSleepPreference } from "../desktop/sleep";
 import { startTheme } from "../desktop/theme";
 import { call } from "../native";
@@ -37,7 +38,7 @@ export function startMain() {
     .catch(failed("routes.start"));
   restoreSleepPreference().catch(failed("sleep.restore"));
 
-  createRoot(document.getElementById("root")!).render(
+  createRoot(document.getElementById("root")!, { onCaughtError: reportUndrawn }).render(
     <StrictMode>
       <App />
     </StrictMode>,

@@ -2,6 +2,7 @@ import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
+import { Boundary } from "./Boundary";
 import { Held } from "./Held";
 import { Notice } from "./Notice";
 import { Failed, Loading } from "./states";
@@ -16,22 +17,27 @@ interface Props<Data> {
   offline?: string;
   /** Given where something stands below, which would jump: the name of this place. */
   held?: string;
+  /** Drawn there in place of lines while it is being read. */
+  outline?: ReactNode;
   children: (data: Data) => ReactNode;
 }
 
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
-export function Answer<Data>({ query, failed, instead, offline, held, children }: Props<Data>) {
+export function Answer<Data>({ query, failed, instead, offline, held, outline, children }: Props<Data>) {
   const { data, error } = query;
   const toldAbove = error instanceof Problem && error.toldAbove;
+  const failedFor = (reason: string) => (
+    <Failed title={failed} reason={reason} onRetry={() => query.refetch()}>
+      {instead}
+    </Failed>
+  );
   const failure =
     data === undefined &&
     error &&
     (toldAbove ? (
       <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
     ) : (
-      <Failed title={failed} reason={textOf(error)} onRetry={() => query.refetch()}>
-        {instead}
-      </Failed>
+      failedFor(textOf(error))
     ));
   const shown = data !== undefined && (
     <>
@@ -40,14 +46,18 @@ export function Answer<Data>({ query, failed, instead, offline, held, children }
           {t("common.notRefreshed", { reason: textOf(error) })}
         </Notice>
       )}
-      {children(data)}
+      <Boundary of={data} instead={failedFor(t("error.unexpected"))}>
+        <Drawn>{() => children(data)}</Drawn>
+      </Boundary>
     </>
   );
   const content = failure || shown;
   if (!held) return content || <Loading />;
   return (
-    <Held name={held} makeshift={Boolean(failure)}>
+    <Held name={held} makeshift={Boolean(failure)} outline={outline}>
       {content || undefined}
     </Held>
   );
 }
+
+const Drawn = ({ children }: { children: () => ReactNode }) => children();

@@ -10,6 +10,8 @@ interface Props {
   makeshift?: boolean;
   /** There is something to show, which is not yet what will stand there. */
   reading?: boolean;
+  /** Drawn in place of lines while there is nothing to show. */
+  outline?: ReactNode;
   children: ReactNode | undefined;
 }
 
@@ -17,7 +19,7 @@ interface Props {
  * Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump.
  * Where nobody knows the height yet, an outline fills the view, and what follows appears afterwards.
  */
-export function Held({ name, makeshift, reading: goesOn, children }: Props) {
+export function Held({ name, makeshift, reading: goesOn, outline, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const nothing = children === undefined;
   const reading = goesOn || nothing;
@@ -37,7 +39,7 @@ export function Held({ name, makeshift, reading: goesOn, children }: Props) {
       className="flex flex-1 flex-col"
       style={{ minHeight: height, ...(nothing && { maxHeight: height ?? 150, overflow: "clip" }) }}
     >
-      {nothing ? <Lines count={Math.ceil((height ?? 600) / 50)} /> : children}
+      {nothing ? (outline ?? <Lines count={Math.ceil((height ?? 600) / 50)} />) : children}
     </div>
   );
 }

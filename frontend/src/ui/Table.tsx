@@ -1,5 +1,6 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { classes } from "./classes";
+import { NearEnd } from "./NearEnd";
 
 interface Column<Row> {
   title: string;
@@ -15,7 +16,11 @@ interface Props<Row> {
   rowKey: (row: Row) => string;
 }
 
+/** More are drawn once the user comes near the end. */
+const perPart = 50;
+
 export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
+  const [shown, setShown] = useState(perPart);
   const side = (column: Column<Row>) =>
     column.number ? "text-right whitespace-nowrap tabular-nums" : "text-left wrap-anywhere";
   return (
@@ -37,7 +42,7 @@ export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
           </tr>
         </thead>
         <tbody>
-          {rows.map((row) => (
+          {rows.slice(0, shown).map((row) => (
             <tr key={rowKey(row)} className="border-b border-line last:border-0">
               {columns.map((column) => (
                 <td
@@ -51,6 +56,9 @@ export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {
           ))}
         </tbody>
       </table>
+      {shown < rows.length && (
+        <NearEnd key={shown} distance={1000} onReach={() => setShown(shown + perPart)} />
+      )}
     </div>
   );
 }

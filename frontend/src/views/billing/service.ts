@@ -49,7 +49,10 @@ export const orderQuery = (id: string) =>
 
 export const plansQuery = queryOptions({
   queryKey: ["subscription-plans"],
-  queryFn: async () => (await request<{ plans: Plan[] }>("GET", "/api/subscription/plans")).plans,
+  queryFn: async () => {
+    const needs = { plans: [{ name: "", "tier?": "", "scenario?": "", "features?": [""] }] };
+    return (await request<{ plans: Plan[] }>("GET", "/api/subscription/plans", { needs })).plans;
+  },
   staleTime: 60_000,
 });
 

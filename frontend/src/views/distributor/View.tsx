@@ -44,20 +44,26 @@ interface Settlement {
 }
 
 const read =
-  <Answer,>(path: string) =>
+  <Answer,>(path: string, needs: object) =>
   () =>
-    request<Answer>("GET", `/api/distributor${path}`);
+    request<Answer>("GET", `/api/distributor${path}`, { needs });
 
 export default function Distributor() {
-  const summary = useQuery({ queryKey: ["distributor"], queryFn: read<Summary>("") });
-  const codes = useQuery({ queryKey: ["distributor", "codes"], queryFn: read<{ codes: Code[] }>("/codes") });
+  const summary = useQuery({
+    queryKey: ["distributor"],
+    queryFn: read<Summary>("", { unsettledFen: 0, settledFen: 0, downlines: 0, codeKinds: [{}] }),
+  });
+  const codes = useQuery({
+    queryKey: ["distributor", "codes"],
+    queryFn: read<{ codes: Code[] }>("/codes", { codes: [{}] }),
+  });
   const downlines = useQuery({
     queryKey: ["distributor", "downlines"],
-    queryFn: read<{ downlines: Downline[] }>("/downlines"),
+    queryFn: read<{ downlines: Downline[] }>("/downlines", { downlines: [{}] }),
   });
   const settlements = useQuery({
     queryKey: ["distributor", "settlements"],
-    queryFn: read<{ settlements: Settlement[] }>("/settlements"),
+    queryFn: read<{ settlements: Settlement[] }>("/settlements", { settlements: [{}] }),
   });
   const [creating, setCreating] = useState(false);
   const kinds = summary.data?.codeKinds ?? [];

@@ -5,6 +5,7 @@ import { day } from "../../format";
 import { t } from "../../i18n";
 import { Answer } from "../../ui/Answer";
 import { Card } from "../../ui/Card";
+import { LongList } from "../../ui/LongList";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
 import { AccountCard } from "./AccountCard";
@@ -34,7 +35,7 @@ export default function Overview() {
 function Announcements() {
   const announcements = useQuery({
     queryKey: ["announcements"],
-    queryFn: () => request<{ items: Announcement[] }>("GET", "/api/announcements", { needs: "items" }),
+    queryFn: () => request<{ items: Announcement[] }>("GET", "/api/announcements", { needs: { items: [] } }),
   });
   return (
     <Card title={t("announcements.title")}>
@@ -45,7 +46,10 @@ function Announcements() {
               {t("announcements.noneText")}
             </Empty>
           ) : (
-            <ul className="divide-y divide-line">
+            <LongList
+              itemHeight={90}
+              className="divide-y divide-line border-line py-3 not-last:border-b first:pt-0 last:pb-0"
+            >
               {items.map(({ id, title, body, createdAt }) => (
                 <li key={id} className="py-3 first:pt-0 last:pb-0">
                   <div className="flex items-baseline justify-between gap-4">
@@ -57,7 +61,7 @@ function Announcements() {
                   <p className="mt-0.5 text-ink-soft whitespace-pre-line">{body}</p>
                 </li>
               ))}
-            </ul>
+            </LongList>
           )
         }
       </Answer>

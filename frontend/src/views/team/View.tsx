@@ -15,6 +15,7 @@ import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Select, Switch, TextField } from "../../ui/fields";
+import { LongList } from "../../ui/LongList";
 import { Badge } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
@@ -250,7 +251,7 @@ interface MembersProps {
 function Members({ members, owner, onOpen }: MembersProps) {
   const self = useWatched(session).current?.user.id;
   return (
-    <ul className="divide-y divide-line">
+    <LongList itemHeight={49} className="divide-y divide-line border-line not-last:border-b">
       {members.map((member) => (
         <li key={member.userId} className="flex min-h-12 items-center gap-3 py-1.5">
           <span className="min-w-0 flex-1">
@@ -277,7 +278,7 @@ function Members({ members, owner, onOpen }: MembersProps) {
           )}
         </li>
       ))}
-    </ul>
+    </LongList>
   );
 }
 

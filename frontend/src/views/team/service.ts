@@ -13,7 +13,10 @@ export function teamService(workspaceId: string) {
   const path = `/api/team/workspaces/${encodeURIComponent(workspaceId)}`;
   const seatPath = (seatId: string) => `${path}/seats/${encodeURIComponent(seatId)}`;
   return {
-    members: () => request<{ members: Member[] }>("GET", `${path}/members`),
+    members: () =>
+      request<{ members: Member[] }>("GET", `${path}/members`, {
+        needs: { members: [{}] },
+      }),
     invite: (phone: string) => request("POST", `${path}/members`, { body: { phone } }),
     setRemark: (userId: string, remark: string) =>
       request("PATCH", `${path}/members`, { body: { userId, remark } }),

@@ -44,7 +44,8 @@ export function Records({ title, includeRedeem = true }: Props) {
   const eligible = (payments.data ?? []).filter(invoiceable);
   // What can't be invoiced any longer is no longer chosen.
   const ticked = chosen.filter((id) => eligible.some(({ orderId }) => orderId === id));
-  const { enabled, applications = [] } = invoices.data ?? {};
+  const enabled = invoices.data?.enabled;
+  const applications = invoices.data?.applications ?? [];
   const most = invoices.data?.maxOrders ?? 50;
   const maxAmountFen = invoices.data?.maxAmountFen ?? Infinity;
   const ids = entries.flatMap(({ payment }) => (payment && invoiceable(payment) ? [payment.orderId] : []));

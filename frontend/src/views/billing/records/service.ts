@@ -33,7 +33,8 @@ export interface RedeemRecord {
   note?: string | null;
 }
 
-const list = async <Item>(path: string) => (await request<{ items: Item[] }>("GET", path)).items;
+const list = async <Item>(path: string) =>
+  (await request<{ items: Item[] }>("GET", path, { needs: { items: [{}] } })).items;
 
 export const paymentsQuery = (workspace: string) =>
   queryOptions({
