@@ -7,11 +7,12 @@ from korvel import KorvelTest, Refused
 
 class Files(http.server.BaseHTTPRequestHandler):
     answers = {"/invoice": (200, b"%PDF-1.7 ..."), "/page": (200, b"<html>"), "/gone": (404, b"")}
+    moved = {"/moved": "/invoice", "/away": "http://example.com/invoice"}
 
     def do_GET(self):
-        if self.path == "/moved":
+        if self.path in self.moved:
             self.send_response(302)
-            self.send_header("location", "/invoice")
+            self.send_header("location", self.moved[self.path])
             self.end_headers()
             return
         status, body = self.answers[self.path]
@@ -40,6 +41,7 @@ class Invoice(KorvelTest):
             (address + "/page", "^下载发票失败:返回的文件不是 PDF$"),
             (address + "/gone", r"^下载发票失败\(HTTP 404\)$"),
             ("http://example.com/invoice", "^发票地址无效$"),
+            (address + "/away", "^发票地址无效$"),
             ("file:///etc/passwd", "^发票地址无效$"),
             ("http://127.0.0.1:1/invoice", "^下载发票失败:."),
         ]:

@@ -88,7 +88,6 @@ class Wire {
         }
         return message;
     }
-    int socket() const { return socket_; }
 
  private:
     bool receive() {
