@@ -3,6 +3,7 @@ import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
 import { refusedToken, session } from "../session/session";
 import { request } from "./client";
+import { outage } from "./outage";
 import { report } from "./reporter";
 
 const user = { id: "u1", phone: "13800138000" };
@@ -13,6 +14,7 @@ const backup = {
   catalog: null,
   manualId: null,
 };
+const route = { origin: "https://relay.korvel-service.example", revision: 3 };
 let revision = 10;
 
 beforeEach(() => {
@@ -26,7 +28,6 @@ test.each([
   { method: "POST", cause: "connect", other: true, sent: 2, answered: true },
   { method: "GET", cause: "connect", other: false, sent: 1, answered: false },
 ])("a $method that fails by $cause is sent $sent times", async ({ method, cause, other, sent, answered }) => {
-  const route = { origin: "https://relay.korvel-service.example", revision: 3 };
   const origins: string[] = [];
   bridge.answer("desktop_route_fetch", ({ url }) => {
     if (url.endsWith("/api/log/client")) return { status: 204, headers: {}, body: "" };
@@ -42,6 +43,19 @@ test.each([
   expect(origins).toHaveLength(sent);
   if (sent === 2) expect(origins[1]).toBe(backup.origin);
   expect(bridge.callsOf("failover_network_route")).toEqual([{ failed: route }]);
+});
+
+test("a request that alone gets no answer is no outage", async () => {
+  outage.set(false);
+  bridge.answer("desktop_route_fetch", async (outgoing) => {
+    if (!outgoing.url.endsWith("/api/distributor")) return service.handle(outgoing);
+    await request("GET", "/api/status");
+    throw JSON.stringify({ cause: "timeout", route });
+  });
+  service.answer("GET /api/status", {});
+  bridge.answer("failover_network_route", () => ({ ...backup, revision: ++revision }));
+  await expect(request("GET", "/api/distributor")).rejects.toMatchObject({ toldAbove: false });
+  expect(outage.get()).toBe(false);
 });
 
 test.each([

@@ -3,7 +3,7 @@ import { isLike } from "../json";
 import { call } from "../native";
 import { Problem } from "../problem";
 import { refusedToken, session, workspaceId } from "../session/session";
-import { noteAnswer } from "./outage";
+import { answerCount, noteAnswer } from "./outage";
 import { report } from "./reporter";
 import { routes } from "./routes/client";
 import { clientHeaders, type Incoming, type Outgoing, RouteFailure, send } from "./transport";
@@ -41,8 +41,8 @@ export class ApiError extends Problem {
 /** The service can't be reached on any route. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
-  override readonly toldAbove = true;
-  constructor() {
+  /** `toldAbove` is false where only this one request got no answer. */
+  constructor(override readonly toldAbove = true) {
     super(t("error.network"));
   }
 }
@@ -91,6 +91,7 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
     return answer;
   };
 
+  const answersBefore = answerCount();
   const first = await attempt(routes.origin());
   if (!(first instanceof RouteFailure)) return answered(first);
   const movedOn = await leaveRoute(first);
@@ -98,11 +99,13 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(outgoing.method);
   const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
   if (!(last instanceof RouteFailure)) return answered(last);
-  noteAnswer(false);
+  // Then only this request hangs, which is no outage.
+  const othersAnswered = last.reason === "timeout" && answerCount() > answersBefore;
+  if (!othersAnswered) noteAnswer(false);
 
   const message = t(last.reason === "timeout" ? "request.timeout" : "request.unreachable");
   report({ kind: "network", message, path, method: outgoing.method });
-  throw new RelayOfflineError();
+  throw new RelayOfflineError(!othersAnswered);
 }
 
 /** Whether another route is in use now. */
