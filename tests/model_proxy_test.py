@@ -34,8 +34,10 @@ class ModelProxy(ModelProxyTest):
         self.start(Relay(self, lambda path: (403, headers, error)).origin)
         self.assertEqual([self.ask(), self.ask()], [403, 403])
 
-        stages = [self.korvel.wait_for("codex-proxy-event") for _ in range(8)]
-        self.assertEqual([(event["kind"], event["phase"]) for event in stages[:4]], [
+        events = [self.korvel.wait_for("codex-proxy-event") for _ in range(8)]
+        # The next request may begin before the end of this one is told.
+        stages = [event for event in events if event["id"] == events[0]["id"]]
+        self.assertEqual([(event["kind"], event["phase"]) for event in stages], [
             ("start", "preparing"), ("phase", "waiting_response"), ("phase", "receiving"), ("end", "receiving")])
         end = stages[3]
         self.assertEqual((end["gwMs"], end["upMs"], end["requestId"], end["status"]), (12, 30, "r1", 403))
