@@ -83,7 +83,10 @@ export class FakeCodex {
       .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
       .answer("clear_relay_config", () => (this.owner = this.baseUrl = null))
       .answer("sync_hub_codex_tools", () => ({
-        ...{ installed: true, directorySynced: true, sourceCount: 0, promptNames: [] },
+        installed: true,
+        directorySynced: true,
+        sourceCount: 0,
+        promptNames: [],
       }))
       .answer("clear_hub_codex_tools", () => null);
   }
@@ -122,7 +125,10 @@ export class FakeCodex {
       lineMarks: [],
     };
     return {
-      ...{ codexHome: "/home/me/.codex", activeProvider, baseUrl, hasApiKey },
+      codexHome: "/home/me/.codex",
+      activeProvider,
+      baseUrl,
+      hasApiKey,
       config: { path: configPath, ...missing },
       auth: { path: authPath, ...missing },
       env: [],
@@ -134,18 +140,42 @@ export class FakeCodex {
       digest: {
         parsed: false,
         route: {
-          ...{ owner: "", providerId: null, providerName: null, baseUrl: null, target: "", localPort: null },
-          ...{ hasBearerToken: false, requiresOpenaiAuth: null, wireApi: null, authMode: null },
-          ...{ hasAuthApiKey: false, otherProviders: [], linkDrift: [] },
+          owner: "",
+          providerId: null,
+          providerName: null,
+          baseUrl: null,
+          target: "",
+          localPort: null,
+          hasBearerToken: false,
+          requiresOpenaiAuth: null,
+          wireApi: null,
+          authMode: null,
+          hasAuthApiKey: false,
+          otherProviders: [],
+          linkDrift: [],
         },
         model: {
-          ...{ model: null, reasoningEffort: null, contextWindow: null, autoCompactLimit: null },
-          ...{ serviceTier: null, serviceTierIsFaster: false, disableResponseStorage: null },
-          ...{ approvalPolicy: null, sandboxMode: null, catalog: null, billingThreshold: 0 },
+          model: null,
+          reasoningEffort: null,
+          contextWindow: null,
+          autoCompactLimit: null,
+          serviceTier: null,
+          serviceTierIsFaster: false,
+          disableResponseStorage: null,
+          approvalPolicy: null,
+          sandboxMode: null,
+          catalog: null,
+          billingThreshold: 0,
         },
         scope: {
-          ...{ trustedProjects: [], mcpServers: [], plugins: [], skills: [], notify: null },
-          ...{ features: [], otherSections: [], otherTopKeys: [] },
+          trustedProjects: [],
+          mcpServers: [],
+          plugins: [],
+          skills: [],
+          notify: null,
+          features: [],
+          otherSections: [],
+          otherTopKeys: [],
         },
         reset: { available: false, removes: [], keeps: [] },
       },

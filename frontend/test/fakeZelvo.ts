@@ -47,19 +47,28 @@ export class FakeZelvo {
       })
       .answer("zelvo_thread_for_codex_thread", () => null)
       .answer("zelvo_prepare_workspace", ({ input }) => ({
-        ...{
-          workspaceId: "w1",
-          projectId: input.projectId,
-          kind: "shared_local",
-          rootRef: input.projectPath,
-        },
-        ...{ repoFingerprint: null, runtimeCwd: input.projectPath, manifestPath: "", baseCommit: null },
-        ...{ snapshotFiles: 0, snapshotBytes: 0, reused: false },
+        workspaceId: "w1",
+        projectId: input.projectId,
+        kind: "shared_local",
+        rootRef: input.projectPath,
+        repoFingerprint: null,
+        runtimeCwd: input.projectPath,
+        manifestPath: "",
+        baseCommit: null,
+        snapshotFiles: 0,
+        snapshotBytes: 0,
+        reused: false,
       }))
       .answer("zelvo_accept_turn", ({ input }) => {
         const accepted = {
-          ...{ operationId: `op-${input.clientOperationId}`, deliveryState: "accepted", effectState: "none" },
-          ...{ state: "queued", codexTurnId: null, duplicate: false, ...input, ...at() },
+          operationId: `op-${input.clientOperationId}`,
+          deliveryState: "accepted",
+          effectState: "none",
+          state: "queued",
+          codexTurnId: null,
+          duplicate: false,
+          ...input,
+          ...at(),
         };
         this.operations.push(accepted);
         this.append(input.threadId, accepted.operationId, "user.message", { text: input.prompt });
@@ -99,8 +108,10 @@ export class FakeZelvo {
         },
       )
       .answer("zelvo_thread_execution_context", ({ threadId }) => ({
-        ...{ threadId, codexThreadId: this.codexThreads.get(threadId) ?? null },
-        ...{ runtimeCwd: "/w", billingScopeId: "personal" },
+        threadId,
+        codexThreadId: this.codexThreads.get(threadId) ?? null,
+        runtimeCwd: "/w",
+        billingScopeId: "personal",
       }))
       .answer("zelvo_bind_codex_thread", ({ threadId, codexThreadId }) => {
         this.codexThreads.set(threadId, codexThreadId);
@@ -121,12 +132,14 @@ export class FakeZelvo {
       .answer("zelvo_resolve_approval", ({ approvalId, decision }) => approval(approvalId, decision))
       .answer("zelvo_expire_approval", ({ approvalId }) => approval(approvalId, "expired"))
       .answer("zelvo_register_generated_artifact", ({ input }) => ({
-        ...{
-          artifactId: "a1",
-          threadId: operation(input.operationId).threadId,
-          operationId: input.operationId,
-        },
-        ...{ kind: "image", name: "a.png", mime: "image/png", size: 1, digest: "sha256:0" },
+        artifactId: "a1",
+        threadId: operation(input.operationId).threadId,
+        operationId: input.operationId,
+        kind: "image",
+        name: "a.png",
+        mime: "image/png",
+        size: 1,
+        digest: "sha256:0",
       }));
   }
 
@@ -163,7 +176,9 @@ export class FakeRunner implements Runner {
   constructor(private readonly refuse: (method: string) => string | null = () => null) {
     this.transport = {
       send: (text) => void Promise.resolve().then(() => this.answer(JSON.parse(text))),
-      ...{ close: () => {}, onText: () => {}, onClose: () => {} },
+      close: () => {},
+      onText: () => {},
+      onClose: () => {},
     };
     this.client = new AppServerClient(this.transport);
   }

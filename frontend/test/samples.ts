@@ -28,7 +28,9 @@ function fillBridge(bridge: FakeBridge) {
     origin: "http://127.0.0.1:8787",
     origins: ["http://127.0.0.1:8787"],
     revision: 1,
-    ...{ preferences: null, catalog: null, manualId: null },
+    preferences: null,
+    catalog: null,
+    manualId: null,
   };
   bridge
     .answer("network_route_is_dev", () => true)
@@ -81,12 +83,19 @@ function fillBridge(bridge: FakeBridge) {
     .answer("check_cached_update", () => ({ version: null, notes: null, ready: false }))
     .answer("codex_app_running", () => false)
     .answer("codex_cli_status", () => ({
-      ...{ installed: true, version: "0.177.3", path: "/home/me/.local/bin/codex" },
+      installed: true,
+      version: "0.177.3",
+      path: "/home/me/.local/bin/codex",
     }))
     .answer("list_terminal_apps", () => [{ id: "gnome-terminal", name: "终端", kind: "terminal" }])
     .answer("detect_codex_app", () => ({
-      ...{ supported: false, installed: false, storeAvailable: false },
-      ...{ path: null, displayName: null, version: null, build: null },
+      supported: false,
+      installed: false,
+      storeAvailable: false,
+      path: null,
+      displayName: null,
+      version: null,
+      build: null,
     }))
     .answer("codex_doctor_summary", () => ({
       source: "cli",
@@ -104,8 +113,15 @@ function fillBridge(bridge: FakeBridge) {
     .answer("environment_names_proxy", () => false)
     .answer("codex_detour", () => null)
     .answer("probe_relay_via_proxy", () => ({
-      ...{ proxyRunning: true, localUnreachable: false, status: 200, failure: null, gate: null },
-      ...{ errorType: null, detail: null, requestId: "req-1", rawError: null },
+      proxyRunning: true,
+      localUnreachable: false,
+      status: 200,
+      failure: null,
+      gate: null,
+      errorType: null,
+      detail: null,
+      requestId: "req-1",
+      rawError: null,
     }))
     .answer("network_proxy_preference", () => ({ mode: "direct" }))
     .answer("set_network_proxy_mode", ({ mode }) => ({ mode }))
@@ -138,7 +154,9 @@ function fillService(service: FakeService) {
       subscription: {
         active: true,
         plan: {
-          ...{ id: "标准-30", name: "标准月度套餐", tier: "标准" },
+          id: "标准-30",
+          name: "标准月度套餐",
+          tier: "标准",
           periodDays: 30,
           priceFen: 9_900,
           cap5h: 600,

@@ -70,7 +70,9 @@ test.each([
   await expect(request("GET", "/api/announcements", { as: { token } })).rejects.toMatchObject({
     name: "ApiError",
     message: "请重新登录",
-    ...{ kind: "business", code, status },
+    kind: "business",
+    code,
+    status,
   });
   expect(refusedToken.get()).toBe(out ? token : null);
   expect(service.requests[0]!.headers).toMatchObject({

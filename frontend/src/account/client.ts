@@ -152,7 +152,10 @@ function read<Answer>(
   throw new ApiError(business || t(status >= 500 ? "error.server" : "error.unexpected"), {
     kind: business ? "business" : "http",
     detail: message ?? body.slice(0, 500),
-    ...{ code, status, path, method },
+    code,
+    status,
+    path,
+    method,
   });
 }
 

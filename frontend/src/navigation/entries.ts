@@ -34,8 +34,11 @@ const folders = import.meta.glob<Entry>("../views/*/entry.ts", { eager: true, im
 /** Of the views that exist; no others are offered. */
 export const entries: Partial<Record<Tile, Entry>> = {
   tutorial: {
-    ...{ name: "tile.tutorial", about: "tile.tutorial.about", Icon: BookOpen },
-    ...{ place: 1, common: true },
+    name: "tile.tutorial",
+    about: "tile.tutorial.about",
+    Icon: BookOpen,
+    place: 1,
+    common: true,
   },
   ...Object.fromEntries(Object.entries(folders).map(([path, entry]) => [path.split("/").at(-2), entry])),
 };

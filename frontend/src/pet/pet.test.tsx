@@ -10,13 +10,22 @@ import { TaskPanel } from "./TaskPanel";
 import { Tasks } from "./tasks";
 
 const rollout = (kind: RolloutEvent["kind"], atMs: number, threadHash = "aaaaaaaa"): RolloutEvent => ({
-  ...{ kind, threadHash, atMs },
-  ...{ threadId: "t", turnId: null },
+  kind,
+  threadHash,
+  atMs,
+  threadId: "t",
+  turnId: null,
 });
 const proxy = (kind: string, atMs: number, more: Partial<ProxyEvent> = {}) =>
   proxyEvent({
-    ...{ id: 1, path: "/v1/responses", requestKind: "turn", threadHash: null, error: null, status: null },
-    ...{ kind, atMs },
+    id: 1,
+    path: "/v1/responses",
+    requestKind: "turn",
+    threadHash: null,
+    error: null,
+    status: null,
+    kind,
+    atMs,
     ...more,
   });
 
@@ -64,18 +73,21 @@ test("a motion ends before the next one begins, unless it is urgent", () => {
 
 test("the panel groups tasks, and says which could not be opened", async () => {
   const item = (key: string, projectName: string) => ({
-    ...{ key, projectName, title: `Task ${key}`, threadHash: "aaaaaaaa", state: "success", updatedAtMs: 1 },
+    key,
+    projectName,
+    title: `Task ${key}`,
+    threadHash: "aaaaaaaa",
+    state: "success",
+    updatedAtMs: 1,
   });
   const panel: DesktopPetTaskPanelSnapshot = {
     items: [item("1", "A"), item("2", "B"), item("3", "A"), item("4", "B")],
-    ...{
-      total: 4,
-      completed: 4,
-      expanded: true,
-      overflowExpanded: false,
-      compact: false,
-      placement: "above",
-    },
+    total: 4,
+    completed: 4,
+    expanded: true,
+    overflowExpanded: false,
+    compact: false,
+    placement: "above",
   };
   const open = vi.fn(() => {
     throw "无法打开对应的本机会话，请稍后重试。";

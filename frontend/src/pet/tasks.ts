@@ -109,7 +109,10 @@ export class Tasks {
       (source === "proxy" && codexOwned && kind === "task_succeeded" ? null : states[kind]) ?? "working";
     const isNewRun = !known || (kind === "task_started" && known.state !== "working");
     this.tasks.set(key, {
-      ...{ key, state, threadHash, codexOwned },
+      key,
+      state,
+      threadHash,
+      codexOwned,
       title: known?.title ?? null,
       startedAtMs: isNewRun ? atMs : known.startedAtMs,
       updatedAtMs: atMs,
@@ -151,7 +154,10 @@ export class Tasks {
       items: tasks.map(({ key, state, title, threadHash, updatedAtMs }) => {
         const known = threadHash ? this.titles.get(threadHash) : undefined;
         return {
-          ...{ key, threadHash, state, updatedAtMs },
+          key,
+          threadHash,
+          state,
+          updatedAtMs,
           title: known?.title ?? title ?? t(`pet.untitled.${state}`),
           projectName: known?.projectName ?? t("pet.otherTasks"),
         };

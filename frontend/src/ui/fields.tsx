@@ -75,7 +75,7 @@ export function TextField({
 }: TextFieldProps) {
   const id = useId();
   return (
-    <Field {...{ id, label, problem, hint, bare, className }}>
+    <Field id={id} label={label} problem={problem} hint={hint} bare={bare} className={className}>
       <div className="flex gap-2">
         <input
           {...rest}
@@ -102,7 +102,7 @@ interface TextAreaProps
 export function TextArea({ label, problem, hint, value, onChange, bare, className, ...rest }: TextAreaProps) {
   const id = useId();
   return (
-    <Field {...{ id, label, problem, hint, bare, className }}>
+    <Field id={id} label={label} problem={problem} hint={hint} bare={bare} className={className}>
       <textarea
         {...rest}
         id={id}

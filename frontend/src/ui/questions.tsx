@@ -37,7 +37,8 @@ export function Questions() {
   const { title, text, yes, no, danger } = question;
   return (
     <ActionDialog
-      {...{ title, danger }}
+      title={title}
+      danger={danger}
       action={yes}
       cancel={no}
       onCancel={() => closeQuestion()}

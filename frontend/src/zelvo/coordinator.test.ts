@@ -38,9 +38,18 @@ afterEach(async () => {
 });
 
 const turn = (clientOperationId: string, threadId: string, more: Partial<Turn> = {}): Turn => ({
-  ...{ clientOperationId, threadId, deviceId: "phone", project: { id: "p1", name: "w", path: "/w" } },
-  ...{ codexThreadId: null, prompt: "hello", artifactIds: [], attachmentPaths: [], model: null },
-  ...{ effort: null, mayFork: false, ...more },
+  clientOperationId,
+  threadId,
+  deviceId: "phone",
+  project: { id: "p1", name: "w", path: "/w" },
+  codexThreadId: null,
+  prompt: "hello",
+  artifactIds: [],
+  attachmentPaths: [],
+  model: null,
+  effort: null,
+  mayFork: false,
+  ...more,
 });
 
 /** Waits until Codex has so many messages to work on. */
@@ -286,8 +295,12 @@ test("fewer than two at once are no limit", () => {
 });
 
 const nothing = {
-  ...{ owner: null, writerConflict: false, runningElsewhere: false },
-  ...{ stalled: false, submitted: false, finished: false },
+  owner: null,
+  writerConflict: false,
+  runningElsewhere: false,
+  stalled: false,
+  submitted: false,
+  finished: false,
 };
 test.each([
   [{ owner: "unknown" }, "owner_unknown", "none"],

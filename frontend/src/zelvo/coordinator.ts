@@ -58,7 +58,9 @@ export class Coordinator {
       onWaiting: ({ operationId }) =>
         void moveOperation({
           operationId,
-          ...{ deliveryState: "accepted", effectState: "none", state: "waiting_resource" },
+          deliveryState: "accepted",
+          effectState: "none",
+          state: "waiting_resource",
         }).catch(tell),
       onCancelled: ({ threadId, operationId }) =>
         recordCancelled(new Timeline(threadId, operationId), operationId),
@@ -111,14 +113,21 @@ export class Coordinator {
     const threadId = turn.threadId ?? (bound || crypto.randomUUID());
     const workspace = await call("zelvo_prepare_workspace", {
       input: {
-        ...{ threadId, projectId: project.id, projectPath: project.path },
-        ...{ scratch: project.id === scratchId, codexThreadId },
+        threadId,
+        projectId: project.id,
+        projectPath: project.path,
+        scratch: project.id === scratchId,
+        codexThreadId,
       },
     });
     const place = {
-      ...{ threadId, projectId: project.id, workspaceId: workspace.workspaceId },
-      ...{ workspaceKind: workspace.kind, rootRef: workspace.rootRef },
-      ...{ repoFingerprint: workspace.repoFingerprint, runtimeCwd: workspace.runtimeCwd },
+      threadId,
+      projectId: project.id,
+      workspaceId: workspace.workspaceId,
+      workspaceKind: workspace.kind,
+      rootRef: workspace.rootRef,
+      repoFingerprint: workspace.repoFingerprint,
+      runtimeCwd: workspace.runtimeCwd,
     };
     const adopts = codexThreadId !== null && !bound;
     if (adopts) {

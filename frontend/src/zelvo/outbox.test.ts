@@ -13,9 +13,17 @@ afterEach(() => {
 });
 
 const operation = (state: string) => ({
-  ...{ operationId: "o1", clientOperationId: "c1", deviceId: "phone", threadId: "t1", state },
-  ...{ deliveryState: "delivered", effectState: "confirmed", codexTurnId: null },
-  ...{ createdAt: 1, updatedAt: 1, duplicate: false },
+  operationId: "o1",
+  clientOperationId: "c1",
+  deviceId: "phone",
+  threadId: "t1",
+  state,
+  deliveryState: "delivered",
+  effectState: "confirmed",
+  codexTurnId: null,
+  createdAt: 1,
+  updatedAt: 1,
+  duplicate: false,
 });
 
 test("what the user must know stays in the outbox until the service has taken it", async () => {
@@ -24,7 +32,9 @@ test("what the user must know stays in the outbox until the service has taken it
   const waiting: NotificationRecord[] = [];
   bridge
     .answer("zelvo_notification_target", () => ({
-      ...{ phoneDeviceId: "phone", threadId: "t1", opaqueThreadToken: "secret" },
+      phoneDeviceId: "phone",
+      threadId: "t1",
+      opaqueThreadToken: "secret",
     }))
     .answer("zelvo_enqueue_notification", ({ input }) => {
       const entry = { ...input, state: "pending", attempts: 0, availableAt: 0, createdAt: 0, updatedAt: 0 };
@@ -61,6 +71,8 @@ test("what the user must know stays in the outbox until the service has taken it
   await vi.advanceTimersByTimeAsync(5_000);
   await vi.waitFor(() => expect(waiting).toEqual([]));
   expect(service.requestsTo("POST /api/zelvo/notifications").at(-1)!.body).toMatchObject({
-    ...{ kind: "recoverable_error", phoneDeviceId: "phone", opaqueThreadToken: "secret" },
+    kind: "recoverable_error",
+    phoneDeviceId: "phone",
+    opaqueThreadToken: "secret",
   });
 });

@@ -48,7 +48,9 @@ export function outcomeOf(facts: Facts): Outcome {
     return { ...unclear, reasonCode: "codex_stalled", message: t("zelvo.outcome.codex_stalled") };
   if (facts.finished)
     return {
-      ...{ delivery: "delivered", effect: "confirmed", state: "failed" },
+      delivery: "delivered",
+      effect: "confirmed",
+      state: "failed",
       reasonCode: "artifact_persistence_failed",
       message: t("zelvo.outcome.artifact_persistence_failed"),
     };

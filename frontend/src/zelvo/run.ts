@@ -168,8 +168,13 @@ export class Run {
     const { threadId, prompt, runtimeCwd, attachmentPaths, model, effort } = this.operation;
     this.turn = new CodexTurn(runner.client);
     return this.turn.run(prompt, {
-      ...{ threadId: this.codexThreadId, cwd: runtimeCwd, imagePaths: attachmentPaths, model, effort },
-      ...{ timeoutMs: turnLimitMs, rejectOnClose: true },
+      threadId: this.codexThreadId,
+      cwd: runtimeCwd,
+      imagePaths: attachmentPaths,
+      model,
+      effort,
+      timeoutMs: turnLimitMs,
+      rejectOnClose: true,
       onThreadStarted: async (codexThreadId) => {
         if (this.codexThreadId) return;
         const known = await call("zelvo_thread_execution_context", { threadId });
@@ -218,7 +223,9 @@ export class Run {
       await call("zelvo_rebind_codex_thread_after_fork", { threadId, codexThreadId: forkedThreadId });
       this.codexThreadId = forkedThreadId;
       await this.timeline.record("thread.forked", {
-        ...{ sourceThreadId, forkedThreadId, reasonCode: "local_writer_still_active" },
+        sourceThreadId,
+        forkedThreadId,
+        reasonCode: "local_writer_still_active",
       });
       await passThread(await call("zelvo_ownership", { threadId }), "zelvo", "operation_running");
       return true;
@@ -272,7 +279,9 @@ export class Run {
   private showState() {
     return moveOperation({
       operationId: this.operation.operationId,
-      ...{ deliveryState: "delivered", effectState: "possible", codexTurnId: this.turnId },
+      deliveryState: "delivered",
+      effectState: "possible",
+      codexTurnId: this.turnId,
       state: this.approvals.size > 0 ? "waiting_approval" : "running",
     });
   }
@@ -316,8 +325,10 @@ export class Run {
     const { delivery, effect, state, reasonCode, message } = outcomeOf({
       owner: error instanceof OwnerUnavailable && !this.submitted ? error.owner : null,
       writerConflict: !this.submitted && isWriterConflict(error),
-      ...{ runningElsewhere: this.runningElsewhere, stalled: this.stalled },
-      ...{ submitted: this.submitted, finished: this.finished },
+      runningElsewhere: this.runningElsewhere,
+      stalled: this.stalled,
+      submitted: this.submitted,
+      finished: this.finished,
     });
     // The end counts also where it could not be written into the timeline.
     await this.timeline.record(`operation.${state}`, { reasonCode, message }).catch(this.tell);

@@ -25,7 +25,9 @@ beforeEach(async () => {
     .answer("zelvo_scratch_root", () => "/scratch")
     .answer("canonicalize_existing_dir", ({ path }) => path.replace(/\/$/, ""))
     .answer("list_codex_spawn_candidates", () => ({
-      ...{ paths: ["/bin/codex"], officialAppInstalled: null, remedy: null },
+      paths: ["/bin/codex"],
+      officialAppInstalled: null,
+      remedy: null,
     }))
     .answer("dev_tools_status", () => ({ codex: { installed: true, applied: true } }))
     .answer("p2p_start", () => ({ addr: { id: "me", direct: ["10.0.0.2:4000"] }, endpointId: "me" }))
@@ -84,7 +86,9 @@ test("a start that fails leaves nothing running, and a stop overtakes a start", 
 
 test("without Codex the reason is told, and nothing is started", async () => {
   bridge.answer("list_codex_spawn_candidates", () => ({
-    ...{ paths: [], officialAppInstalled: false, remedy: "install_cli" },
+    paths: [],
+    officialAppInstalled: false,
+    remedy: "install_cli",
   }));
   await expect(standby.start()).rejects.toThrow("未检测到可用的任务程序");
   expect(standby.state.get()).toMatchObject({

@@ -35,7 +35,11 @@ class NotReady extends Problem {}
 /** While it runs, this computer takes messages from the user's phones and has Codex work on them. */
 class Standby {
   readonly state = new Watched<StandbyState>({
-    ...{ status: "stopped", error: null, connectedPhones: 0, activeRunners: 0, readiness: null },
+    status: "stopped",
+    error: null,
+    connectedPhones: 0,
+    activeRunners: 0,
+    readiness: null,
   });
   private starts = 0;
   private starting: Promise<void> | null = null;

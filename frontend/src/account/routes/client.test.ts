@@ -128,7 +128,9 @@ test("on a backup route the others are tried again every minute", async () => {
   let answering: string[] = [b];
   bridge.answer("choose_network_route", ({ samples }) => ({ id: "", origin: samples.at(-1)!.origin }));
   bridge.answer("desktop_route_fetch", ({ url }) => ({
-    ...{ status: answering.includes(new URL(url).origin) ? 200 : 503, headers: {}, body: `{"ok":true}` },
+    status: answering.includes(new URL(url).origin) ? 200 : 503,
+    headers: {},
+    body: `{"ok":true}`,
   }));
   const afterMinutes = async (minutes: number) => {
     await vi.advanceTimersByTimeAsync(minutes * 60_000);

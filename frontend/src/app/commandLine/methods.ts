@@ -81,7 +81,11 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     providers: [
       { id: korvel, kind: "built_in", name: "Korvel" },
       ...(await readServices()).map(({ id, name, baseUrl, hasApiKey }) => ({
-        ...{ id, kind: "custom", name, baseUrl, hasApiKey },
+        id,
+        kind: "custom",
+        name,
+        baseUrl,
+        hasApiKey,
       })),
     ],
   }),

@@ -10,7 +10,9 @@ export function commandLine(path: string, args: string): string {
 /** What the user gives to an AI application that is to write a skill for him. */
 export function skillRequest({ cliPath, skillPath, content }: SkillMaterial, wish: string): string {
   return t("cli.skillRequest", {
-    ...{ cliPath, skillPath, content },
+    cliPath,
+    skillPath,
+    content,
     wish: wish.trim() || t("cli.skillRequest.noWish"),
     skill: skillPath.split(/[\\/]/).at(-2) || "korvel",
     status: commandLine(cliPath, "desktop status --json"),

@@ -70,7 +70,9 @@ test.each([
   account(null);
   service.answer("GET /api/billing/order/order-1", { orderId: "order-1", status, exceptionState });
   service.answer("POST /api/billing/recharge", {
-    ...{ orderId: "order-1", amountFen: 1_999, payUrl: "https://pay.example/order-1" },
+    orderId: "order-1",
+    amountFen: 1_999,
+    payUrl: "https://pay.example/order-1",
   });
   show(<Billing target="recharge" />);
   const amount = await screen.findByLabelText("充值金额（元）");

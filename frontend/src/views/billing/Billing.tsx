@@ -35,9 +35,9 @@ export default function Billing({ target }: ViewProps) {
   return (
     <Page title={t("nav.billing")} intro={t(team ? "teamBilling.desc" : "billing.intro")}>
       {team ? (
-        <TeamShelves {...{ team, target, openOrder, onOrder: setOrder }} />
+        <TeamShelves team={team} target={target} openOrder={openOrder} onOrder={setOrder} />
       ) : (
-        <PersonalShelves {...{ target, openOrder, onOrder: setOrder }} />
+        <PersonalShelves target={target} openOrder={openOrder} onOrder={setOrder} />
       )}
     </Page>
   );
@@ -69,7 +69,10 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
       </Card>
       {openOrder || (
         <PersonalTabs
-          {...{ target, choice, subscription, onOrder }}
+          target={target}
+          choice={choice}
+          subscription={subscription}
+          onOrder={onOrder}
           onChoice={setChoice}
           onBoost={() => setBoosting(true)}
         />
@@ -166,7 +169,9 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
             {(plans) =>
               group ? (
                 <GroupPanel
-                  {...{ group, subscription, onBoost }}
+                  group={group}
+                  subscription={subscription}
+                  onBoost={onBoost}
                   mode={modeOf(group, subscription, plans)}
                   onBuy={setBuying}
                   onUpgrade={setUpgrading}

@@ -62,7 +62,10 @@ export function GroupPanel({ group, mode, subscription, onBuy, onUpgrade, onBoos
           {group.plans.map((plan) => (
             <PlanCard
               key={plan.id}
-              {...{ plan, group, mode, onBuy }}
+              plan={plan}
+              group={group}
+              mode={mode}
+              onBuy={onBuy}
               best={plan === best || (mode === "buy" && group.plans.length === 1)}
             />
           ))}

@@ -67,7 +67,7 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
           ) : (
             <Card title={t("teamBilling.tabSeats")}>
               <Answer query={billing} failed={t("sub.failed")} offline={t("sub.offline")} held="seats">
-                {() => <SeatShelf {...{ active, end, onOrder }} />}
+                {() => <SeatShelf active={active} end={end} onOrder={onOrder} />}
               </Answer>
             </Card>
           )}
@@ -122,7 +122,10 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
           });
           onOrder({
             kind: "seats",
-            ...{ purchase, name, count, lines },
+            purchase,
+            name,
+            count,
+            lines,
             bonusFen: purchase.bonusFen ?? bonusOf(purchase.amountFen),
             time:
               operation === "add"

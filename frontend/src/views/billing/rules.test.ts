@@ -15,8 +15,13 @@ import {
 import { samplePlans } from "./samples";
 
 const plan = (periodDays: number, priceFen: number, tier: string | null = "标准"): Plan => ({
-  ...{ id: `${tier}-${periodDays}`, name: "套餐", tier, periodDays, priceFen },
-  ...{ cap5h: 100, cap1w: 500 },
+  id: `${tier}-${periodDays}`,
+  name: "套餐",
+  tier,
+  periodDays,
+  priceFen,
+  cap5h: 100,
+  cap1w: 500,
 });
 const month = plan(30, 10_000);
 

@@ -161,14 +161,18 @@ export function seatOrder({ operation, seats, months, end }: SeatOrder, now = Da
   const lines: SeatLine[] = seats
     .filter(({ count }) => count > 0)
     .map(({ plan, count }) => ({
-      ...{ plan, count },
+      plan,
+      count,
       totalFen: count * (operation === "add" ? seatUntil(end, plan.priceFen, now) : plan.priceFen * months),
     }));
   const totalFen = lines.reduce((sum, line) => sum + line.totalFen, 0);
   const count = lines.reduce((sum, line) => sum + line.count, 0);
   const least = operation === "initial" ? 2 : 1;
   return {
-    ...{ lines, totalFen, count, least },
+    lines,
+    totalFen,
+    count,
+    least,
     bonusFen: bonusOf(totalFen),
     payable: totalFen > 0 && count >= least,
   };

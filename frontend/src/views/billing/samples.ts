@@ -13,7 +13,11 @@ export const samplePlans = tiers.flatMap(({ tier, scenario, month, year, cap5h }
   [30, 365].map((periodDays) => ({
     id: `${tier}-${periodDays}`,
     name: `${tier}${periodDays === 30 ? "月度" : "年度"}套餐`,
-    ...{ tier, scenario, periodDays, cap5h, cap1w: 5 * cap5h },
+    tier,
+    scenario,
+    periodDays,
+    cap5h,
+    cap1w: 5 * cap5h,
     features: ["所有 Codex 模型", "额度用尽后可用余额继续"],
     priceFen: periodDays === 30 ? month : year,
   })),
@@ -30,8 +34,11 @@ const samplePayments: PaymentRecord[] = (
     { kind: "wallet", status: "expired" },
   ] as const
 ).map((record, index) => ({
-  ...{ orderId: `0000000${index}-77aa-4b1e`, amountFen: 9_900, method: "alipay" },
-  ...{ createdAt: `2026-03-0${9 - index}T02:00:00Z`, ...record },
+  orderId: `0000000${index}-77aa-4b1e`,
+  amountFen: 9_900,
+  method: "alipay",
+  createdAt: `2026-03-0${9 - index}T02:00:00Z`,
+  ...record,
 }));
 
 /** A till where every order is paid at the second look. */
@@ -58,14 +65,28 @@ export default function fill(_: FakeBridge, service: FakeService) {
     .answer("POST /api/subscription/upgrade/preview", {
       upgradable: true,
       quote: {
-        ...{ fromPlanName: "标准月度套餐", toPlanName: "进阶月度套餐", expiresAt, remainingDays: 20 },
-        ...{ diffFen: 13_334, refundFen: 6_600, boostPacks: 2, boostCap5h: 200, boostCap1w: 1_000 },
+        fromPlanName: "标准月度套餐",
+        toPlanName: "进阶月度套餐",
+        expiresAt,
+        remainingDays: 20,
+        diffFen: 13_334,
+        refundFen: 6_600,
+        boostPacks: 2,
+        boostCap5h: 200,
+        boostCap1w: 1_000,
       },
     })
     .answer("POST /api/subscription/upgrade", () => sell(13_334))
     .answer("GET /api/subscription/boost/preview", {
-      ...{ perPackFen: 2_000, remainingDays: 20, planName: "标准月度套餐", expiresAt },
-      ...{ currentCap5h: 600, currentCap1w: 3_000, afterCap5h: 700, afterCap1w: 3_500, boostPacksOwned: 0 },
+      perPackFen: 2_000,
+      remainingDays: 20,
+      planName: "标准月度套餐",
+      expiresAt,
+      currentCap5h: 600,
+      currentCap1w: 3_000,
+      afterCap5h: 700,
+      afterCap1w: 3_500,
+      boostPacksOwned: 0,
       upgradeOption: { planName: "进阶月度套餐", upgradeFen: 13_334, afterCap1w: 10_000, thresholdPacks: 7 },
     })
     .answer("POST /api/subscription/boost", ({ body }) => sell(2_000 * (body as { packs: number }).packs))

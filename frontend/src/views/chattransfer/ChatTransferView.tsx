@@ -105,7 +105,10 @@ export default function ChatTransferView() {
     case "home":
       return (
         <Home
-          {...{ threads, reports, failure, starting }}
+          threads={threads}
+          reports={reports}
+          failure={failure}
+          starting={starting}
           onReceive={receive}
           onSend={() => {
             setFailure(undefined);
@@ -115,7 +118,9 @@ export default function ChatTransferView() {
         />
       );
     case "selection":
-      return <Selection {...{ threads, failure }} chosen={screen.chosen} onNext={send} onBack={goHome} />;
+      return (
+        <Selection threads={threads} failure={failure} chosen={screen.chosen} onNext={send} onBack={goHome} />
+      );
     case "preparing":
       return <Preparing total={screen.threads.length} />;
     case "sending":

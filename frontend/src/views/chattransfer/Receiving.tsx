@@ -72,7 +72,9 @@ export function Receiving({ offer, reports, onImported, onDone }: Props) {
   return (
     <Page title={t("transfer.receive.title")} onBack={onDone}>
       <CodeCard
-        {...{ offer, title, failure }}
+        offer={offer}
+        title={title}
+        failure={failure}
         text={t("transfer.receive.scan")}
         toPhone={false}
         expired={status === "expired"}

@@ -34,7 +34,15 @@ export function Sending({ offer, threads, onDone, onReselect }: Props) {
       intro={t("transfer.send.total", { count: threads.length })}
       onBack={done ? onDone : onReselect}
     >
-      <CodeCard {...{ offer, title, text, done, failure }} toPhone expired={status === "expired"}>
+      <CodeCard
+        offer={offer}
+        title={title}
+        text={text}
+        done={done}
+        failure={failure}
+        toPhone
+        expired={status === "expired"}
+      >
         {status === "transferring" && (
           <div className="mb-6">
             <Progress label={title} percent={(100 * completed) / total} />

@@ -16,14 +16,20 @@ const click = async (name: string | RegExp) => userEvent.click(await screen.find
 const tick = async (name: RegExp) => userEvent.click(await screen.findByRole("checkbox", { name }));
 const status = (status: "waiting" | "transferring" | "completed" | "expired", completed = 0) =>
   bridge.answer("codex_chat_transfer_status", () => ({
-    ...{ status, completed, total: 2, expiresAt: Date.now() + 600_000 },
+    status,
+    completed,
+    total: 2,
+    expiresAt: Date.now() + 600_000,
   }));
 
 test("chosen conversations go to the phone; a cancelled transfer leaves them ticked", async () => {
   let finish = () => {};
   const prepared = new Promise<void>((resolve) => (finish = resolve));
   const offer = {
-    ...{ sessionId: "s1", conversationCount: 2, totalBytes: 9, expiresAt: Date.now() + 110_000 },
+    sessionId: "s1",
+    conversationCount: 2,
+    totalBytes: 9,
+    expiresAt: Date.now() + 110_000,
     qrPayload: "{}",
   };
   bridge.answer("start_codex_chat_transfer", async () => (await prepared, offer));
@@ -83,9 +89,14 @@ test("what the phone sends is imported into a folder that the user confirms", as
     .answer("preview_received_chatpack", ({ uploadId }) => {
       if (uploadId === "b") throw "迁移文件校验失败,无法导入。";
       return {
-        ...{ title: "整理照片", eventCount: 4, compatibility: "lossless-converted", projectName: "相册" },
-        ...{ matchedProjectName: null, matchKind: "none" },
-        ...{ suggestedWorkDir: "/gone", suggestedWorkDirExists: false },
+        title: "整理照片",
+        eventCount: 4,
+        compatibility: "lossless-converted",
+        projectName: "相册",
+        matchedProjectName: null,
+        matchKind: "none",
+        suggestedWorkDir: "/gone",
+        suggestedWorkDirExists: false,
       };
     })
     .answerShell("dialog|open", () => "/home/me/photos")
@@ -111,8 +122,13 @@ test("what the phone sends is imported into a folder that the user confirms", as
   await dialog.findByText("请先安装或打开 ChatGPT。");
 
   bridge.answer("import_received_chatpack", () => ({
-    ...{ conversationId: "c", snapshotId: "s", compatibility: "lossless-converted", importedThreadId: "t" },
-    ...{ title: "整理照片", eventCount: 4, outcome: "added" },
+    conversationId: "c",
+    snapshotId: "s",
+    compatibility: "lossless-converted",
+    importedThreadId: "t",
+    title: "整理照片",
+    eventCount: 4,
+    outcome: "added",
   }));
   await userEvent.click(dialog.getByRole("button", { name: "导入" }));
   await screen.findByText("已新增 1 条");
@@ -125,7 +141,10 @@ test("what the phone sends is imported into a folder that the user confirms", as
 
 test("archived conversations are deleted after a question, and those that stay remain listed", async () => {
   bridge.answer("delete_codex_archives", () => ({
-    ...{ deleted: 1, deletedIds: ["a1"], freedBytes: 6_300_000, cancelled: false },
+    deleted: 1,
+    deletedIds: ["a1"],
+    freedBytes: 6_300_000,
+    cancelled: false,
     failed: { id: "a2", message: "清理未能完成,已停止。", detail: "exit=Some(1)", fileGone: false },
   }));
   service.answer("POST /api/log/client", {});

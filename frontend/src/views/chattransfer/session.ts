@@ -9,7 +9,10 @@ const isOver = ({ status }: TransferStatus) => status === "completed" || status 
 /** How far a session is. Asked every second until nothing more will happen. */
 export function useTransferStatus({ sessionId, expiresAt, conversationCount }: LanTransferOffer) {
   const [state, setState] = useState<TransferStatus>({
-    ...{ status: "waiting", completed: 0, total: conversationCount, expiresAt },
+    status: "waiting",
+    completed: 0,
+    total: conversationCount,
+    expiresAt,
   });
   const [failure, setFailure] = useState<string>();
   const over = isOver(state);

@@ -39,7 +39,9 @@ export function DefaultModel({ model, provider }: { model: ModelDigest; provider
     setFailure(null);
     try {
       const restart = await call("set_codex_model_defaults", {
-        ...{ selection: chosen, expected, expectedProvider: provider },
+        selection: chosen,
+        expected,
+        expectedProvider: provider,
       });
       if (restart) codexRestart.needed.set("settings");
       await readAgain();

@@ -75,7 +75,9 @@ export function scopeParts(scope: ScopeDigest): [title: string, parts: Part[]][]
     [
       t("codexConfig.scope.mcp"),
       scope.mcpServers.map(({ name, command, enabled, managed }) => ({
-        ...{ name, managed, off: !enabled },
+        name,
+        managed,
+        off: !enabled,
         hint: command,
       })),
     ],
@@ -149,8 +151,13 @@ export function diagnosticsOf(snapshot: Snapshot, link: Link, appVersion: string
   ];
   return [
     t("codexConfig.report", {
-      ...{ version: appVersion, folder: codexHome, link, level, source },
-      ...{ provider: activeProvider ?? no, address: baseUrl ?? no },
+      version: appVersion,
+      folder: codexHome,
+      link,
+      level,
+      source,
+      provider: activeProvider ?? no,
+      address: baseUrl ?? no,
       key: hasApiKey ? t("codexConfig.report.hasKey") : no,
     }),
     ...issues.map(

@@ -27,8 +27,15 @@ const click = async (name: string) => userEvent.click(await screen.findByRole("b
 test("a void key is replaced, and the proxy goes on with the new one", async () => {
   let valid = false;
   bridge.answer("probe_relay_via_proxy", () => ({
-    ...{ proxyRunning: true, localUnreachable: false, status: valid ? 200 : 401, failure: null, gate: null },
-    ...{ errorType: null, detail: null, requestId: null, rawError: valid ? null : "HTTP 401" },
+    proxyRunning: true,
+    localUnreachable: false,
+    status: valid ? 200 : 401,
+    failure: null,
+    gate: null,
+    errorType: null,
+    detail: null,
+    requestId: null,
+    rawError: valid ? null : "HTTP 401",
   }));
   bridge.answer("update_codex_proxy_upstream", ({ config }) => {
     codex.proxy!.upstream = config;
@@ -74,8 +81,15 @@ test("a switch of the service is followed by a new check", async () => {
 test("without the proxy the relay itself is asked, and the diagnostics tell all", async () => {
   await korvelService.stop();
   bridge.answer("probe_relay_via_proxy", () => ({
-    ...{ proxyRunning: false, localUnreachable: false, status: null, failure: null, gate: null },
-    ...{ errorType: null, detail: null, requestId: null, rawError: null },
+    proxyRunning: false,
+    localUnreachable: false,
+    status: null,
+    failure: null,
+    gate: null,
+    errorType: null,
+    detail: null,
+    requestId: null,
+    rawError: null,
   }));
   service.answer("POST /v1/responses", refusal(500, "down", "no upstream"));
   const written = vi.fn(async () => {});

@@ -42,7 +42,10 @@ export function useSelfCheck() {
     };
     const ownService = chosenService() !== null && relayMode() === "exclusive";
     change(({ doctor }) => ({
-      ...{ atMs: Date.now(), busy: true, doctor, failure: null },
+      atMs: Date.now(),
+      busy: true,
+      doctor,
+      failure: null,
       facts: { ownService },
     }));
     const note = (facts: Facts) => change((now) => ({ ...now, facts: { ...now.facts, ...facts } }));

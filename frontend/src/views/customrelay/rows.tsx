@@ -39,7 +39,7 @@ export function KorvelRow({ chosen, busy, onUse }: KorvelProps) {
       {relayMode() === "inject" ? (
         <Badge tone="accent">{t("relayMode.default")}</Badge>
       ) : (
-        <Choice name={t("customRelay.korvel")} {...{ chosen, busy, onUse }} />
+        <Choice name={t("customRelay.korvel")} chosen={chosen} busy={busy} onUse={onUse} />
       )}
     </li>
   );
@@ -148,7 +148,7 @@ export function ServiceRow({
             (inject ? (
               <MenuChoice slugKey={slugKey} name={name} onChoose={() => onOpen("models")} />
             ) : (
-              <Choice {...{ name, chosen, busy, onUse }} />
+              <Choice name={name} chosen={chosen} busy={busy} onUse={onUse} />
             ))}
         </div>
       </div>

@@ -15,12 +15,13 @@ test("a proxy of the user's own stops the repair until the user insists", async 
     acknowledgedPreflightReason
       ? done
       : {
-          ...{ ...done, ok: false, reason: "proxy_not_applied", systemProxyReason: "proxy_software" },
-          ...{
-            canOverride: true,
-            awaitingConfirmation: false,
-            detected: [{ kind: "proxy_software", name: "clash" }],
-          },
+          ...done,
+          ok: false,
+          reason: "proxy_not_applied",
+          systemProxyReason: "proxy_software",
+          canOverride: true,
+          awaitingConfirmation: false,
+          detected: [{ kind: "proxy_software", name: "clash" }],
         },
   );
   const click = async (name: string) =>

@@ -2,8 +2,12 @@ import type { FakeBridge } from "../../../test/fakeBridge";
 import type { LocaleFixOutcome } from "../../native/contract";
 
 export const done: LocaleFixOutcome = {
-  ...{ ok: true, reason: null, detected: [], systemProxyReason: null },
-  ...{ canOverride: false, awaitingConfirmation: true },
+  ok: true,
+  reason: null,
+  detected: [],
+  systemProxyReason: null,
+  canOverride: false,
+  awaitingConfirmation: true,
 };
 
 export default function fill(bridge: FakeBridge) {

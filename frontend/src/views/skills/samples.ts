@@ -63,15 +63,16 @@ const installOf = (skill: Skill, state: SkillState): SkillHubManagedInstall => (
 
 const own: Skill = {
   ...sampleSkill,
-  ...{ id: "release-notes", displayName: "release-notes", summary: "按团队的习惯写发布说明。", source: "" },
-  ...{
-    publisherName: "",
-    publisherVerified: false,
-    requiresApiKey: null,
-    installable: false,
-    version: "",
-    homepage: "",
-  },
+  id: "release-notes",
+  displayName: "release-notes",
+  summary: "按团队的习惯写发布说明。",
+  source: "",
+  publisherName: "",
+  publisherVerified: false,
+  requiresApiKey: null,
+  installable: false,
+  version: "",
+  homepage: "",
 };
 
 /** A marketplace and a computer on which the actions have their effects. */
@@ -108,8 +109,12 @@ export default function fill(bridge: FakeBridge) {
     .answer("skill_hub_installed", () => [...installs.values()])
     .answer("skill_hub_backups", () => backups)
     .answer("skill_hub_package_info", () => ({
-      ...{ fileCount: 12, totalBytes: 48_300, hasScripts: true, hasAssets: false },
-      ...{ hasDependencies: false, signed: true },
+      fileCount: 12,
+      totalBytes: 48_300,
+      hasScripts: true,
+      hasAssets: false,
+      hasDependencies: false,
+      signed: true,
     }))
     .answer("install_skill_hub_skill", ({ request: { slug } }) => {
       installs.set(slug, installOf(byId(slug), "current"));

@@ -97,7 +97,7 @@ function OpenTeam({ team }: { team: Workspace }) {
     >
       <Card title={t("team.members")}>
         <Answer query={members} failed={t("team.membersFailed")}>
-          {({ members }) => <Members {...{ members, owner }} onOpen={setOpen} />}
+          {({ members }) => <Members members={members} owner={owner} onOpen={setOpen} />}
         </Answer>
       </Card>
       {owner && (

@@ -52,8 +52,15 @@ test("few bars are all labelled, of many some and the last", () => {
 });
 
 const line = (values: Partial<UsageRollupLine>): UsageRollupLine => ({
-  ...{ upstreamId: "r1", upstreamLabel: "旧名", model: "m", hour: 9, requests: 1, failures: 0 },
-  ...{ inputTokens: 100, cachedTokens: 40, outputTokens: 10 },
+  upstreamId: "r1",
+  upstreamLabel: "旧名",
+  model: "m",
+  hour: 9,
+  requests: 1,
+  failures: 0,
+  inputTokens: 100,
+  cachedTokens: 40,
+  outputTokens: 10,
   ...values,
 });
 const rollup = (date: string, ...lines: UsageRollupLine[]) => ({ date, sealed: true, lines });

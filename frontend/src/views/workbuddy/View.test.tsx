@@ -11,8 +11,13 @@ import { applied, untouched } from "./samples";
 import WorkBuddy from "./View";
 
 const relay = (change: Partial<CustomRelayServiceSummary>): CustomRelayServiceSummary => ({
-  ...{ id: "r1", name: "Work", baseUrl: "https://work.example/v1", websiteUrl: "" },
-  ...{ hasApiKey: true, oauth: null, slugKey: "work" },
+  id: "r1",
+  name: "Work",
+  baseUrl: "https://work.example/v1",
+  websiteUrl: "",
+  hasApiKey: true,
+  oauth: null,
+  slugKey: "work",
   ...change,
 });
 const reasoning = {

@@ -23,9 +23,15 @@ import {
 } from "./rules";
 
 const dots: Record<LogKind, string> = {
-  ...{ connect: "bg-accent", done: "bg-accent", approve: "bg-accent" },
-  ...{ task: "bg-ink-soft", progress: "bg-ink-soft", info: "bg-ink-faint" },
-  ...{ disconnect: "bg-warn", deny: "bg-warn", error: "bg-danger" },
+  connect: "bg-accent",
+  done: "bg-accent",
+  approve: "bg-accent",
+  task: "bg-ink-soft",
+  progress: "bg-ink-soft",
+  info: "bg-ink-faint",
+  disconnect: "bg-warn",
+  deny: "bg-warn",
+  error: "bg-danger",
 };
 
 /** How phones came and went, for the user and for support. */
@@ -46,8 +52,12 @@ export function LogCard({ now }: { now: Situation }) {
       call("zelvo_diagnostics").catch(() => null),
     ]);
     const report = {
-      ...{ version: appVersion, headline: headline(link, now.service === "on") },
-      ...{ sections: sections({ ...now, link }, t(stateText(now))), link, store, entries },
+      version: appVersion,
+      headline: headline(link, now.service === "on"),
+      sections: sections({ ...now, link }, t(stateText(now))),
+      link,
+      store,
+      entries,
     };
     await copyText(reportText(report), undefined, t("remote.log.copyFailed"));
     setCopying(false);

@@ -72,7 +72,9 @@ test.each([
 
 test("without Codex it offers the installation", async () => {
   bridge.answer("list_codex_spawn_candidates", () => ({
-    ...{ paths: [], officialAppInstalled: false, remedy: "install_cli" },
+    paths: [],
+    officialAppInstalled: false,
+    remedy: "install_cli",
   }));
   show(<RemoteControlCard />);
   await screen.findByRole("heading", { name: "这台电脑还不能执行手机任务" });

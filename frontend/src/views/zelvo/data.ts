@@ -50,7 +50,9 @@ export function useSituation(): Situation {
   const service = phase === "active" ? "on" : phase === "starting" && storedEnabled() ? "changing" : "off";
   return {
     ...state,
-    ...{ service, projects, link: link.isError ? null : (link.data ?? null) },
+    service,
+    projects,
+    link: link.isError ? null : (link.data ?? null),
     phone: pairings.data && (pairings.data[0] ?? null),
   };
 }

@@ -4,24 +4,40 @@ import { clock, headline, reachOf, reportText, type Situation } from "./rules";
 
 const ready = { ok: true, reason: null, failureKind: null, remedy: null, codexPath: "/codex" };
 const session: SessionLinkInfo = {
-  ...{ peer: "0123456789abcdef", label: "Pixel", appVersion: "2.1", protocol: 3, connectedAtMs: 0 },
-  ...{ path: "direct", rttMs: 12, txBytes: 2_048, rxBytes: 512, lostPackets: 1, pathsOpen: 1 },
+  peer: "0123456789abcdef",
+  label: "Pixel",
+  appVersion: "2.1",
+  protocol: 3,
+  connectedAtMs: 0,
+  path: "direct",
+  rttMs: 12,
+  txBytes: 2_048,
+  rxBytes: 512,
+  lostPackets: 1,
+  pathsOpen: 1,
 };
 const link: P2pStatus = {
-  ...{ running: true, endpointId: "me", connectedCount: 1, authorizedCount: 1, grantsUsable: true },
-  ...{ grantsStaleInMs: 3_600_000, profile: null, sessions: [session], addr: { id: "me" } },
+  running: true,
+  endpointId: "me",
+  connectedCount: 1,
+  authorizedCount: 1,
+  grantsUsable: true,
+  grantsStaleInMs: 3_600_000,
+  profile: null,
+  sessions: [session],
+  addr: { id: "me" },
 };
 const phone = { id: "1", label: "Pixel", phoneDeviceId: "phone-1", lastSeenAt: null };
 const waiting: Situation = {
-  ...{
-    status: "running",
-    error: null,
-    connectedPhones: 0,
-    activeRunners: 0,
-    readiness: ready,
-    service: "on",
-  },
-  ...{ phone, projects: [{ id: "p", name: "p", path: "/p" }], link },
+  status: "running",
+  error: null,
+  connectedPhones: 0,
+  activeRunners: 0,
+  readiness: ready,
+  service: "on",
+  phone,
+  projects: [{ id: "p", name: "p", path: "/p" }],
+  link,
 };
 
 test.each<[Partial<Situation>, string]>([
@@ -60,7 +76,10 @@ test("the report for support", () => {
   const at = new Date(2026, 0, 12, 14, 5, 6).getTime();
   const text = reportText(
     {
-      ...{ version: "0.41.50", headline: "直连 · Pixel", link, store: null },
+      version: "0.41.50",
+      headline: "直连 · Pixel",
+      link,
+      store: null,
       sections: [{ title: "运行状态", facts: [{ label: "Zelvo", value: "待命中" }] }],
       entries: [{ id: 1, ts: at, kind: "error", text: "断了", detail: "a\n  b" }],
     },

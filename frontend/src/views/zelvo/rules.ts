@@ -123,8 +123,10 @@ export function sessionTexts(session: SessionLinkInfo, now = Date.now()) {
     age: ageText(session.connectedAtMs, now),
     versions: versions || t("remote.session.noVersion"),
     traffic: t("remote.session.traffic", {
-      ...{ received: bytes(session.rxBytes), sent: bytes(session.txBytes) },
-      ...{ lost: session.lostPackets, paths: session.pathsOpen },
+      received: bytes(session.rxBytes),
+      sent: bytes(session.txBytes),
+      lost: session.lostPackets,
+      paths: session.pathsOpen,
     }),
   };
 }
@@ -247,9 +249,13 @@ const counts = (states: Record<string, number>) =>
 const storeText = (store: DiagnosticReport | null) =>
   store
     ? t("remote.report.store", {
-        ...{ version: store.schemaVersion, integrity: store.integrity },
-        ...{ database: bytes(store.databaseBytes), wal: bytes(store.walBytes) },
-        ...{ threads: store.threadCount, approvals: store.pendingApprovals, blocked: store.blockedQueues },
+        version: store.schemaVersion,
+        integrity: store.integrity,
+        database: bytes(store.databaseBytes),
+        wal: bytes(store.walBytes),
+        threads: store.threadCount,
+        approvals: store.pendingApprovals,
+        blocked: store.blockedQueues,
         operations: counts(store.operationStates),
         ownership: counts(store.ownershipStates),
         notifications: counts(store.notificationStates),

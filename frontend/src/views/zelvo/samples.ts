@@ -24,9 +24,16 @@ export default function fill(bridge: FakeBridge, service: FakeService) {
     .answer("zelvo_recoverable_operations", () => [])
     .answer("zelvo_claim_notifications", () => [])
     .answer("zelvo_diagnostics", () => ({
-      ...{ schemaVersion: 8, integrity: "ok", databaseBytes: 86_016, walBytes: 0, threadCount: 3 },
-      ...{ pendingApprovals: 0, blockedQueues: 0, operationStates: { succeeded: 7 } },
-      ...{ ownershipStates: { idle: 3 }, notificationStates: {} },
+      schemaVersion: 8,
+      integrity: "ok",
+      databaseBytes: 86_016,
+      walBytes: 0,
+      threadCount: 3,
+      pendingApprovals: 0,
+      blockedQueues: 0,
+      operationStates: { succeeded: 7 },
+      ownershipStates: { idle: 3 },
+      notificationStates: {},
     }))
     .answer("p2p_start", () => {
       running = true;
@@ -38,17 +45,21 @@ export default function fill(bridge: FakeBridge, service: FakeService) {
     })
     .answer("p2p_sync_grants", ({ phones }) => phones.length)
     .answer("p2p_status", () => ({
-      ...{
-        running,
-        endpointId: running ? addr.id : null,
-        connectedCount: 0,
-        authorizedCount: running ? 1 : 0,
-      },
-      ...{ grantsUsable: running, grantsStaleInMs: running ? 86_400_000 : null, addr: running ? addr : null },
+      running,
+      endpointId: running ? addr.id : null,
+      connectedCount: 0,
+      authorizedCount: running ? 1 : 0,
+      grantsUsable: running,
+      grantsStaleInMs: running ? 86_400_000 : null,
+      addr: running ? addr : null,
       profile: running
         ? {
-            ...{ udp_v4: true, udp_v6: false, mapping_varies: null, has_global_v6: false },
-            ...{ preferred_relay: null, relay_latency_ms: null },
+            udp_v4: true,
+            udp_v6: false,
+            mapping_varies: null,
+            has_global_v6: false,
+            preferred_relay: null,
+            relay_latency_ms: null,
           }
         : null,
       sessions: [],
@@ -63,7 +74,8 @@ export default function fill(bridge: FakeBridge, service: FakeService) {
       },
     ])
     .answer("POST /api/remote/pairings/code", () => ({
-      ...{ code: "7KQ2-M4XD", expiresAt: Date.now() + 300_000 },
+      code: "7KQ2-M4XD",
+      expiresAt: Date.now() + 300_000,
     }))
     .answer("DELETE /api/remote/pairings", { revoked: true })
     .answer("GET /api/remote/p2p/authorized-phones", [

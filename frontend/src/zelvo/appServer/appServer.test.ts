@@ -126,7 +126,10 @@ test("a turn gives the last answer and the pictures, and ends with its own end",
   tell("thread/status/changed", { status: { type: "idle" } });
   tell("turn/completed", { turn: { status: "completed" } });
   await expect(result).resolves.toEqual({
-    ...{ text: "Done.", threadId: "t1", interrupted: false, images: ["iVBO"] },
+    text: "Done.",
+    threadId: "t1",
+    interrupted: false,
+    images: ["iVBO"],
   });
 });
 
@@ -158,7 +161,8 @@ test("a turn that takes too long is interrupted, and given up when that does not
   const { result } = await runningTurn({ timeoutMs: 60_000 });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(sent.at(-1)).toMatchObject({
-    ...{ method: "turn/interrupt", params: { threadId: "t1", turnId: "turn1" } },
+    method: "turn/interrupt",
+    params: { threadId: "t1", turnId: "turn1" },
   });
   await vi.advanceTimersByTimeAsync(10_000);
   await expect(result).rejects.toMatchObject({ code: "turn_timeout" });

@@ -82,8 +82,12 @@ const readers: Record<string, Reader> = {
     const { exitCode } = params;
     const detail = `exit ${exitCode ?? 0}`;
     return {
-      ...{ type: "tool-completed", id: idOf(params), kind: "command", title: t("zelvo.event.process") },
-      ...{ ok: !exitCode, detail },
+      type: "tool-completed",
+      id: idOf(params),
+      kind: "command",
+      title: t("zelvo.event.process"),
+      ok: !exitCode,
+      detail,
     };
   },
   "item/started": ({ item }) => {
@@ -100,7 +104,10 @@ const readers: Record<string, Reader> = {
   },
   "thread/tokenUsage/updated": ({ tokenUsage }) => tokenUse(membersOf(tokenUsage)),
   "turn/diff/updated": ({ diff }) => ({
-    ...{ type: "diff-updated", id: "turn-diff", title: t("zelvo.event.turnDiff"), diff: textOf(diff) },
+    type: "diff-updated",
+    id: "turn-diff",
+    title: t("zelvo.event.turnDiff"),
+    diff: textOf(diff),
   }),
   "item/fileChange/patchUpdated": ({ itemId, changes }) => {
     const files = changedPaths(changes).map(fileName);
@@ -203,7 +210,9 @@ function tokenUse({ total, last, modelContextWindow }: Members): CodexEvent | nu
   ];
   if (parts.length === 0) return null;
   return {
-    ...{ type: "token-usage", id: "token-usage", text: parts.join(" · ") },
+    type: "token-usage",
+    id: "token-usage",
+    text: parts.join(" · "),
     totalTokens: Number(totalTokens ?? 0),
     contextWindow: typeof modelContextWindow === "number" ? modelContextWindow : null,
   };

@@ -56,32 +56,74 @@ const imageType = oneOf(
 );
 
 const operation = object({
-  ...{ operationId: id, clientOperationId: id, deviceId: id, threadId: id, projectId: id },
-  ...{ prompt: text(longestPrompt), deliveryState, effectState, state: operationState },
-  ...{ createdAt: count, updatedAt: count },
+  operationId: id,
+  clientOperationId: id,
+  deviceId: id,
+  threadId: id,
+  projectId: id,
+  prompt: text(longestPrompt),
+  deliveryState,
+  effectState,
+  state: operationState,
+  createdAt: count,
+  updatedAt: count,
 });
 const approval = object({
-  ...{ approvalId: id, operationId: id, threadId: id, summary: title, state: approvalState },
-  ...{ expiresAt: count, updatedAt: count },
+  approvalId: id,
+  operationId: id,
+  threadId: id,
+  summary: title,
+  state: approvalState,
+  expiresAt: count,
+  updatedAt: count,
 });
 const thread = object({
-  ...{ id, opaqueThreadToken: id, projectId: id, epoch: id, title, state: operationState },
-  ...{ lastSeq: count, updatedAt: count, owner, ownerGeneration: count, ownerReasonCode: optional(id) },
-  ...{ archivedAt: optional(count), queueBlockedByOperationId: optional(id) },
-  ...{ latestOperation: orNull(operation), pendingApprovals: listOf(approval) },
+  id,
+  opaqueThreadToken: id,
+  projectId: id,
+  epoch: id,
+  title,
+  state: operationState,
+  lastSeq: count,
+  updatedAt: count,
+  owner,
+  ownerGeneration: count,
+  ownerReasonCode: optional(id),
+  archivedAt: optional(count),
+  queueBlockedByOperationId: optional(id),
+  latestOperation: orNull(operation),
+  pendingApprovals: listOf(approval),
 });
 const codexThread = object({
-  ...{ codexThreadId: id, projectId: id, title, updatedAt: count, status: optional(anyText()) },
+  codexThreadId: id,
+  projectId: id,
+  title,
+  updatedAt: count,
+  status: optional(anyText()),
 });
 const model = object({
-  ...{ id: text(256), name: text(256), defaultEffort: text(64), efforts: listOf(text(64), 32) },
+  id: text(256),
+  name: text(256),
+  defaultEffort: text(64),
+  efforts: listOf(text(64), 32),
 });
 const artifactFields = {
-  ...{ artifactId: id, threadId: id, operationId: id, kind: id, mime: id, digest: id },
-  ...{ name: text(1024), size: count },
+  artifactId: id,
+  threadId: id,
+  operationId: id,
+  kind: id,
+  mime: id,
+  digest: id,
+  name: text(1024),
+  size: count,
 };
 const eventFields = {
-  ...{ threadId: id, epoch: id, kind: id, seq: positive, createdAt: count, payload: anyObject },
+  threadId: id,
+  epoch: id,
+  kind: id,
+  seq: positive,
+  createdAt: count,
+  payload: anyObject,
 };
 const event = object(eventFields);
 
@@ -102,9 +144,14 @@ const gitPlace = { projectId: id, ...eitherThread };
 
 const bodies: Record<string, Rule> = {
   hello: object({
-    ...{ protocolMajor: count, protocolMinor: count, role: oneOf("desktop", "mobile") },
-    ...{ deviceId: id, runtimeId: id, features: listOf(id) },
-    ...{ codex: optional(object({ available: flag })), maxConcurrentRunners: optional(positive) },
+    protocolMajor: count,
+    protocolMinor: count,
+    role: oneOf("desktop", "mobile"),
+    deviceId: id,
+    runtimeId: id,
+    features: listOf(id),
+    codex: optional(object({ available: flag })),
+    maxConcurrentRunners: optional(positive),
   }),
   "protocol.error": object({ code: id, message: id, retryable: flag }),
 
@@ -124,8 +171,13 @@ const bodies: Record<string, Rule> = {
   "timeline.get": object({ threadId: id, epoch: optional(id), afterSeq: count, limit: upTo(500) }),
   "timeline.page": object(
     {
-      ...{ threadId: id, epoch: id, verdict: oneOf("ok", "gap", "epoch_changed") },
-      ...{ startSeq: count, endSeq: count, hasNewer: flag, events: listOf(event, 500) },
+      threadId: id,
+      epoch: id,
+      verdict: oneOf("ok", "gap", "epoch_changed"),
+      startSeq: count,
+      endSeq: count,
+      hasNewer: flag,
+      events: listOf(event, 500),
     },
     asAnnounced,
   ),
@@ -135,17 +187,28 @@ const bodies: Record<string, Rule> = {
 
   "turn.submit": object(
     {
-      ...{ clientOperationId: id, projectId: id, prompt: text(longestPrompt), ...eitherThread },
-      ...{ artifactIds: optional(listOf(id)), attachmentIds: optional(listOf(id, 8)) },
-      ...{ model: optional(text(256)), effort: optional(text(64)), forkOnWriterConflict: optional(flag) },
+      clientOperationId: id,
+      projectId: id,
+      prompt: text(longestPrompt),
+      ...eitherThread,
+      artifactIds: optional(listOf(id)),
+      attachmentIds: optional(listOf(id, 8)),
+      model: optional(text(256)),
+      effort: optional(text(64)),
+      forkOnWriterConflict: optional(flag),
     },
     notBoth,
   ),
   "turn.accepted": object({ clientOperationId: id, operationId: id, threadId: id, deliveryState }),
   "turn.cancel": object({ clientOperationId: id, operationId: id, threadId: id }),
   "turn.state": object({
-    ...{ clientOperationId: id, operationId: id, threadId: id, state: operationState },
-    ...{ deliveryState, effectState, codexTurnId: optional(id) },
+    clientOperationId: id,
+    operationId: id,
+    threadId: id,
+    state: operationState,
+    deliveryState,
+    effectState,
+    codexTurnId: optional(id),
   }),
   "thread.queue.resume": object({ threadId: id, blockerOperationId: id }),
   "thread.queue.state": object(
@@ -154,32 +217,43 @@ const bodies: Record<string, Rule> = {
   ),
 
   "approval.resolve": object({
-    ...{ approvalId: id, clientOperationId: id, decision: oneOf("approved", "denied") },
+    approvalId: id,
+    clientOperationId: id,
+    decision: oneOf("approved", "denied"),
   }),
   "approval.state": object({
-    ...{ approvalId: id, operationId: id, threadId: id, summary: title, state: approvalState },
+    approvalId: id,
+    operationId: id,
+    threadId: id,
+    summary: title,
+    state: approvalState,
     expiresAt: count,
   }),
 
   "attachment.upload": object({
-    ...{ uploadId: id, name: id, digest: id, mime: imageType, size: upTo(16 * mebibyte) },
+    uploadId: id,
+    name: id,
+    digest: id,
+    mime: imageType,
+    size: upTo(16 * mebibyte),
   }),
   "attachment.stored": object({ uploadId: id, attachmentId: id, name: id, mime: imageType, size: positive }),
   "artifact.list": object({ threadId: id, operationId: optional(id) }),
   "artifact.list.result": object({
-    ...{ threadId: id, operationId: optional(id), artifacts: listOf(object(artifactFields)) },
+    threadId: id,
+    operationId: optional(id),
+    artifacts: listOf(object(artifactFields)),
   }),
   "artifact.fetch": object({ artifactId: id, requestId: id, thumbnail: flag }),
   "artifact.meta": object(artifactFields),
   "codex.media.fetch": object({ handle: id, requestId: id }),
   "codex.media.ready": object({
-    ...{
-      handle: id,
-      mime: id,
-      name: text(1024),
-      size: (size) => count(size) && Number(size) <= 32 * mebibyte,
-    },
-    ...{ width: optional(positive), height: optional(positive) },
+    handle: id,
+    mime: id,
+    name: text(1024),
+    size: (size) => count(size) && Number(size) <= 32 * mebibyte,
+    width: optional(positive),
+    height: optional(positive),
   }),
 
   "codex.models.get": object(eitherThread),
@@ -204,20 +278,28 @@ const bodies: Record<string, Rule> = {
   ),
   "workspace.git.state": object(
     {
-      ...{ isRepository: flag, legacyWorkspace: flag, changeBlockedReason: optional(text(256)) },
-      ...{ currentBranch: orNull(text(1024)), head: orNull(text(128)) },
-      ...{ branches: listOf(text(1024), 10_000), revision: anyText(128) },
+      isRepository: flag,
+      legacyWorkspace: flag,
+      changeBlockedReason: optional(text(256)),
+      currentBranch: orNull(text(1024)),
+      head: orNull(text(128)),
+      branches: listOf(text(1024), 10_000),
+      revision: anyText(128),
     },
     ({ isRepository, revision }: Members) => isRepository === (revision !== ""),
   ),
 
   "ownership.get": object({ threadId: id }),
   "ownership.request": object({
-    ...{ threadId: id, generation: count, requestedOwner: oneOf("zelvo", "idle") },
+    threadId: id,
+    generation: count,
+    requestedOwner: oneOf("zelvo", "idle"),
   }),
   "ownership.state": object({ threadId: id, owner, generation: count, reasonCode: optional(id) }),
   "presence.update": object({
-    ...{ activeThreadId: optional(id), appState: oneOf("foreground", "background"), observedAt: count },
+    activeThreadId: optional(id),
+    appState: oneOf("foreground", "background"),
+    observedAt: count,
   }),
 };
 
@@ -254,7 +336,9 @@ const longestLine = 4 * mebibyte - 1024;
 /** A message to a phone. Fails when the phone could not read it. */
 export function envelope(type: string, body: object, replyTo?: string): ZelvoEnvelope {
   const message: ZelvoEnvelope = {
-    ...{ v: protocolMajor, id: crypto.randomUUID(), type },
+    v: protocolMajor,
+    id: crypto.randomUUID(),
+    type,
     ...(replyTo !== undefined && { replyTo }),
     // Members without a value are left out.
     body: JSON.parse(JSON.stringify(body)),

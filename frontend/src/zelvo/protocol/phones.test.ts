@@ -48,19 +48,29 @@ beforeEach(async () => {
 afterEach(() => stop());
 
 const thread = (id: string, projectId: string, prompt = "look"): DirectoryThread => ({
-  ...{
-    id,
-    projectId,
-    opaqueThreadToken: "o",
-    epoch: "e",
-    title: prompt,
-    state: "running",
-    pendingApprovals: [],
-  },
-  ...{ lastSeq: 1, updatedAt: 1, owner: "idle", ownerGeneration: 0 },
+  id,
+  projectId,
+  opaqueThreadToken: "o",
+  epoch: "e",
+  title: prompt,
+  state: "running",
+  pendingApprovals: [],
+  lastSeq: 1,
+  updatedAt: 1,
+  owner: "idle",
+  ownerGeneration: 0,
   latestOperation: {
-    ...{ operationId: "o", clientOperationId: "c", deviceId: "d", threadId: id, projectId, prompt },
-    ...{ deliveryState: "accepted", effectState: "none", state: "running", createdAt: 1, updatedAt: 1 },
+    operationId: "o",
+    clientOperationId: "c",
+    deviceId: "d",
+    threadId: id,
+    projectId,
+    prompt,
+    deliveryState: "accepted",
+    effectState: "none",
+    state: "running",
+    createdAt: 1,
+    updatedAt: 1,
   },
 });
 
@@ -77,7 +87,8 @@ test("nothing is answered before the phone has said who it is, and it can't be a
   expect(await greet("peer-1", "phone-2")).toMatchObject({ body: { code: "device_mismatch" } });
   expect(await greet("peer-2", "phone-1")).toMatchObject({ body: { code: "device_mismatch" } });
   expect(await greet()).toMatchObject({
-    ...{ type: "hello", replyTo: "m1" },
+    type: "hello",
+    replyTo: "m1",
     body: { role: "desktop", deviceId: "d1", codex: { available: true } },
   });
   // Where the service knows no id, the first one counts.
@@ -119,8 +130,13 @@ test("a phone sees only what happens in the projects that it may work in", async
 test("when a project is closed to phones, they neither hear of its threads nor decide there", async () => {
   await greet();
   const approval = {
-    ...{ approvalId: "a", operationId: "o", threadId: "t1", state: "pending", summary: "rm" },
-    ...{ expiresAt: 1, updatedAt: 1 },
+    approvalId: "a",
+    operationId: "o",
+    threadId: "t1",
+    state: "pending",
+    summary: "rm",
+    expiresAt: 1,
+    updatedAt: 1,
   };
   bridge.answer("zelvo_directory_threads", () => [{ ...thread("t1", "p1"), pendingApprovals: [approval] }]);
   await ask("ownership.get", { threadId: "t1" });
@@ -138,14 +154,22 @@ test("when a project is closed to phones, they neither hear of its threads nor d
 test("a phone allows only what it can show to its end", async () => {
   await greet();
   const approvals = [1_000, 4_096, 4_097].map((length) => ({
-    ...{ approvalId: `a${length}`, operationId: "o", threadId: "t1", state: "pending" },
-    ...{ summary: "x".repeat(length), expiresAt: 1, updatedAt: 1 },
+    approvalId: `a${length}`,
+    operationId: "o",
+    threadId: "t1",
+    state: "pending",
+    summary: "x".repeat(length),
+    expiresAt: 1,
+    updatedAt: 1,
   }));
   bridge
     .answer("zelvo_directory_threads", () => [{ ...thread("t1", "p1"), pendingApprovals: approvals }])
     .answer("zelvo_resolve_approval", ({ approvalId, decision }) => ({
       ...approvals.find((approval) => approval.approvalId === approvalId)!,
-      ...{ state: decision, request: {}, decision: null, createdAt: 1 },
+      state: decision,
+      request: {},
+      decision: null,
+      createdAt: 1,
     }));
   const { threads } = (await ask("directory.get", {}))!.body as { threads: DirectoryThread[] };
   const shown = threads[0]!.pendingApprovals.map(({ summary }) => summary);
@@ -271,7 +295,10 @@ test("long conversations and messages shrink to what a phone takes", async () =>
 
   const event = { threadId: "x", epoch: "e", kind: "k", createdAt: 1, payload: { text: "长".repeat(8_000) } };
   bridge.answer("zelvo_codex_thread_history", ({ codexThreadId }) => ({
-    ...{ codexThreadId, projectId: "p1", title: "", truncated: false },
+    codexThreadId,
+    projectId: "p1",
+    title: "",
+    truncated: false,
     events: Array.from({ length: 600 }, (_, index) => ({ ...event, seq: index + 1 })),
   }));
   const page = (await ask("codex.history.get", { codexThreadId: "x" }))!.body as {
@@ -303,7 +330,7 @@ test.each([
   ["attachment.upload", { uploadId: "u", name: "a", digest: "d", mime: "image/svg+xml", size: 1 }, false],
   [
     "workspace.git.state",
-    { ...{ isRepository: false, legacyWorkspace: false }, branches: [], revision: "r" },
+    { isRepository: false, legacyWorkspace: false, branches: [], revision: "r" },
     false,
   ],
 ])("%s with %j", (type, body, valid) => {

@@ -170,14 +170,12 @@ export class PhoneProtocol {
     return [
       "hello",
       {
-        ...{
-          protocolMajor,
-          protocolMinor,
-          role: "desktop",
-          deviceId: own,
-          runtimeId: this.runtimeId,
-          features,
-        },
+        protocolMajor,
+        protocolMinor,
+        role: "desktop",
+        deviceId: own,
+        runtimeId: this.runtimeId,
+        features,
         codex: { available: true },
         maxConcurrentRunners: this.coordinator.scheduler.state.get().maxConcurrentRunners,
       },
@@ -253,9 +251,16 @@ export class PhoneProtocol {
         return path;
       });
       const operation = await this.coordinator.submit({
-        ...{ clientOperationId, deviceId: device, project, threadId, codexThreadId, attachmentPaths },
-        ...{ prompt: input.prompt, artifactIds: input.artifactIds ?? [] },
-        ...{ model: input.model ?? null, effort: input.effort ?? null },
+        clientOperationId,
+        deviceId: device,
+        project,
+        threadId,
+        codexThreadId,
+        attachmentPaths,
+        prompt: input.prompt,
+        artifactIds: input.artifactIds ?? [],
+        model: input.model ?? null,
+        effort: input.effort ?? null,
         mayFork: input.forkOnWriterConflict === true,
       });
       for (const id of attachmentIds) uploads.delete(id);
@@ -416,8 +421,13 @@ export class PhoneProtocol {
     try {
       const state = await call("zelvo_git", {
         input: {
-          ...{ projectId, projectPath: project.path, threadId, codexThreadId },
-          ...{ branch, create, expectedRevision },
+          projectId,
+          projectPath: project.path,
+          threadId,
+          codexThreadId,
+          branch,
+          create,
+          expectedRevision,
         },
       });
       return [
@@ -623,12 +633,19 @@ function shownSummary(value: unknown): string {
 }
 
 const shownApproval = ({ approvalId, operationId, threadId, state, expiresAt, request }: ApprovalRecord) => ({
-  ...{ approvalId, operationId, threadId, state, expiresAt },
+  approvalId,
+  operationId,
+  threadId,
+  state,
+  expiresAt,
   summary: shownSummary(membersOf(request).summary),
 });
 
 const shownOwnership = ({ threadId, owner, generation, reasonCode }: OwnershipRecord) => ({
-  ...{ threadId, owner, generation, reasonCode: reasonCode ?? undefined },
+  threadId,
+  owner,
+  generation,
+  reasonCode: reasonCode ?? undefined,
 });
 
 function threadOf(change: Change): string {
@@ -654,7 +671,13 @@ function announcement(change: Exclude<Change, { kind: "event" }>): Answer {
       return [
         "turn.state",
         withoutNulls({
-          ...{ clientOperationId, operationId, threadId, state, deliveryState, effectState, codexTurnId },
+          clientOperationId,
+          operationId,
+          threadId,
+          state,
+          deliveryState,
+          effectState,
+          codexTurnId,
         }),
       ];
     }

@@ -22,7 +22,11 @@ const titles = [
   },
   { id: "2", name: "林小姐", kind: "personal", invoiceType: "general", taxNo: "", isDefault: false },
 ].map((title) => ({
-  ...{ email: "", address: "杭州", phone: "1", bankName: "b", bankAccount: "2" },
+  email: "",
+  address: "杭州",
+  phone: "1",
+  bankName: "b",
+  bankAccount: "2",
   ...title,
 }));
 
@@ -64,17 +68,18 @@ test("payments are put on one invoice, for a person without the company's data",
   await click("填写发票抬头");
   await userEvent.selectOptions(await screen.findByLabelText("选择发票抬头"), "林小姐");
   service.answer("GET /api/billing/invoices", {
-    ...{ enabled: true, titles },
+    enabled: true,
+    titles,
     applications: [
       {
-        ...{
-          id: "a1",
-          status: "issued",
-          amountFen: 19_800,
-          title: titles[1],
-          createdAt: "2026-03-09T03:00:00Z",
-        },
-        ...{ fileAvailable: true, fileUrl: "https://files.example/a1.pdf", orderIds: ["00000000-77aa-4b1e"] },
+        id: "a1",
+        status: "issued",
+        amountFen: 19_800,
+        title: titles[1],
+        createdAt: "2026-03-09T03:00:00Z",
+        fileAvailable: true,
+        fileUrl: "https://files.example/a1.pdf",
+        orderIds: ["00000000-77aa-4b1e"],
       },
     ],
   });
@@ -82,8 +87,15 @@ test("payments are put on one invoice, for a person without the company's data",
   expect(service.requestsTo("POST /api/billing/invoices")[0]!.body).toEqual({
     orderIds: ["00000000-77aa-4b1e", "00000004-77aa-4b1e"],
     title: {
-      ...{ kind: "personal", invoiceType: "general", name: "林小姐", taxNo: "", email: "" },
-      ...{ address: "", phone: "", bankName: "", bankAccount: "" },
+      kind: "personal",
+      invoiceType: "general",
+      name: "林小姐",
+      taxNo: "",
+      email: "",
+      address: "",
+      phone: "",
+      bankName: "",
+      bankAccount: "",
     },
     saveAsDefault: false,
   });

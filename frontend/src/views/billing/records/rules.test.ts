@@ -3,8 +3,11 @@ import { invoiceable, toggled, toggledAll } from "./rules";
 import type { PaymentRecord } from "./service";
 
 const paid: PaymentRecord = {
-  ...{ orderId: "1", amountFen: 100, createdAt: "2026-03-07T06:05:00Z" },
-  ...{ status: "paid", method: "alipay" },
+  orderId: "1",
+  amountFen: 100,
+  createdAt: "2026-03-07T06:05:00Z",
+  status: "paid",
+  method: "alipay",
 };
 
 test.each<[string, Partial<PaymentRecord>, boolean]>([
