@@ -13,7 +13,8 @@ namespace {
 
 constexpr std::size_t context_stack = 8 << 20;
 
-// What the application is made from, built with a stack of its own: its tables are large.
+// What the application is made from. It is built on a thread of its own, whose stack has the same
+// size whatever the user's limits leave to the first one.
 shell::Application build_context(const Folders& folders) {
     struct Work {
         const Folders& folders;
