@@ -307,7 +307,8 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
         co_return co_await refuse(exchange, std::move(destination.error()));
     }
     request.known.model = stat_model_name(destination->model ? destination->model : request.model);
-    EndEventGuard running(proxy.sink, proxy.stats, std::move(request.known));
+    // A copy: where to is asked again while nobody can be reached.
+    EndEventGuard running(proxy.sink, proxy.stats, request.known);
     auto& known = running.known;
 
     auto outgoing = co_await prepare(proxy, request, *destination, running);

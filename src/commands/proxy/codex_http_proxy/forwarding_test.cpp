@@ -241,12 +241,21 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
 
     const auto turn =
         proxy.request("POST", "/v1/responses", "{}", {{"x-codex-turn-metadata", "{}"}});
-    const auto ask = [&] { return http::Client().fetch_now(turn).status; };
-    auto client = std::async(std::launch::async, ask);
+    const auto ask = [](const http::Request& request) {
+        return std::async(std::launch::async,
+                          [&] { return http::Client().fetch_now(request).status; });
+    };
+    // The model is one of another service, chosen from the menu.
+    auto other_turn = turn;
+    other_turn.body = http::body_of(R"({"model":"k--m"})");
+    set_codex_catalog_routes({{"k", running_proxy()->upstream.copy()}});
+    auto client = ask(turn), other_client = ask(other_turn);
     CHECK(client.wait_for(100ms) == std::future_status::timeout);
+    CHECK(other_client.wait_for(100ms) == std::future_status::timeout);
     upstream.emplace(http::ServerOptions{.port = port}, TestUpstream::answer_ok);
     CHECK(client.get() == 200);
-    auto end = proxy.last("end", 2);
+    CHECK(other_client.get() == 200);
+    auto end = proxy.last("end", 3);
     CHECK(end.status == 200);
     CHECK(end.failure == std::nullopt);
     CHECK(end.error == std::nullopt);
@@ -254,7 +263,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
     // The user gives up, or chooses another service.
     upstream.reset();
     const auto is_running = [] { return codex_proxy_status().requests_active == 1; };
-    for (std::size_t ends = 3; end.failure != "net_refused"; ++ends) {
+    for (std::size_t ends = 4; end.failure != "net_refused"; ++ends) {
         {
             const auto leaving = Runtime::shared().start([](http::Request request) -> Task<void> {
                 co_await http::Client().fetch(std::move(request));
@@ -265,7 +274,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
         end = proxy.last("end", ends);
         CHECK(end.status == std::nullopt);
     }
-    client = std::async(std::launch::async, ask);
+    client = ask(turn);
     REQUIRE(eventually(is_running));
     CHECK(client.wait_for(100ms) == std::future_status::timeout);
     set_codex_proxy_upstream_override(
