@@ -53,6 +53,14 @@ class Talk:
         return self.ask("turn.submit", "turn.accepted", clientOperationId=str(uuid.uuid4()),
                         projectId="zelvo.scratch", prompt=prompt, **more)
 
+    def decide(self, decision):
+        """Answers the next question of Codex, and gives its lines."""
+        asked = self.wait(lambda message: message["type"] == "approval.state" and
+                          message["body"]["state"] == "pending")["body"]
+        self.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
+                 decision=decision)
+        return asked["summary"].split("\n")
+
     def timeline(self, thread):
         events = []
         while True:
@@ -115,14 +123,11 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         talk.phone.next("uploaded")
         stored = talk.ask("attachment.upload", "attachment.stored", uploadId="u1", name="a.png", mime="image/png",
                           size=len(data), digest="sha256:" + hashlib.sha256(data).hexdigest())
-        turn = talk.submit("ask: echo done", attachmentIds=[stored["attachmentId"]])
+        turn = talk.submit("ask: echo done > a.txt", attachmentIds=[stored["attachmentId"]])
         thread, operation = turn["threadId"], turn["operationId"]
-        asked = talk.wait(lambda message: message["type"] == "approval.state")["body"]
-        summary, folder = asked["summary"].split("\n")
-        self.assertEqual((summary, asked["state"]), ("运行命令：/bin/bash -lc 'echo done'", "pending"))
+        summary, folder = talk.decide("approved")
+        self.assertEqual(summary, "运行命令：/bin/bash -lc 'echo done > a.txt'")
         self.assertTrue(folder.startswith(f"文件夹：{self.home}"), folder)
-        talk.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
-                 decision="approved")
         talk.wait_for_state(operation, "succeeded")
         events = talk.timeline(thread)
         kinds = [event["kind"] for event in events]
@@ -130,6 +135,12 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
             self.assertIn(kind, kinds)
         self.assertEqual((kinds[0], kinds[-1]), ("user.message", "operation.succeeded"))
         self.assertIn('"type":"input_image"', self.service.requests("/v1/responses")[-1].body)
+
+        patch = "*** Begin Patch\n*** Update File: a.txt\n*** Move to: /var/b.txt\n@@\n-done\n+gone\n*** End Patch"
+        operation = talk.submit(f"run: apply_patch <<'EOF'\n{patch}\nEOF", threadId=thread)["operationId"]
+        self.assertEqual(talk.decide("denied"), ["移动 1 个文件（a.txt → /var/b.txt）", folder + "、/var"])
+        talk.wait_for_state(operation, "succeeded")
+        events = talk.timeline(thread)
 
         # The connection breaks in the middle: the phone takes up the thread where it lost it.
         operation = talk.submit("slow: 60", threadId=thread)["operationId"]

@@ -68,8 +68,8 @@ test.each([
   ],
   [
     "applyPatchApproval",
-    { fileChanges: { "src\\a.ts": {} } },
-    "修改 1 个文件（a.ts）\n文件夹：src",
+    { fileChanges: { "src\\a.ts": { type: "add" } }, grantRoot: "/home/me/out/" },
+    "新建 1 个文件（a.ts），允许写入 out\n文件夹：src、/home/me/out/",
     "approved",
     "denied",
   ],
@@ -80,7 +80,25 @@ test.each([
     "accept",
     "decline",
   ],
-  ["item/fileChange/requestApproval", { grantRoot: "/home/me/out/" }, "允许写入 out", "accept", "decline"],
+  [
+    "item/fileChange/requestApproval",
+    {
+      changes: [
+        { path: "/w/a.txt", kind: { type: "update", move_path: "/home/me/.ssh/authorized_keys" } },
+        { path: "/w/b.txt", kind: { type: "delete" } },
+      ],
+    },
+    "移动 1 个文件（a.txt → /home/me/.ssh/authorized_keys），删除 1 个文件（b.txt）\n文件夹：/w、/home/me/.ssh",
+    "accept",
+    "decline",
+  ],
+  [
+    "item/commandExecution/requestApproval",
+    { command: "ls \u202e\u{e0041}a\r\n\tb\u200b" },
+    "运行命令：ls <U+202E><U+E0041>a<U+000D>\n\tb<U+200B>",
+    "accept",
+    "decline",
+  ],
 ])("%s asks the user and passes the answer on", async (method, params, summary, yes, no) => {
   const asked: string[] = [];
   for (const decision of ["approved", "denied"] as const) {

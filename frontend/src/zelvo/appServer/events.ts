@@ -1,7 +1,7 @@
 import { t } from "../../i18n";
 import { firstText, listOf, type Members, membersOf } from "../../json";
 import { type Notice, notice, noticeOf } from "./notices";
-import { changedPaths, commandLine, cut, fileName } from "./words";
+import { commandLine, cut, fileChanges, fileName, unveiled } from "./words";
 
 interface ToolItem {
   id: string;
@@ -110,7 +110,7 @@ const readers: Record<string, Reader> = {
     diff: textOf(diff),
   }),
   "item/fileChange/patchUpdated": ({ itemId, changes }) => {
-    const files = changedPaths(changes).map(fileName);
+    const files = fileChanges(changes).map(({ path }) => fileName(path));
     const patches = listOf(changes).map(membersOf);
     return {
       type: "diff-updated",
@@ -148,12 +148,12 @@ function toolItem(item: Members): ToolItem | null {
     case "commandExecution": {
       const actions = listOf(item.commandActions ?? item.parsedCmd).map(membersOf);
       const explore = actions.length > 0 && actions.every(({ type }) => looks.includes(textOf(type)));
-      const ran = () => t("zelvo.event.ran", { command: cut(commandLine(item.command), 120) });
+      const ran = () => t("zelvo.event.ran", { command: cut(unveiled(commandLine(item.command)), 120) });
       const title = (actions.length === 1 && lookTitle(actions[0]!)) || ran();
       return { id, kind: "command", title, detail: textOf(item.cwd), explore };
     }
     case "fileChange": {
-      const names = changedPaths(item.changes).map(fileName);
+      const names = fileChanges(item.changes).map(({ path }) => fileName(path));
       const title = names.length ? t("zelvo.event.edited", { n: names.length }) : t("zelvo.event.editedSome");
       return { id, kind: "file-change", title, detail: names.join("、"), files: names.length };
     }

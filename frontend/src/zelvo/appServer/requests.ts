@@ -1,6 +1,6 @@
 import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
-import { changedPaths, commandLine, fileName, folderOf } from "./words";
+import { commandLine, fileChanges, fileName, folderOf, unveiled } from "./words";
 
 /** What Codex wants to do and asks for first. */
 export interface ApprovalRequest {
@@ -24,8 +24,15 @@ const refusals: Record<string, () => unknown> = {
   "attestation/generate": () => ({ token: "" }),
 };
 
+interface Description extends Pick<ApprovalRequest, "kind" | "summary"> {
+  command?: string[];
+  files?: string[];
+  /** Where it happens, beside the folder that Codex works in. */
+  folders?: string[];
+}
+
 interface Kind {
-  describe: (params: Members) => Pick<ApprovalRequest, "kind" | "summary"> & Partial<ApprovalRequest>;
+  describe: (params: Members) => Description;
   answer: (approved: boolean, params: Members) => unknown;
 }
 
@@ -70,12 +77,11 @@ export function defaultAnswer(params: Members, method: string): unknown {
 /** What Codex asks for, in words for the user; nothing where the request says nothing. */
 export function describeApproval(method: string, params: Members): ApprovalRequest | null {
   if (Object.keys(params).length === 0) return null;
-  const { summary, command = [], files = [], ...rest } = approvals[method]!.describe(params);
+  const { kind, summary, command = [], files = [], folders = [] } = approvals[method]!.describe(params);
   const [cwd, reason] = [firstText(params.cwd) ?? null, firstText(params.reason) ?? null];
-  const folders = new Set([cwd, ...files.map(folderOf)].filter(Boolean));
-  const place = folders.size ? t("zelvo.ask.folders", { folders: [...folders].join("、") }) : "";
-  const names = files.map(fileName);
-  return { ...rest, summary: summary + place, command, files: names, cwd, reason, raw: params };
+  const places = [...new Set([cwd, ...folders])].filter(Boolean).join("、");
+  const all = summary + (places && t("zelvo.ask.folders", { folders: places }));
+  return { kind, summary: unveiled(all), command, files, cwd, reason, raw: params };
 }
 
 function describeCommand({ command }: Members) {
@@ -87,15 +93,21 @@ function describeCommand({ command }: Members) {
   return { kind: "exec", summary, command: words } as const;
 }
 
-function describePatch({ fileChanges, changes, grantRoot }: Members) {
-  const files = changedPaths(fileChanges ?? changes);
-  const root = firstText(grantRoot);
-  const summary = files.length
-    ? t("zelvo.ask.files", { n: files.length, names: files.map(fileName).join("、") })
-    : root
-      ? t("zelvo.ask.folder", { name: fileName(root) })
-      : t("zelvo.ask.filesSome");
-  return { kind: "patch", summary, files } as const;
+function describePatch(params: Members): Description {
+  const changes = fileChanges(params.fileChanges ?? params.changes);
+  const root = firstText(params.grantRoot);
+  const steps = (["update", "add", "move", "delete"] as const).flatMap((does) => {
+    const files = changes.filter((change) => change.does === does);
+    const names = files.map(({ path, to }) => (to ? `${fileName(path)} → ${to}` : fileName(path))).join("、");
+    return files.length ? t(`zelvo.ask.files.${does}`, { n: files.length, names }) : [];
+  });
+  if (root) steps.push(t("zelvo.ask.folder", { name: fileName(root) }));
+  return {
+    kind: "patch",
+    summary: steps.join("，") || t("zelvo.ask.filesSome"),
+    files: changes.map(({ path }) => fileName(path)),
+    folders: [...changes.flatMap(({ path, to }) => [path, to ?? path]).map(folderOf), root ?? ""],
+  };
 }
 
 const granted = ({ network, fileSystem }: Members) => ({

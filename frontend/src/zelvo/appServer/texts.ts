@@ -135,7 +135,10 @@ const texts = {
   "zelvo.ask.folders": "\n文件夹：{folders}",
   "zelvo.ask.command": "运行命令：{line}",
   "zelvo.ask.commandSome": "运行一条命令",
-  "zelvo.ask.files": "修改 {n} 个文件（{names}）",
+  "zelvo.ask.files.update": "修改 {n} 个文件（{names}）",
+  "zelvo.ask.files.add": "新建 {n} 个文件（{names}）",
+  "zelvo.ask.files.move": "移动 {n} 个文件（{names}）",
+  "zelvo.ask.files.delete": "删除 {n} 个文件（{names}）",
   "zelvo.ask.folder": "允许写入 {name}",
   "zelvo.ask.filesSome": "修改文件",
 

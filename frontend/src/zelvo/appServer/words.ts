@@ -1,4 +1,4 @@
-import { firstText, listOf, membersOf } from "../../json";
+import { firstText, membersOf } from "../../json";
 
 /** The last part of a path of any system. */
 export const fileName = (path: string) =>
@@ -7,10 +7,25 @@ export const fileName = (path: string) =>
 /** What stands before that. */
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf(fileName(path)) - 1));
 
-/** The changed files' paths, listed one by one or as the names of members. */
-export function changedPaths(changes: unknown): string[] {
-  if (!Array.isArray(changes)) return Object.keys(membersOf(changes));
-  return listOf(changes).flatMap((change) => firstText(membersOf(change).path) ?? []);
+export interface FileChange {
+  path: string;
+  does: "add" | "update" | "move" | "delete";
+  /** Where a moved file goes. */
+  to?: string;
+}
+
+/** What happens to files, which are listed one by one or as the names of members. */
+export function fileChanges(changes: unknown): FileChange[] {
+  const listed = Array.isArray(changes)
+    ? changes.map(membersOf).map(({ path, kind }) => [firstText(path), kind] as const)
+    : Object.entries(membersOf(changes));
+  return listed.flatMap(([path, kind]) => {
+    if (!path) return [];
+    const { type, move_path } = membersOf(kind);
+    const to = firstText(move_path);
+    if (to) return { path, does: "move", to };
+    return { path, does: type === "add" || type === "delete" ? type : "update" };
+  });
 }
 
 /** At most so many characters, with "…" behind them when something was left out. */
@@ -24,3 +39,10 @@ export function commandLine(command: unknown): string {
   const words = (Array.isArray(command) ? command : [command]).filter((word) => typeof word === "string");
   return words.join(" ").trim();
 }
+
+/** Characters that nobody sees, and those that change the direction of others, are named in place of what they do. */
+export const unveiled = (text: string) =>
+  text.replace(
+    /(?![\n\t])[\p{C}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}]/gu,
+    (hidden) => `<U+${hidden.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0")}>`,
+  );
