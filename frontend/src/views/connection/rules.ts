@@ -30,8 +30,6 @@ export interface Completion {
   rawError?: string | null;
 }
 
-const linkFailures = ["net_dns", "net_tls", "net_refused", "net_timeout", "net_unreachable"];
-
 function kindOfAnswer(status: number | null, gate: string | null | undefined): Completion["kind"] {
   if (status === null) return "unreachable";
   if (status >= 200 && status < 300) {
@@ -55,7 +53,7 @@ export function completionViaProxy(probe: ProxyProbeResult): Completion | null {
     probe.localUnreachable || ["invalid_local_token", "proxy_not_ready"].includes(probe.errorType ?? "");
   const kind = broken
     ? "proxy_local_broken"
-    : linkFailures.includes(failure ?? "")
+    : failure?.startsWith("net_")
       ? "proxy_link_down"
       : kindOfAnswer(probe.status, probe.gate);
   return { kind, viaProxy: true, failure, rawError };
