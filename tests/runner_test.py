@@ -118,16 +118,16 @@ class Runner(ServiceTest):
         self.start_working()
         [id] = self.processes("app-server")
         self.korvel.process.kill()
-        self.restart()
         # Another program may have got the number meanwhile.
         other = subprocess.Popen(["tail", "-f", "/dev/null"], start_new_session=True)
         self.addCleanup(other.wait)
         self.addCleanup(other.kill)
         records.write_text(f"{records.read_text()}\n{other.pid}\n-1\nx\n")
-        self.start("two")
+        self.restart()
+        self.korvel.call("plugin:app|version")
         self.eventually(lambda: id not in self.processes())
         self.eventually(lambda: not self.processes("sleep"))
-        self.assertEqual(records.read_text().split(), [str(id) for id in self.processes("app-server")])
+        self.assertEqual(records.read_text(), "")
         self.assertIsNone(other.poll())
 
     def test_a_stranger_who_took_the_port_hears_nothing(self):

@@ -171,14 +171,6 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
     });
 }
 
-// The notes of the app-servers that run. An earlier run's are dealt with first.
-Path group_records_in(const Path& folder) {
-    const auto file = folder / "codex-appserver.pgids";
-    static std::once_flag swept;
-    std::call_once(swept, [&] { end_orphans(file); });
-    return file;
-}
-
 }  // namespace
 
 Path usable_program(const std::optional<std::string>& wanted) {
@@ -229,7 +221,7 @@ struct AppServer::Impl {
 };
 
 AppServer::AppServer(App& app, const AppServerOptions& options)
-    : impl_(std::make_unique<Impl>(group_records_in(app.folders().data), options)) {
+    : impl_(std::make_unique<Impl>(group_records_of(app), options)) {
     impl_->open_door();
 }
 

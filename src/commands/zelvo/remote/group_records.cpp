@@ -51,6 +51,10 @@ bool is_app_server(pid_t process) {
 
 }  // namespace
 
+files::Path group_records_of(const App& app) {
+    return app.folders().data / "codex-appserver.pgids";
+}
+
 GroupRecord::GroupRecord(std::filesystem::path file, pid_t group)
     : file_(std::move(file)), group_(group) {
     change(file_, [&](Groups& groups) { groups.push_back(group_); });

@@ -2,9 +2,11 @@
 
 #include <sys/types.h>
 
-#include <filesystem>
+#include "bridge/app.h"
 
 namespace desktop_lib::commands::remote {
+
+std::filesystem::path group_records_of(const App& app);
 
 // A note on disk that this process group is an app-server of ours. It goes with this object; when
 // Korvel itself is killed it stays, and the next start ends the group. Never fails: without the

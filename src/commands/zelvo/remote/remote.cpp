@@ -2,6 +2,7 @@
 
 #include "base/guarded.h"
 #include "commands/zelvo/remote/app_server.h"
+#include "commands/zelvo/remote/group_records.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::remote {
@@ -99,6 +100,10 @@ void add_commands(Commands& commands) {
                       "runScopeToken");
     commands.in_order("zelvo_stop_runner", zelvo_stop_runner, "runnerId");
     commands.in_order("zelvo_stop_all_runners", zelvo_stop_all_runners);
+}
+
+void on_start(App& app) {
+    end_orphans(group_records_of(app));
 }
 
 void on_exit(App&) {

@@ -7,6 +7,9 @@
 namespace desktop_lib::commands::remote {
 
 void add_commands(Commands& commands);
+// Ends those that a crash has left: they would go on with a phone's task, and keep its conversation
+// from everybody else.
+void on_start(App& app);
 // Ends all of them.
 void on_exit(App& app);
 
