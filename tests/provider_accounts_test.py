@@ -120,9 +120,10 @@ class ProviderAccounts(AccountsTest):
     def test_expiring_tokens_are_renewed_in_the_background(self):
         self.control(token_seconds=50)
         self.sign_in()
-        # Missing services are no deleted ones: somebody may be restoring the file.
+        # Missing services are no deleted ones, also when the next one begins a new file.
         services = self.data / "custom-relay.json"
         services.unlink()
+        self.call("save_custom_relay_config", config={"name": "New", "baseUrl": "https://a.example", "apiKey": "sk-1"})
         self.restart()
         self.control(token_seconds=3600)
         self.service.forget()

@@ -343,7 +343,7 @@ Manager& manager(App& app) {
     static Manager* instance = nullptr;
     const std::scoped_lock lock(first_use);
     if (!instance) {
-        const auto path = custom_relay::store_path(app).replace_filename("provider-oauth.json");
+        const auto path = custom_relay::accounts_path(custom_relay::store_path(app));
         // Tasks use it until the process ends.
         instance = new Manager(path, auth::refresh);
         app.background().start(keep_fresh(app, *instance));

@@ -79,6 +79,10 @@ std::filesystem::path store_path(App& app) {
     return folder / "custom-relay.json";
 }
 
+std::filesystem::path accounts_path(std::filesystem::path store_path) {
+    return store_path.replace_filename("provider-oauth.json");
+}
+
 CustomRelayStore read_store(const std::filesystem::path& path) {
     const auto text = or_log_and_fail(
         [&] {
@@ -87,7 +91,11 @@ CustomRelayStore read_store(const std::filesystem::path& path) {
             return bytes;
         },
         "custom relay store read failed", "无法读取已保存的自定义中转配置");
-    if (!text) return {};
+    if (!text) {
+        CustomRelayStore store;
+        if (files::is_file(accounts_path(path))) store.follows_lost_one = true;
+        return store;
+    }
     auto store = or_log_and_fail([&] { return json::read<CustomRelayStore>(*text); },
                                  "custom relay store parse failed",
                                  "已保存的自定义中转配置无法读取，请清除后重新配置");
@@ -129,7 +137,7 @@ std::string relay_key_of(const CustomRelayService& service) {
 
 std::optional<std::vector<provider_oauth::OwnedBinding>> oauth_bindings(App& app) {
     const auto store = read_store(store_path(app));
-    if (store.accounts.empty()) return {};
+    if (store.accounts.empty() || store.follows_lost_one == true) return {};
     std::vector<provider_oauth::OwnedBinding> bindings;
     for (const auto& account : store.accounts) {
         for (const auto& service : account.services) {

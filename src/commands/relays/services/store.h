@@ -46,10 +46,13 @@ struct CustomRelayAccount {
 struct CustomRelayStore {
     std::uint8_t version = 3;
     std::vector<CustomRelayAccount> accounts;  // Whoever changed something last is last.
+    // True when the file before this one was lost: what that one knew may still be wanted.
+    std::optional<bool> follows_lost_one;
 
     static constexpr auto fields = std::tuple{
         json::defaulted("version", &CustomRelayStore::version),
         json::defaulted("accounts", &CustomRelayStore::accounts),
+        json::left_out("followsLostOne", &CustomRelayStore::follows_lost_one),
     };
 
     // Null when the owner has none.
@@ -112,6 +115,8 @@ std::mutex& mutation_lock();
 
 // Creates the folder.
 std::filesystem::path store_path(App& app);
+// The file of the signed-in accounts, beside it.
+std::filesystem::path accounts_path(std::filesystem::path store_path);
 // A missing file is an empty store. A damaged one is a Failure and stays as it is.
 CustomRelayStore read_store(const std::filesystem::path& path);
 void write_store(const std::filesystem::path& path, const CustomRelayStore& store);
@@ -127,8 +132,8 @@ CustomRelayService find_service(App& app, const std::string& owner, const std::s
 // Names the service in model names: the key, "--" and the model.
 std::string relay_key_of(const CustomRelayService& service);
 
-// The accounts that services use. Nothing when no user has anything there: the file may be missing
-// only for a while, as when it is being restored.
+// The accounts that services use. Nothing when the file, or the one before it, was lost: then
+// nobody knows which accounts are still wanted.
 std::optional<std::vector<provider_oauth::OwnedBinding>> oauth_bindings(App& app);
 
 }  // namespace desktop_lib::commands::custom_relay
