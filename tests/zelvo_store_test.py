@@ -522,6 +522,28 @@ class Upkeep(StoreTest):
             "ownershipStates": {"idle": 5, "unknown": 1}, "notificationStates": {"delivered": 1, "failed": 1},
             "pendingApprovals": 1, "blockedQueues": 0})
 
+    def test_a_wrong_clock_makes_nothing_old(self):
+        def set_clock(days):
+            """The clock stays where it is: the store moves the other way."""
+            for table in "zelvo_threads", "zelvo_operations":
+                self.sql(f"UPDATE {table} SET created_at = created_at - ?1, updated_at = updated_at - ?1", days * DAY)
+
+        def work(thread):
+            operation = self.accept(thread, thread)
+            self.report(operation, "running")
+            self.report(operation, "succeeded")
+            self.call("transition_ownership", input={
+                "threadId": thread, "expectedGeneration": 0, "owner": "zelvo", "reasonCode": "run"})
+            self.call("transition_ownership", input={"threadId": thread, "expectedGeneration": 1, "owner": "idle"})
+
+        work("before")
+        for days in 91, -365:
+            set_clock(days)
+            self.assertEqual(self.call("store_cleanup")["threads"], 0)
+            work(f"{days} days ahead")
+            set_clock(-days)
+            self.assertEqual(self.call("store_cleanup")["threads"], 0)
+
     def test_another_program_that_writes_is_waited_for(self):
         self.accept("c1")
         with contextlib.closing(sqlite3.connect(self.file, isolation_level=None)) as other:

@@ -44,7 +44,7 @@ void add_history(const Store& store, const std::string& thread_id,
         timeline.add("导入本机会话历史失败", {}, event.kind, event.payload,
                      event.at_ms > 0 ? event.at_ms : now);
     }
-    timeline.advance(advancing, now);
+    timeline.advance(advancing);
 }
 
 // The id that the thread is bound to, if any.
@@ -104,7 +104,7 @@ void bind_codex_thread(const Store& store, const std::string& thread_id,
     if (!bound) {
         store.run("绑定 Codex thread 失败",
                   "UPDATE zelvo_threads SET codex_thread_id=?2, updated_at=?3 WHERE thread_id=?1",
-                  {thread_id, codex_thread_id, times::now_ms()});
+                  {thread_id, codex_thread_id, newest_thread_time(store)});
     }
     change.commit("提交 Codex thread 绑定失败");
 }
@@ -119,7 +119,7 @@ void rebind_codex_thread_after_fork(const Store& store, const std::string& threa
               "UPDATE zelvo_threads SET codex_thread_id=?2,"
               " forked_from_codex_thread_id=coalesce(forked_from_codex_thread_id, ?3),"
               " updated_at=?4 WHERE thread_id=?1",
-              {thread_id, codex_thread_id, bound, times::now_ms()});
+              {thread_id, codex_thread_id, bound, newest_thread_time(store)});
     change.commit("提交 Codex thread 改绑失败");
 }
 

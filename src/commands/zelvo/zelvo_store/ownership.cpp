@@ -1,7 +1,6 @@
 #include "commands/zelvo/zelvo_store/ownership.h"
 
 #include "base/text.h"
-#include "base/times.h"
 
 namespace desktop_lib::commands::zelvo_store {
 
@@ -60,7 +59,7 @@ OwnershipRecord transition_ownership(const Store& store, const TransitionOwnersh
               "UPDATE zelvo_threads SET owner=?2, owner_generation=owner_generation+1,"
               " owner_reason_code=?3, updated_at=?4 WHERE thread_id=?1",
               {input.thread_id, input.owner, needs_reason ? input.reason_code : std::nullopt,
-               times::now_ms()});
+               newest_thread_time(store)});
     const auto changed = ownership(store, input.thread_id);
     change.commit("提交 Zelvo 会话所有权失败");
     return changed;

@@ -20,7 +20,7 @@ void mark_indeterminate(const Store& store, const std::string& operation_id,
     TimelineEnd timeline(store, "读取重启 timeline cursor 失败", thread_id);
     const json::Object payload = {{"reasonCode", "desktop_restarted_while_effect_possible"}};
     timeline.add("写入重启结果未知事件失败", operation_id, "operation.indeterminate", payload, now);
-    if (!timeline.advance("推进重启 timeline cursor 失败", now)) {
+    if (!timeline.advance("推进重启 timeline cursor 失败")) {
         throw Failure("重启恢复期间 timeline cursor 发生并发变化");
     }
 
@@ -44,7 +44,7 @@ std::uint64_t reconcile_after_restart(const Store& store) {
               "UPDATE zelvo_threads SET owner='unknown', owner_generation=owner_generation+1,"
               " owner_reason_code='desktop_restarted_before_writer_release', updated_at=?1"
               " WHERE owner='zelvo'",
-              {now});
+              {newest_thread_time(store)});
     const auto interrupted = store.list<std::string, std::string>(
         {"读取重启在途 operation 失败", "读取重启在途 operation 失败",
          "解码重启在途 operation 失败"},

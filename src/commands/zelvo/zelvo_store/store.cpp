@@ -64,6 +64,12 @@ std::string thread_token(const Store& store, std::string_view device_id,
         {device_id, thread_id});
 }
 
+std::int64_t newest_thread_time(const Store& store) {
+    const auto newest = store.get<std::optional<std::int64_t>>(
+        "读取会话更新时间失败", "SELECT max(updated_at) FROM zelvo_threads");
+    return std::max(times::now_ms(), newest.value_or(0) + 1);
+}
+
 std::filesystem::path database_path(const App& app) {
     return app.folders().data / "zelvo" / "zelvo.sqlite";
 }

@@ -80,6 +80,10 @@ void check_id(std::string_view name, std::string_view id);
 std::string thread_token(const Store& store, std::string_view device_id,
                          std::string_view thread_id);
 
+// The `updated_at` of a thread in which something was just done: after that of all others, however
+// the clock is set. Cleaning up takes the oldest.
+std::int64_t newest_thread_time(const Store& store);
+
 std::filesystem::path database_path(const App& app);
 // Where the files of artifacts lie. Created when missing.
 std::filesystem::path artifact_directory(const App& app);

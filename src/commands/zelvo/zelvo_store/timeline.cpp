@@ -33,12 +33,12 @@ std::int64_t TimelineEnd::add(std::string_view step, const std::optional<std::st
     return last_seq_;
 }
 
-bool TimelineEnd::advance(std::string_view step, std::int64_t now_ms,
-                          std::optional<std::string_view> thread_state) {
+bool TimelineEnd::advance(std::string_view step, std::optional<std::string_view> thread_state) {
     return store_.run(step,
                       "UPDATE zelvo_threads SET last_seq=?2, updated_at=?3,"
                       " state=COALESCE(?6, state) WHERE thread_id=?1 AND epoch=?4 AND last_seq=?5",
-                      {thread_id_, last_seq_, now_ms, epoch_, known_seq_, thread_state}) == 1;
+                      {thread_id_, last_seq_, newest_thread_time(store_), epoch_, known_seq_,
+                       thread_state}) == 1;
 }
 
 TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInput& input) {
@@ -51,7 +51,7 @@ TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInp
     const auto now = times::now_ms();
     const auto seq =
         end.add("写入 timeline event 失败", input.operation_id, input.kind, input.payload, now);
-    end.advance("推进 timeline cursor 失败", now);
+    end.advance("推进 timeline cursor 失败");
     change.commit("提交 timeline event 失败");
     // As every reader will get it.
     auto payload = json::parse(json::write(input.payload, json::Keys::sorted));

@@ -15,8 +15,7 @@ class TimelineEnd {
     std::int64_t add(std::string_view step, const std::optional<std::string>& operation_id,
                      std::string_view kind, const json::Value& payload, std::int64_t now_ms);
     // Tells the thread about the events that were added. False when somebody else has added some.
-    bool advance(std::string_view step, std::int64_t now_ms,
-                 std::optional<std::string_view> thread_state = {});
+    bool advance(std::string_view step, std::optional<std::string_view> thread_state = {});
 
     const std::string& epoch() const { return epoch_; }
 

@@ -111,7 +111,7 @@ OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input) {
                                   {"clientOperationId", input.client_operation_id},
                                   {"text", input.prompt}};
     timeline.add("写入用户消息 timeline 失败", operation_id, "user.message", message, now);
-    if (!timeline.advance("推进用户消息 timeline cursor 失败", now, "queued")) {
+    if (!timeline.advance("推进用户消息 timeline cursor 失败", "queued")) {
         throw Failure("接受 turn 时 timeline cursor 发生并发变化");
     }
     auto operation = get_operation(store, "operation 写入后无法读回", operation_id);

@@ -16,6 +16,13 @@ constexpr auto threads_stay_ms = 90 * day_ms;
 // An artifact's file is there before its row.
 constexpr auto orphans_stay_ms = 7 * day_ms;
 
+// Everything would be old to a clock that is ahead. So no time passes without a new operation.
+std::int64_t time_of_cleanup(const Store& store) {
+    const auto newest = store.get<std::optional<std::int64_t>>(
+        "读取最近 operation 时间失败", "SELECT max(created_at) FROM zelvo_operations");
+    return std::min(times::now_ms(), newest.value_or(std::numeric_limits<std::int64_t>::max()));
+}
+
 // ---- Rows
 
 std::vector<std::string> stale_threads(const Store& store, std::int64_t now) {
@@ -145,7 +152,7 @@ StoreInfo initialize(const App& app) {
 
 CleanupReport clean_up(const App& app) {
     return with_store(app, [&](const Store& store) {
-        const auto now = times::now_ms();
+        const auto now = time_of_cleanup(store);
         const auto folder = artifact_directory(app);
         CleanupReport report;
         // Files go only when no row can come back to them.

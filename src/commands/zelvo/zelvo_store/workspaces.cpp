@@ -9,9 +9,9 @@ void add_thread(const Store& store, std::string_view step, const NewThread& thre
     store.run(step,
               "INSERT INTO zelvo_threads (thread_id, codex_thread_id, workspace_id, owner,"
               " owner_generation, epoch, last_seq, state, runtime_cwd, created_at, updated_at)"
-              " VALUES (?1, ?2, ?3, 'idle', 0, ?4, 0, 'idle', ?5, ?6, ?6)",
+              " VALUES (?1, ?2, ?3, 'idle', 0, ?4, 0, 'idle', ?5, ?6, ?7)",
               {thread.id, thread.codex_thread_id, thread.workspace_id, crypto::new_uuid(),
-               thread.runtime_cwd, now});
+               thread.runtime_cwd, now, newest_thread_time(store)});
 }
 
 void check_workspace_kind(const std::string& kind) {
