@@ -2,7 +2,7 @@ import json
 import subprocess
 import unittest
 
-from codex import program
+from codex import program, run_codex
 from service import ServiceTest
 
 
@@ -28,6 +28,11 @@ class Rollout(ServiceTest):
         ended = self.korvel.wait_for("korvel://codex-rollout")
         self.assertEqual((ended["kind"], ended["threadHash"]), ("task_aborted", started["threadHash"]))
         self.assertEqual(self.korvel.call("desktop_pet_active_tasks"), [])
+
+        for words, end in (("status: 400 no", "task_failed"), ("hello", "task_completed")):
+            run_codex(self.environment, "exec", "--skip-git-repo-check", words)
+            told = [self.korvel.wait_for("korvel://codex-rollout")["kind"] for _ in range(2)]
+            self.assertEqual(told, ["task_started", end])
 
 
 if __name__ == "__main__":

@@ -66,6 +66,7 @@ export class Tasks {
     const kinds = {
       task_started: "task_started",
       task_completed: "task_succeeded",
+      task_failed: "task_failed",
       task_aborted: "task_cancelled",
     } as const;
     this.apply({ kind: kinds[kind], source: "codex", key: keyOf(threadHash), threadHash, atMs });

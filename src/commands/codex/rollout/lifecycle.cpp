@@ -13,11 +13,13 @@ constexpr std::uint64_t chunk_size = 64 << 10;
 // A longer line holds what somebody said or a tool gave, never the start or end of a turn.
 constexpr std::size_t longest_line = 256 << 10;
 
-std::optional<RolloutKind> kind_of(std::string_view type) {
+std::optional<RolloutKind> kind_of(const json::Outline& line) {
+    const auto type = line.string({"payload", "type"}).value_or("");
     if (type == "task_started") return RolloutKind::task_started;
-    if (type == "task_complete") return RolloutKind::task_completed;
     if (type == "turn_aborted") return RolloutKind::task_aborted;
-    return {};
+    if (type != "task_complete") return {};
+    const auto error = line.value({"payload", "error"});
+    return error && !error->is_null() ? RolloutKind::task_failed : RolloutKind::task_completed;
 }
 
 }  // namespace
@@ -29,7 +31,7 @@ std::string hash_thread_id(std::string_view thread_id) {
 std::optional<RolloutEvent> parse_line(std::string_view line, const std::string& thread_id) {
     const auto outline = json::Outline::of(line);
     if (!outline || outline->string({"type"}) != "event_msg") return {};
-    const auto kind = kind_of(outline->string({"payload", "type"}).value_or(""));
+    const auto kind = kind_of(*outline);
     const auto time = times::parse_rfc3339(outline->string({"timestamp"}).value_or(""));
     if (!kind || !time) return {};
     return RolloutEvent{

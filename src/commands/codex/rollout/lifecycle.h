@@ -8,10 +8,11 @@
 // there when a turn starts and ends. The files are only read.
 namespace desktop_lib::codex_rollout {
 
-enum class RolloutKind { task_started, task_completed, task_aborted };
+enum class RolloutKind { task_started, task_completed, task_failed, task_aborted };
 constexpr auto json_names(RolloutKind) {
     return std::array{json::named("task_started", RolloutKind::task_started),
                       json::named("task_completed", RolloutKind::task_completed),
+                      json::named("task_failed", RolloutKind::task_failed),
                       json::named("task_aborted", RolloutKind::task_aborted)};
 }
 
