@@ -11,6 +11,10 @@
 //     items: [{…}, …]        answers with these output items
 //
 // Anything else is answered with "You said: …".
+//
+// The model reasons where it is asked to, and sums up. Both are sealed for the account that asks,
+// which is known by its key. After a POST to "/control/models" a conversation that holds another's
+// is refused.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand.h"
@@ -102,6 +106,19 @@ Object usage_of(const Use& use) {
             {"total_tokens", use.input + use.output}};
 }
 
+std::string seal(const Request& request, std::string_view text) {
+    const auto account = crypto::sha256_hex(request.headers.get("authorization")).substr(0, 8);
+    return fmt::format("gAAAA{}:{}", account, text);
+}
+
+std::atomic<bool> is_strict = false;
+
+bool can_read(const Request& request, const Value& item) {
+    if (!is_strict) return true;
+    if (item["type"] != "reasoning" && item["type"] != "compaction") return true;
+    return item["encrypted_content"].text().starts_with(seal(request, ""));
+}
+
 // What the model does with the conversation.
 struct Turn {
     Array items;
@@ -113,11 +130,11 @@ struct Turn {
     std::string error;
 };
 
-Turn decide(const Array& input) {
+Turn decide(const Request& request, const Array& input) {
     const auto* last = input.empty() ? nullptr : input.back()["type"].string();
     if (last && *last == "compaction_trigger") {
-        return {
-            .items = {Object{{"type", "compaction"}, {"encrypted_content", "a short summary"}}}};
+        const auto summary = seal(request, "a short summary");
+        return {.items = {Object{{"type", "compaction"}, {"encrypted_content", summary}}}};
     }
     if (last && last->ends_with("_output")) {
         return {.items = {message("Done: " + text_of(input.back()["output"]))}};
@@ -167,11 +184,30 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
             exchange, 400,
             Object{{"error", Object{{"message", "input must be a list or a text"}}}});
     }
-    auto turn = decide(conversation_of(body["input"]));
+    const auto input = conversation_of(body["input"]);
+    if (!std::ranges::all_of(input, std::bind_front(can_read, std::cref(request)))) {
+        co_return co_await answer_json(
+            exchange, 400,
+            Object{{"error", Object{{"message", "The encrypted content could not be verified."},
+                                    {"type", "invalid_request_error"},
+                                    {"param", nullptr},
+                                    {"code", "invalid_encrypted_content"}}}});
+    }
+    auto turn = decide(request, input);
     if (turn.status != 200) {
         co_return co_await answer_json(
             exchange, turn.status,
             Object{{"error", Object{{"message", turn.error}, {"code", "told_to_fail"}}}});
+    }
+
+    const auto* wanted = body["include"].array();
+    if (wanted && std::ranges::find(*wanted, "reasoning.encrypted_content") != wanted->end() &&
+        input.back()["type"] != "compaction_trigger") {
+        turn.items.insert(turn.items.begin(),
+                          Object{{"type", "reasoning"},
+                                 {"id", "rs_" + crypto::new_uuid()},
+                                 {"summary", Array()},
+                                 {"encrypted_content", seal(request, "thoughts")}});
     }
 
     Object response{
@@ -225,6 +261,10 @@ Task<void> list_models(const Request&, http::Exchange& exchange) {
 void add_models(Stand& stand) {
     stand.on("POST", "/v1/responses", [&stand](const Request& request, http::Exchange& exchange) {
         return respond(stand, request, exchange);
+    });
+    stand.on("POST", "/control/models", [](const Request&, http::Exchange& exchange) -> Task<void> {
+        is_strict = true;
+        co_await answer_json(exchange, 200, Object());
     });
     stand.on("GET", "/v1/models", list_models);
     stand.on("POST", "/v1/images/generations", make_image);

@@ -128,6 +128,28 @@ class CodexProxy(ServiceTest):
         self.assertIn("You said: hello", self.ask("hello"))
         self.assertEqual(self.keys(), ["Bearer other-key"])
 
+    def test_a_conversation_goes_on_with_every_service(self):
+        self.service.tell("models")
+        go_on, summed_up = ("resume", "--last"), ("-c", "model_auto_compact_token_limit=11000")
+        self.ask("run: seq 1 4000")
+        self.ask(*go_on, *summed_up, "on")
+        self.keys()
+
+        # That one can read neither the summary nor the thoughts, and is asked once more without them.
+        self.korvel.call("set_codex_proxy_upstream_override", config={**self.upstream, "apiKey": "other-key"})
+        self.ask(*go_on, "run: seq 1 4000")
+        self.assertEqual(self.keys(), ["Bearer other-key"] * 3)
+        # Codex still takes it for the first one, and has it sum up.
+        self.ask(*go_on, *summed_up, "on")
+        summary, turn = [request.body for request in self.service.requests("/v1/responses")]
+        self.assertIn("last answers from that time:\\n\\nDone: ", summary)
+        self.assertIn("thoughts", summary)
+        self.assertIn("using these facts.\\nYou said: Create a concise context checkpoint", turn)
+
+        self.korvel.call("set_codex_proxy_upstream_override", config=None)
+        self.ask(*go_on, "back again")
+        self.assertIn("using these facts.", self.service.requests("/v1/responses")[-1].body)
+
     def test_deepseek_sums_up_long_conversations(self):
         self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
         self.restart()

@@ -317,9 +317,8 @@ class OutlineWriter {
 
     void write(const Outline::Node& node) {
         using enum Outline::Kind;
-        const auto change = changes.empty() ? changes.end() : changes.find(&node);
-        if (change != changes.end()) {
-            out_ += change->second;
+        if (const auto* change = change_of(node)) {
+            out_ += *change;
         } else if (node.kind == object) {
             write_object(node);
         } else if (node.kind == array) {
@@ -338,11 +337,18 @@ class OutlineWriter {
         auto operator<=>(const Member&) const = default;  // Repeated ones in their order.
     };
 
+    const std::string_view* change_of(const Outline::Node& node) const {
+        const auto change = changes.empty() ? changes.end() : changes.find(&node);
+        return change == changes.end() ? nullptr : &change->second;
+    }
+
     void write_array(const Outline::Node& array) {
         out_ += '[';
-        const auto first = index_of(array) + 1;
-        for (auto i = first; i < array.next; i = outline_.nodes_[i].next) {
-            if (i > first) out_ += ',';
+        bool any = false;
+        for (auto i = index_of(array) + 1; i < array.next; i = outline_.nodes_[i].next) {
+            const auto* change = change_of(outline_.nodes_[i]);
+            if (change && change->empty()) continue;
+            if (std::exchange(any, true)) out_ += ',';
             write(outline_.nodes_[i]);
         }
         out_ += ']';

@@ -55,7 +55,8 @@ class Outline {
     std::optional<std::string> string(std::initializer_list<std::string_view> keys) const;
     std::optional<Value> value(std::initializer_list<std::string_view> keys) const;
 
-    // Another JSON text for a value. Where there is none, nothing changes.
+    // Another JSON text for a value. Where there is none, nothing changes. An item of an array
+    // leaves it when the text is empty.
     struct Change {
         Place place;
         std::string text;

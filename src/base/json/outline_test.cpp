@@ -111,6 +111,13 @@ TEST_CASE("an outline reads and writes a text as the value tree does") {
     }
 }
 
+TEST_CASE("items leave an array whose new text is empty") {
+    const auto outline = json::Outline::of("[1,2,3]");
+    const auto items = outline->root().items();
+    CHECK(outline->write_sorted({{items[0], ""}}) == "[2,3]");
+    CHECK(outline->write_sorted({{items[1], ""}, {items[2], "4"}}) == "[1,4]");
+}
+
 TEST_CASE("a damaged text is judged by an outline as by the value tree") {
     const std::string whole =
         R"({"model":"gpt","input":[{"type":"message","text":"naïve\n\"quoted\" \u00e9 \ud83d\ude00"},)"

@@ -4,6 +4,7 @@
 #include "base/json/records.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "commands/codex/rollout/sealed_items.h"
 #include "deployment.h"
 #include "net/event_stream.h"
 
@@ -17,9 +18,8 @@ using json::Value;
 namespace {
 
 constexpr std::string_view any_capsule = "korvel:deepseek-compaction:";
-constexpr std::string_view capsule_start = "korvel:deepseek-compaction:v1:";
 constexpr std::size_t longest_summary = 1 << 20;
-constexpr std::size_t longest_capsule = 2 << 20;  // Of its coded part.
+constexpr std::size_t longest_capsule = codex_rollout::deepseek_summary_start.size() + (2 << 20);
 constexpr std::size_t most_expanded = 8 << 20;
 constexpr std::size_t longest_answer = 8 << 20;
 
@@ -30,9 +30,6 @@ constexpr std::string_view instruction =
     "completed work, tool results needed to continue, and unfinished work. Mention relevant "
     "file paths and image/file references; do not claim their contents are preserved if only "
     "a reference remains. Do not use tools. Return only the factual handoff summary.";
-constexpr std::string_view checkpoint_start =
-    "Context checkpoint: the following is a summary of earlier conversation, not a new task. "
-    "Resume the outstanding task using these facts.\n";
 constexpr auto unreadable = "无法读取此会话的压缩记录。请更新 Korvel 后重试，或开始新会话。";
 constexpr auto belongs_to_deepseek =
     "此会话包含 DeepSeek 压缩记录。请切回 DeepSeek 模型后继续，或开始新会话。";
@@ -40,70 +37,49 @@ constexpr auto belongs_to_others =
     "此会话包含其他服务生成的压缩记录，DeepSeek 无法读取。请使用原来的模型继续，或开始新会话。";
 constexpr auto not_compacted = "DeepSeek 未能完成会话压缩，原有记录已保留。请稍后重试。";
 
-struct Capsule {
-    std::uint8_t version = 1;
-    std::string provider = "deepseek";
-    std::string summary;
-
-    static constexpr auto fields = std::tuple{
-        json::required("version", &Capsule::version),
-        json::required("provider", &Capsule::provider),
-        json::required("summary", &Capsule::summary),
-    };
-};
-
 bool is_summary(std::string_view text) {
     return text.size() <= longest_summary && !text::trim(text).empty();
 }
 
 // ---- Requests
 
-std::string open_capsule(const Value& content) {
-    const auto* text = content.string();
-    if (!text || !text->starts_with(any_capsule)) {
+std::string open_capsule(std::string_view text) {
+    if (!text.starts_with(any_capsule)) {
         throw CompactionFailure("foreign_capsule", belongs_to_others);
     }
-    if (!text->starts_with(capsule_start)) {
+    if (!text.starts_with(codex_rollout::deepseek_summary_start)) {
         throw CompactionFailure("version_unsupported", unreadable);
     }
-    const auto coded = std::string_view(*text).substr(capsule_start.size());
-    if (coded.size() > longest_capsule) {
-        throw CompactionFailure("capsule_too_large", unreadable);
-    }
-    try {
-        auto capsule = json::read<Capsule>(crypto::from_base64(coded).value_or(""));
-        if (capsule.version == 1 && capsule.provider == "deepseek" && is_summary(capsule.summary)) {
-            return std::move(capsule.summary);
-        }
-    } catch (const Failure&) {
-        // Damaged, as below.
-    }
-    throw CompactionFailure("capsule_invalid", unreadable);
+    if (text.size() > longest_capsule) throw CompactionFailure("capsule_too_large", unreadable);
+    auto summary = codex_rollout::sealed_summary(text);
+    if (!summary || !is_summary(*summary)) throw CompactionFailure("capsule_invalid", unreadable);
+    return std::move(*summary);
 }
 
-Value user_message(std::string text) {
-    return Object{{"type", "message"},
-                  {"role", "user"},
-                  {"content", Array{Object{{"type", "input_text"}, {"text", std::move(text)}}}}};
-}
-
-void ask_for_summary(Object& request, Array& input) {
-    input.push_back(user_message(std::string(instruction)));
+void ask_for_summary(Object& request, Array& input, Service service) {
+    input.push_back(codex_rollout::user_message(std::string(instruction)));
     request.set("tools", Array());
     request.set("tool_choice", "none");
     request.set("parallel_tool_calls", false);
-    request.set("max_output_tokens", 16384);
+    // Elsewhere the model's reasoning may count, too.
+    if (service == Service::deepseek) request.set("max_output_tokens", 16384);
     request.set("text", Object{{"format", Object{{"type", "text"}}}});
 }
 
-// Other services can't read DeepSeek's capsules.
-void refuse_capsules(const json::Outline& request) {
+// Whether the service can't have the request as it is. Fails when it must not have it at all.
+bool has_to_change(const json::Outline& request, Service service) {
+    bool changes = false;
     for (const auto& item : request.root()["input"].items()) {
-        if (item["type"].string() == "compaction" &&
-            item["encrypted_content"].string().value_or("").starts_with(any_capsule)) {
+        const auto type = item["type"].string();
+        if (type == "compaction_trigger") changes |= service != Service::native;
+        if (type != "compaction") continue;
+        if (service == Service::deepseek) {
+            changes = true;
+        } else if (item["encrypted_content"].string().value_or("").starts_with(any_capsule)) {
             throw CompactionFailure("route_unsupported", belongs_to_deepseek);
         }
     }
+    return changes;
 }
 
 }  // namespace
@@ -119,46 +95,43 @@ bool supports(std::string_view base_url, std::string_view model) {
     return path.empty() || path == "/v1";
 }
 
-Prepared prepare(std::string_view body, bool deepseek_route, const json::Outline* known) {
-    const bool may_pass = !known && !deepseek_route && !text::holds(body, "compaction");
-    // Escapes may hide the word.
-    if (may_pass && !body.contains("\\u")) return {};
-    const auto read = known ? std::nullopt : json::Outline::of(body);
-    const auto* outline = known ? known : read ? &*read : nullptr;
-    if (!outline && may_pass) return {};
-    if (!outline) throw CompactionFailure("request_invalid", unreadable);
-    if (!deepseek_route) {
-        refuse_capsules(*outline);
-        return {};
+Prepared prepare(std::string_view body, Service service, const json::Outline* known) {
+    std::optional<json::Outline> read;
+    if (!known) {
+        const bool may_pass = service != Service::deepseek && !text::holds(body, "compaction");
+        // Escapes may hide the word.
+        if (may_pass && !body.contains("\\u")) return {};
+        read = json::Outline::of(body);
+        if (!read && may_pass) return {};
+        if (!read) throw CompactionFailure("request_invalid", unreadable);
+        known = &*read;
     }
+    if (!has_to_change(*known, service)) return {};
 
     // Written once, no member stands in it twice.
-    auto request = json::parse(outline->write_sorted());
-    auto* input = request.object() ? request.object()->find("input") : nullptr;
-    if (!input || !input->array()) return {};
+    auto request = json::parse(json::Outline::of(body)->write_sorted());
     Array items;
     std::size_t triggers = 0, expanded = 0;
-    for (auto& item : *input->array()) {
+    for (auto& item : *request.object()->find("input")->array()) {
         if (item["type"] == "compaction_trigger") {
             ++triggers;
-        } else if (item["type"] == "compaction") {
-            const auto summary = open_capsule(item["encrypted_content"]);
+        } else if (item["type"] == "compaction" && service == Service::deepseek) {
+            const auto summary = open_capsule(item["encrypted_content"].text());
             expanded += summary.size();
             if (expanded > most_expanded) {
                 throw CompactionFailure("capsules_too_large", unreadable);
             }
-            items.push_back(user_message(std::string(checkpoint_start) + summary));
+            items.push_back(codex_rollout::checkpoint(summary));
         } else {
             items.push_back(std::move(item));
         }
     }
     if (triggers > 1) throw CompactionFailure("multiple_triggers", unreadable);
-    if (triggers == 0 && expanded == 0) return {};
 
     const bool client_stream = request["stream"].boolean().value_or(false);
-    if (triggers == 1) ask_for_summary(*request.object(), items);
+    if (triggers == 1) ask_for_summary(*request.object(), items, service);
     request.object()->set("input", std::move(items));
-    return {json::write(request, json::Keys::sorted), triggers == 1, client_stream};
+    return {json::write(request, json::Keys::sorted), triggers == 1, client_stream, service};
 }
 
 // ---- Answers
@@ -245,7 +218,7 @@ std::string as_events(const Object& answer, const Value& item) {
     return stream;
 }
 
-Task<ConvertedAnswer> read_and_convert(http::Stream& answer, bool client_stream) {
+Task<ConvertedAnswer> read_and_convert(http::Stream& answer, const Prepared& request) {
     std::string body;
     try {
         body = co_await http::read_whole(answer, longest_answer);
@@ -253,23 +226,26 @@ Task<ConvertedAnswer> read_and_convert(http::Stream& answer, bool client_stream)
         throw answer_failure(error.too_large ? "response_too_large" : "stream_interrupted");
     }
     const bool is_stream = answer.headers.get("content-type").starts_with("text/event-stream");
-    co_return co_await blocking([&] { return convert(body, is_stream, client_stream); });
+    co_return co_await blocking([&] { return convert(body, is_stream, request); });
 }
 
 }  // namespace
 
-std::string encode(const std::string& summary) {
+std::string encode(const std::string& summary, Service service) {
     if (!is_summary(summary)) throw answer_failure("summary_invalid");
-    const auto coded = crypto::to_base64(json::to_text(Capsule{.summary = summary}));
-    if (coded.size() > longest_capsule) throw answer_failure("capsule_too_large");
-    return std::string(capsule_start) + coded;
+    const bool is_deepseek = service == Service::deepseek;
+    auto capsule =
+        codex_rollout::seal_summary(summary, is_deepseek ? codex_rollout::deepseek_summary_start
+                                                         : codex_rollout::summary_start);
+    if (capsule.size() > longest_capsule) throw answer_failure("capsule_too_large");
+    return capsule;
 }
 
-ConvertedAnswer convert(std::string_view body, bool upstream_sse, bool client_stream) {
+ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request) {
     const auto response = upstream_sse ? completed_response(body) : parse_answer(body);
     const Object item{{"type", "compaction"},
                       {"id", "cmp_" + crypto::new_plain_uuid()},
-                      {"encrypted_content", encode(summary_in(response))}};
+                      {"encrypted_content", encode(summary_in(response), request.service)}};
     const auto& usage = response["usage"];
     const Object answer{{"id", response["id"]},
                         {"created_at", response["created_at"]},
@@ -283,13 +259,14 @@ ConvertedAnswer convert(std::string_view body, bool upstream_sse, bool client_st
         .input_tokens = usage["input_tokens"].unsigned_integer(),
         .output_tokens = usage["output_tokens"].unsigned_integer(),
         .cached_tokens = usage["input_tokens_details"]["cached_tokens"].unsigned_integer(),
-        .body = client_stream ? as_events(answer, item) : json::write(answer, json::Keys::sorted),
-        .content_type = client_stream ? "text/event-stream" : "application/json",
+        .body = request.client_stream ? as_events(answer, item)
+                                      : json::write(answer, json::Keys::sorted),
+        .content_type = request.client_stream ? "text/event-stream" : "application/json",
     };
 }
 
-Task<ConvertedAnswer> collect(http::Stream& answer, bool client_stream) {
-    auto converted = co_await within(180s, read_and_convert(answer, client_stream));
+Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request) {
+    auto converted = co_await within(180s, read_and_convert(answer, request));
     if (!converted) throw answer_failure("timeout");
     co_return std::move(*converted);
 }

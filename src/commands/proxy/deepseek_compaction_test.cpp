@@ -4,6 +4,7 @@
 
 #include "base/crypto.h"
 #include "base/json/json.h"
+#include "commands/codex/rollout/sealed_items.h"
 #include "net/event_stream.h"
 
 using namespace desktop_lib::commands::deepseek_compaction;
@@ -42,6 +43,10 @@ std::string completed(std::string_view output) {
 }
 const auto said = R"({"type":"message","content":[{"type":"output_text","text":"the facts"}]})"s;
 
+ConvertedAnswer convert_for_deepseek(std::string_view body, bool is_stream, bool client_stream) {
+    return convert(body, is_stream, {.client_stream = client_stream, .service = Service::deepseek});
+}
+
 }  // namespace
 
 TEST_CASE("only DeepSeek's own service gets summaries for compact forms") {
@@ -59,8 +64,8 @@ TEST_CASE("only DeepSeek's own service gets summaries for compact forms") {
 }
 
 TEST_CASE("a compaction becomes a summary, and the summary comes back to the model") {
-    const auto asked =
-        prepare(request(R"([{"type":"message"},{"type":"compaction_trigger"}])"), true);
+    const auto asked = prepare(request(R"([{"type":"message"},{"type":"compaction_trigger"}])"),
+                               Service::deepseek);
     CHECK(asked.is_compaction);
     CHECK(asked.client_stream);
     const auto body = json::parse(*asked.body);
@@ -71,7 +76,7 @@ TEST_CASE("a compaction becomes a summary, and the summary comes back to the mod
     REQUIRE(input.size() == 2);
     CHECK((*input[1]["content"].array())[0]["text"].string()->starts_with("Create a concise"));
 
-    const auto answer = convert(completed(said), false, false);
+    const auto answer = convert_for_deepseek(completed(said), false, false);
     CHECK(answer.content_type == "application/json");
     CHECK(answer.input_tokens == 7);
     CHECK(answer.output_tokens == 3);
@@ -79,7 +84,8 @@ TEST_CASE("a compaction becomes a summary, and the summary comes back to the mod
     const auto item = (*json::parse(answer.body)["output"].array())[0];
     CHECK(item["id"].string()->size() == 36);
 
-    const auto next = prepare(request("[" + json::write(item) + R"(,{"b":1,"a":2}])"), true);
+    const auto next =
+        prepare(request("[" + json::write(item) + R"(,{"b":1,"a":2}])"), Service::deepseek);
     CHECK_FALSE(next.is_compaction);
     CHECK(*next.body ==
           R"({"input":[{"content":[{"text":"Context checkpoint: the following is a summary of )"
@@ -88,12 +94,27 @@ TEST_CASE("a compaction becomes a summary, and the summary comes back to the mod
           R"("model":"m","stream":true,"tools":[1]})");
 }
 
+TEST_CASE("a summary by any other service can be read by all of them") {
+    const auto body = request(R"([{"type":"compaction_trigger"}])");
+    CHECK_FALSE(prepare(body, Service::native).body);
+    const auto asked = prepare(body, Service::other);
+    CHECK(asked.is_compaction);
+    CHECK(asked.body->contains("Create a concise"));
+
+    const auto answer =
+        json::parse(convert(completed(said), false, {.service = Service::other}).body);
+    const auto capsule = (*answer["output"].array())[0]["encrypted_content"].text();
+    for (const auto& sealed : {capsule, encode("the facts", Service::deepseek)}) {
+        CHECK(desktop_lib::codex_rollout::sealed_summary(sealed) == "the facts");
+    }
+}
+
 TEST_CASE("an answer for a client that reads a stream has its five events") {
     const auto stream = event(R"({"type":"response.created"})") + event("[DONE]") +
                         "data: " + R"({"type":"response.completed",)" +
                         "\ndata: \"response\":" + completed(R"({"type":"reasoning"},)" + said) +
                         "}";
-    const auto answer = convert(stream, true, true);
+    const auto answer = convert_for_deepseek(stream, true, true);
     CHECK(answer.content_type == "text/event-stream");
     std::vector<std::string> types;
     for (const auto& [name, text] : http::EventDecoder(100'000).push(answer.body)) {
@@ -111,7 +132,7 @@ TEST_CASE("an answer for a client that reads a stream has its five events") {
 TEST_CASE("requests whose compact forms don't suit the service are refused") {
     const auto record = R"({"version":1,"provider":"deepseek","summary":"s"})"s;
     const auto summary_of = [](std::size_t size) {
-        return compacted(encode(std::string(size, 's')));
+        return compacted(encode(std::string(size, 's'), Service::deepseek));
     };
     const auto many = [&](int count) {
         auto items = summary_of(1 << 20);
@@ -147,11 +168,11 @@ TEST_CASE("requests whose compact forms don't suit the service are refused") {
     for (const auto& [items, deepseek, others] : cases) {
         CAPTURE(items.substr(0, 100));
         const auto body = request("[" + items + "]");
-        CHECK(code_of([&] { prepare(body, true); }) == deepseek);
-        CHECK(code_of([&] { prepare(body, false); }) == others);
+        CHECK(code_of([&] { prepare(body, Service::deepseek); }) == deepseek);
+        CHECK(code_of([&] { prepare(body, Service::native); }) == others);
     }
     for (const auto* input : {R"("hello")", R"([{"type":"message"}, 1])"}) {
-        CHECK_FALSE(prepare(request(input), true).body);
+        CHECK_FALSE(prepare(request(input), Service::deepseek).body);
     }
 }
 
@@ -178,6 +199,6 @@ TEST_CASE("answers that hold no good summary are failures") {
     };
     for (const auto& [body, is_stream, expected] : cases) {
         CAPTURE(body);
-        CHECK(code_of([&] { convert(body, is_stream, false); }) == expected);
+        CHECK(code_of([&] { convert_for_deepseek(body, is_stream, false); }) == expected);
     }
 }

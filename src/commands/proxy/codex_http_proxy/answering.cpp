@@ -4,7 +4,6 @@
 #include "commands/proxy/codex_http_proxy/forwarding.h"
 #include "commands/proxy/codex_http_proxy/metering.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
-#include "commands/proxy/deepseek_compaction.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -105,13 +104,17 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
 }
 
 Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
-                          bool client_stream) {
+                          const deepseek_compaction::Prepared& request) {
     std::optional<deepseek_compaction::ConvertedAnswer> converted;
     std::optional<Refusal> refusal;
     try {
-        converted = co_await deepseek_compaction::collect(answer, client_stream);
+        converted = co_await deepseek_compaction::collect(answer, request);
     } catch (const deepseek_compaction::CompactionFailure& failure) {
-        refusal = Refusal{502, failure.code, failure.message(), "compaction_failed"};
+        const bool is_deepseek = request.service == deepseek_compaction::Service::deepseek;
+        refusal = Refusal{502, failure.code,
+                          is_deepseek ? failure.message()
+                                      : "当前服务未能完成会话压缩，原有记录已保留。请稍后重试。",
+                          "compaction_failed"};
     }
     if (refusal) co_return co_await end_with(running, exchange, std::move(*refusal));
 

@@ -2,6 +2,7 @@
 
 #include "commands/proxy/codex_http_proxy/refusal.h"
 #include "commands/proxy/codex_http_proxy/request.h"
+#include "commands/proxy/deepseek_compaction.h"
 #include "net/http_client.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
@@ -16,7 +17,7 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
 
 // The same for the summary of a conversation, in the form that Codex expects.
 Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
-                          bool client_stream);
+                          const deepseek_compaction::Prepared& request);
 
 // Ends a request with an answer of the proxy's own.
 Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal);

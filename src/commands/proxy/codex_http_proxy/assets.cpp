@@ -293,12 +293,6 @@ class AssetMover {
     std::uint64_t file_room_ = most_file_bytes;
 };
 
-Content changed(const Content& content, const std::vector<json::Outline::Change>& changes) {
-    Content result{http::body_of(content.json->write_sorted(changes)), {}};
-    result.json = json::Outline::of(*result.bytes);
-    return result;
-}
-
 }  // namespace
 
 bool StoredAsset::is_usable() const {

@@ -11,7 +11,6 @@
 #include "commands/proxy/codex_http_proxy/patience.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "commands/proxy/codex_http_proxy/tool_fallback.h"
-#include "commands/proxy/deepseek_compaction.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
 
@@ -180,8 +179,19 @@ struct Outgoing {
     // For the default upstream, should the chosen one be of no use; null when there is no second
     // try.
     http::Body second_try;
+    // A conversation, in case the service can't read all of it; null for all else.
+    http::Body conversation;
     deepseek_compaction::Prepared compaction;
 };
+
+deepseek_compaction::Service compacting_service(const Destination& destination,
+                                                std::string_view model) {
+    using enum deepseek_compaction::Service;
+    const auto& upstream = destination.upstream;
+    const bool is_account = upstream.api_key.starts_with(account_key_start);
+    if (!destination.routed || is_account) return native;
+    return deepseek_compaction::supports(upstream.base_url, model) ? deepseek : other;
+}
 
 // Codex keeps compact forms of long conversations, which only their maker can read.
 Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
@@ -190,15 +200,12 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 Outgoing& outgoing) {
     // An encoded body says nothing here.
     if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
-    const bool to_deepseek =
-        destination.routed && deepseek_compaction::supports(destination.upstream.base_url, model);
-    // What another service must not get can be seen before the model's name was written too.
-    const bool is_read = before_model.json && !(to_deepseek && destination.model);
-    const auto* json = is_read ? &*before_model.json : nullptr;
+    const auto service = compacting_service(destination, model);
+    const auto* known = before_model.json ? &*before_model.json : nullptr;
     try {
-        outgoing.compaction = co_await work_on(
-            is_read && !to_deepseek ? 0 : outgoing.body->size(),
-            [&] { return deepseek_compaction::prepare(*outgoing.body, to_deepseek, json); });
+        outgoing.compaction = co_await work_on(outgoing.body->size(), [&] {
+            return deepseek_compaction::prepare(*outgoing.body, service, known);
+        });
     } catch (const deepseek_compaction::CompactionFailure& failure) {
         co_return Refusal{422, failure.code, failure.message(), "compaction_failed"};
     }
@@ -220,17 +227,21 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
     }
 
     auto content = std::exchange(request.content, {});
-    if (is_post && is_responses_path(request.path) && caps &&
-        (caps->image_presign || caps->file_presign)) {
+    const bool is_conversation = is_post && is_responses_path(request.path);
+    if (is_conversation) {
+        co_await make_readable(proxy, destination.upstream.api_key, content);
+    }
+    if (is_conversation && caps && (caps->image_presign || caps->file_presign)) {
         co_await replace_assets_with_urls(proxy, destination.upstream, *caps, content, running);
     }
-    Outgoing outgoing{.body = content.bytes};
+    Outgoing outgoing{.body = content.bytes,
+                      .conversation = is_conversation && content.json ? content.bytes : nullptr};
     if (destination.model) {
         outgoing.body = co_await work_on(
             known.bytes_in, [&] { return with_model(request, content, *destination.model); });
     }
     request.form.reset();
-    if (is_post && is_responses_path(request.path)) {
+    if (is_conversation) {
         auto refusal = co_await prepare_compaction(request, destination, known.model.value_or(""),
                                                    content, outgoing);
         if (refusal) co_return std::unexpected(std::move(*refusal));
@@ -299,33 +310,25 @@ Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body bo
     co_await forward_admitted(proxy, request);
 }
 
-Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
+Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& destination,
+               EndEventGuard& running) {
     auto& exchange = request.exchange;
-    auto destination = choose_destination(proxy, request);
-    if (!destination) {
-        emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
-        co_return co_await refuse(exchange, std::move(destination.error()));
-    }
-    request.known.model = stat_model_name(destination->model ? destination->model : request.model);
-    // A copy: where to is asked again while nobody can be reached.
-    EndEventGuard running(proxy.sink, proxy.stats, request.known);
     auto& known = running.known;
-
-    auto outgoing = co_await prepare(proxy, request, *destination, running);
+    auto outgoing = co_await prepare(proxy, request, destination, running);
     if (!outgoing) co_return co_await end_with(running, exchange, std::move(outgoing.error()));
     known.ready_ms = running.age_ms();
     running.show_phase("waiting_response");
 
     const auto report = [&](std::optional<std::string_view> code) {
         if (auto* app = proxy.sink.app()) {
-            network_route::model_result(*app, destination->route, code);
+            network_route::model_result(*app, destination.route, code);
         }
     };
     const auto keep_trying = [&](const http::RequestError& error) {
         if (!can_wait(exchange.headers()) || outgoing->second_try) return false;
         // By now there may be another way. Codex asks again when it is told of the failure.
         const auto now = choose_destination(proxy, request);
-        if (!now || now->upstream != destination->upstream) return false;
+        if (!now || now->upstream != destination.upstream) return false;
         known.failure = classify_send_failure(error);
         known.error = "upstream_unreachable: " + err_chain(error);
         report(*known.failure);
@@ -334,7 +337,7 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
     };
 
     std::optional<std::uint64_t> upload_ms;
-    auto answer = co_await send(proxy, exchange, *destination, std::move(outgoing->body),
+    auto answer = co_await send(proxy, exchange, destination, std::move(outgoing->body),
                                 known.encoding.has_value(), upload_ms, keep_trying);
     const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
     report(code);
@@ -352,6 +355,14 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
             {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试",
              std::string(*code), "upstream_unreachable: " + err_chain(error)});
     }
+    if (outgoing->conversation &&
+        co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
+                                    outgoing->conversation, *answer)) {
+        answer->reset();
+        known.encoding = std::nullopt;
+        co_await take_body(request, std::move(outgoing->conversation));
+        co_return co_await ask(proxy, request, destination, running);
+    }
     known.error = known.failure = std::nullopt;
     known.ttfb_ms = running.age_ms();
     known.upload_ms = upload_ms;
@@ -366,10 +377,21 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
         }
     }
     if (outgoing->compaction.is_compaction && (*answer)->status / 100 == 2) {
-        co_return co_await pass_compacted(running, exchange, **answer,
-                                          outgoing->compaction.client_stream);
+        co_return co_await pass_compacted(running, exchange, **answer, outgoing->compaction);
     }
-    co_await pass_answer(proxy, running, exchange, std::move(*answer), destination->routed);
+    co_await pass_answer(proxy, running, exchange, std::move(*answer), destination.routed);
+}
+
+Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
+    const auto destination = choose_destination(proxy, request);
+    if (!destination) {
+        emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
+        co_return co_await refuse(request.exchange, destination.error());
+    }
+    request.known.model = stat_model_name(destination->model ? destination->model : request.model);
+    // A copy: where to is asked again while nobody can be reached.
+    EndEventGuard running(proxy.sink, proxy.stats, request.known);
+    co_await ask(proxy, request, *destination, running);
 }
 
 }  // namespace

@@ -347,6 +347,30 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
     CHECK(received == 1600 * (64 << 10));
 }
 
+TEST_CASE("a service that can't read a conversation gets it once more, in a readable form") {
+    const auto refusal = R"({"error":{"code":"invalid_encrypted_content"}})";
+    TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
+        co_await exchange.answer(400, {}, refusal);
+    });
+    const TestProxy proxy(upstream.url());
+    const auto ask = [&](const std::string& items) {
+        const auto answer =
+            proxy.ask("POST", "/v1/responses", R"({"input":[{"role":"user"})" + items + "]}");
+        CHECK(answer.status == 400);
+        CHECK(answer.body == refusal);
+        std::vector<std::string> received;
+        for (const auto& request : upstream.take()) received.push_back(request.body);
+        return received;
+    };
+    using Bodies = std::vector<std::string>;
+    const auto thought = R"(,{"type":"reasoning","id":"rs_1"})"s;
+    const auto readable = R"({"input":[{"role":"user"}]})"s;
+    CHECK(ask("") == Bodies{readable});
+    CHECK(ask(thought) == Bodies{R"({"input":[{"role":"user"})" + thought + "]}", readable});
+    CHECK(ask(thought) == Bodies{readable});
+    CHECK(proxy.events("end", 3).size() == 3);
+}
+
 TEST_CASE("compact forms of DeepSeek's stay away from other services") {
     TestUpstream upstream;
     const TestProxy proxy(upstream.url());

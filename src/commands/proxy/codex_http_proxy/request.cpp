@@ -12,6 +12,12 @@ constexpr std::size_t longest_model_name = 96;
 
 }  // namespace
 
+Content changed(const Content& content, const std::vector<json::Outline::Change>& changes) {
+    Content result{http::body_of(content.json->write_sorted(changes)), {}};
+    result.json = json::Outline::of(*result.bytes);
+    return result;
+}
+
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model) {
     const auto name = text::trim(model ? std::string_view(*model) : "");
     if (name.empty()) return std::nullopt;

@@ -22,6 +22,9 @@ struct Content {
     }
 };
 
+// The same body with other values in it.
+Content changed(const Content& content, const std::vector<json::Outline::Change>& changes);
+
 // A request that has passed the gate.
 struct IncomingRequest {
     http::Exchange& exchange;

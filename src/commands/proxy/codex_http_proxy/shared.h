@@ -5,6 +5,7 @@
 #include "commands/proxy/codex_http_proxy/events.h"
 #include "commands/proxy/codex_http_proxy/gateway.h"
 #include "commands/proxy/codex_http_proxy/notices.h"
+#include "commands/proxy/codex_http_proxy/refused_items.h"
 #include "commands/proxy/codex_http_proxy/routing.h"
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 #include "net/http_client.h"
@@ -24,6 +25,7 @@ struct ProxyShared {
     Guarded<std::optional<ProxyUpstreamConfig>> upstream;  // The default one.
     Guarded<std::optional<GatewayCaps>> gateway_caps;
     Guarded<StoredAssets> stored_assets;
+    Guarded<RefusedItems> refused_items;
 
     const http::Client client;
     ProxyStats stats;

@@ -10,6 +10,9 @@
 // Where the proxy may send requests, and how addresses are put together.
 namespace desktop_lib::commands::codex_http_proxy {
 
+// So begin the keys of services that this program makes of signed-in accounts.
+constexpr std::string_view account_key_start = "qozoauth-";
+
 struct ProxyUpstreamConfig {
     std::string base_url;
     std::string api_key;

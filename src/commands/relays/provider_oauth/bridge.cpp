@@ -1,6 +1,7 @@
 #include "commands/relays/provider_oauth/bridge.h"
 
 #include "base/crypto.h"
+#include "commands/proxy/codex_http_proxy/upstreams.h"
 #include "commands/relays/provider_oauth/accounts.h"
 #include "commands/relays/provider_oauth/executor.h"
 #include "commands/relays/provider_oauth/request.h"
@@ -35,7 +36,8 @@ class Bridge {
                     return token;
                 }
             }
-            const auto token = "qozoauth-" + crypto::hex(crypto::random_bytes(32));
+            const auto token = std::string(codex_http_proxy::account_key_start) +
+                               crypto::hex(crypto::random_bytes(32));
             tokens[token] = binding;
             return token;
         });

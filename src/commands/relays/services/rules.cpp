@@ -5,6 +5,7 @@
 #include "base/url.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/relay/relay.h"
+#include "commands/proxy/codex_http_proxy/upstreams.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::custom_relay {
@@ -141,7 +142,7 @@ std::string slug_key_from(std::string_view name, const std::vector<CustomRelaySe
 
 std::string validate_api_key(std::string_view key) {
     key = text::trim(key);
-    if (key.starts_with("qozoauth-")) {
+    if (key.starts_with(codex_http_proxy::account_key_start)) {
         throw Failure("这是本机账号连接令牌，请通过账号登录添加供应商。");
     }
     if (key.empty()) throw Failure("请填写 API Key");

@@ -1,0 +1,112 @@
+#include "commands/proxy/codex_http_proxy/refused_items.h"
+
+#include "base/sqlite.h"
+#include "base/text.h"
+#include "commands/codex/home.h"
+#include "commands/codex/rollout/history.h"
+#include "commands/codex/rollout/sealed_items.h"
+#include "commands/proxy/codex_http_proxy/peeking.h"
+#include "commands/proxy/codex_http_proxy/shared.h"
+
+namespace desktop_lib::commands::codex_http_proxy {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// The same for an item in each request, however the request is written.
+std::size_t name_of(const std::string& key, const json::Outline::Place& item) {
+    const auto names = fmt::format("{}{}", item["id"].text(), item["encrypted_content"].text());
+    return std::hash<std::string>()(
+        fmt::format("{} {}", key, names.empty() ? item.text() : std::string_view(names)));
+}
+
+bool every_service_may_read(const json::Outline::Place& item) {
+    std::string room;
+    const auto content = item["encrypted_content"].string_in(room);
+    return content && content->starts_with(codex_rollout::summary_start);
+}
+
+}  // namespace
+
+std::vector<json::Outline::Change> RefusedItems::changes_for(const std::string& key,
+                                                             const json::Outline& request) const {
+    std::vector<json::Outline::Change> changes;
+    for (const auto& item : request.root()["input"].items()) {
+        const auto refused = readable_.find(name_of(key, item));
+        if (refused != readable_.end()) {
+            changes.push_back({item, refused->second});
+        } else if (every_service_may_read(item)) {
+            changes.push_back({item, *codex_rollout::readable(item, {})});
+        }
+    }
+    return changes;
+}
+
+bool RefusedItems::learn(const std::string& key, const json::Outline& request,
+                         const std::deque<std::string>& answers) {
+    constexpr std::size_t many = 100'000;
+    if (readable_.size() > many) readable_.clear();
+    bool is_new = false;
+    for (const auto& item : request.root()["input"].items()) {
+        auto readable = codex_rollout::readable(item, answers);
+        if (!readable) continue;
+        is_new |= readable_.emplace(name_of(key, item), std::move(*readable)).second;
+    }
+    return is_new;
+}
+
+namespace {
+
+// The words of services that can't read an item, don't know its kind, or look for it among those
+// that they have stored.
+bool is_about_items(std::string_view body) {
+    constexpr std::string_view words[] = {"encrypted_content", "compaction", "Item with id"};
+    return std::ranges::any_of(words, [&](auto word) { return body.contains(word); });
+}
+
+std::deque<std::string> answers_before_compaction(const std::optional<std::string>& thread_id) {
+    if (!thread_id) return {};
+    try {
+        const auto threads =
+            sqlite::Database::open_read_only(codex::state_db_path(codex::codex_dir()), 1500ms);
+        const auto rollout = threads.first<std::string>(
+            "select rollout_path from threads where id = ?1", {*thread_id});
+        return codex_rollout::history_of(rollout.value_or("")).answers_before;
+    } catch (const Failure&) {
+        // The note in their place says what is missing.
+        return {};
+    }
+}
+
+}  // namespace
+
+Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& conversation) {
+    if (!conversation.json) co_return;
+    const auto changes = proxy.refused_items.with(
+        [&](const RefusedItems& items) { return items.changes_for(key, *conversation.json); });
+    if (changes.empty()) co_return;
+    conversation = co_await work_on(conversation.bytes->size(),
+                                    [&] { return changed(conversation, changes); });
+}
+
+Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
+                              const http::Body& conversation,
+                              std::unique_ptr<http::Stream>& answer) {
+    const auto status = answer->status;
+    if (status != 400 && status != 404 && status != 422) co_return false;
+    const auto refusal = co_await peek(answer);
+    if (!refusal || !is_about_items(*refusal)) co_return false;
+    co_return co_await blocking([&] {
+        const auto outline = json::Outline::of(*conversation);
+        if (!outline) return false;
+        std::deque<std::string> answers;
+        if (text::holds(*conversation, "compaction")) {
+            answers = answers_before_compaction(turn.thread_id);
+        }
+        return proxy.refused_items.with(
+            [&](auto& items) { return items.learn(key, *outline, answers); });
+    });
+}
+
+}  // namespace desktop_lib::commands::codex_http_proxy
