@@ -55,6 +55,19 @@ def preferences(*origins, manual=None):
     return {"catalog": {"schemaVersion": 1, "version": "1", "routes": routes}, "custom": [], "manualId": manual}
 
 
+class Addresses(KorvelTest):
+    def test_a_server_whose_first_address_is_silent_is_reached_at_the_second(self):
+        relay = TlsRelay(self, "127.0.0.3")
+        port = relay.server.server_port
+        hosts = self.write("hosts", f"127.0.0.2 {relay.name}\n127.0.0.3 {relay.name}\n")
+        self.surroundings = (*relay.trusted(), "sh", "-c", 'mount --bind "$0" /etc/hosts && exec "$@"', hosts)
+        # Whom nobody takes away leaves no room for others.
+        with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
+            answer = self.korvel.call("desktop_route_fetch", url=f"https://{relay.name}:{port}/", method="POST",
+                                      headers={}, body="{}", timeoutMs=4000, useActiveRoute=False)
+        self.assertEqual(answer["status"], 200)
+
+
 class Proxy(KorvelTest):
     def test_keeps_the_choice_of_the_proxy(self):
         file = self.data / "network-proxy.json"

@@ -1,3 +1,5 @@
+// For curl_multi_socket_all: nothing else does the same.
+#define CURL_DISABLE_DEPRECATION
 #include "net/curl_loop.h"
 
 #include <poll.h>
@@ -78,6 +80,7 @@ struct CurlLoop::State {
     std::vector<CURL*> idle_handles;
     std::deque<CurlTransfer*> woken;
     bool telling = false;
+    bool address_given_up = false;
 
     asio::steady_timer timer;
     Clock::time_point due = Clock::time_point::max();     // When libcurl wants to be called.
@@ -93,6 +96,9 @@ struct CurlLoop::State {
 void CurlLoop::State::act(curl_socket_t socket, int events) {
     int running;
     curl_multi_socket_action(multi, socket, events, &running);
+    // libcurl has only chosen the server's next address then. It would go there when half of the
+    // time that is left has passed as well.
+    if (std::exchange(address_given_up, false)) curl_multi_socket_all(multi, &running);
 }
 
 CurlTransfer* transfer_of(CURL* handle) {
@@ -205,6 +211,7 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
         sockets[socket]->wanted = 0;
     } else {
         forget(socket);
+        address_given_up = true;
     }
 }
 

@@ -13,11 +13,13 @@ import threading
 class TlsRelay:
     """Answers every request, and closes connections that pause so long, with the farewell that TLS knows."""
 
+    name = "relay.test"  # For tests that make it known.
+
     def __init__(self, test, address="127.0.0.1", pause=0.05):
         self.certificate = test.write("tls/certificate.pem", "")
         key = self.certificate.with_name("key.pem")
         subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
-                        "-subj", "/CN=relay", "-addext", f"subjectAltName=IP:{address}", "-days", "2",
+                        "-subj", "/CN=relay", "-addext", f"subjectAltName=IP:{address},DNS:{self.name}", "-days", "2",
                         "-keyout", key, "-out", self.certificate], check=True, capture_output=True)
         self.farewells = farewells = threading.Semaphore(0)
         self.tunnels = tunnels = []  # That it was asked for as a proxy, and refused.
