@@ -272,7 +272,7 @@ class Turns(StoreTest):
         (operation,) = self.call("dispatchable_operations")
         self.assertEqual(dict(list(operation.items())[11:]), {
             "prompt": "do c1", "artifactIds": ["a", ""], "attachmentPaths": [], "model": "m", "effort": None,
-            "codexThreadId": "codex-1", "runtimeCwd": "/code", "workspaceId": "w1", "billingScopeId": "b1"})
+            "codexThreadId": "codex-1", "runtimeCwd": "/code", "workspaceId": "w1", "billingScopeId": "b1", "projectId": "p1"})
         for request, text in (('{"prompt":" "}', "operation request 缺少 prompt"),
                               ('{"prompt":"x"}', "operation request 缺少 billingScopeId"),
                               ("{", "operation request 已损坏：")):

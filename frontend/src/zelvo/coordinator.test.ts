@@ -12,6 +12,7 @@ let runners: FakeRunner[];
 let payers: string[];
 let coordinator: Coordinator;
 let refuse: (method: string) => string | null;
+let closedProject: string | null;
 
 beforeEach(async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
@@ -20,6 +21,7 @@ beforeEach(async () => {
   runners = [];
   payers = [];
   refuse = () => null;
+  closedProject = null;
   coordinator = new Coordinator(
     async ({ billingScopeId }) => {
       payers.push(billingScopeId);
@@ -28,7 +30,7 @@ beforeEach(async () => {
       return runner;
     },
     () => [{ id: "p1", path: "/w" }],
-    (device) => device !== "other",
+    ({ deviceId, projectId }) => deviceId !== "other" && projectId !== closedProject,
   );
   await coordinator.start();
 });
@@ -118,6 +120,21 @@ test("what another account's phone has sent waits for that account", async () =>
   (await working(1)).finish();
   await reaches("b", "succeeded");
   expect(store.state("a")).toBe("queued");
+});
+
+test("what waits in a project that the user closes begins only once he opens it again", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  await coordinator.submit(turn("b", "t1"));
+  const first = await working(1);
+  closedProject = "p1";
+  first.finish();
+  await reaches("a", "succeeded");
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(store.state("b")).toBe("queued");
+  closedProject = null;
+  await vi.advanceTimersByTimeAsync(30_000);
+  (await working(2)).finish();
+  await reaches("b", "succeeded");
 });
 
 test("nothing that a phone has asked for goes on once it is sent away; other phones' messages do", async () => {

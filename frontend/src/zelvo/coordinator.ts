@@ -47,10 +47,11 @@ export class Coordinator {
   constructor(
     private readonly startRunner: StartRunner,
     private readonly projects: () => CodexProjectInput[],
-    /** Whether a device belongs to the user, who pays for what its messages do. */
-    private readonly isOwn: (deviceId: string) => boolean,
+    /** Whether the message's device belongs to the user, who pays for it, and may work in its project. */
+    private readonly isAllowed: (operation: DispatchableOperation) => boolean,
   ) {
     this.scheduler = new Scheduler(runnerLimit(navigator.hardwareConcurrency), {
+      isAllowed,
       start: (operation) => {
         const mayFork = this.forkable.delete(operation.operationId);
         return new Run(operation, this.startRunner, mayFork);
@@ -195,10 +196,13 @@ export class Coordinator {
     return recheckOwnership(known, this.startRunner);
   }
 
-  /** Takes up all that the store holds ready. What other accounts' phones have sent waits for those accounts. */
+  /**
+   * Takes up all that the store holds ready. What other accounts' phones have sent waits for those accounts, and what
+   * belongs to a closed project until the user opens it again.
+   */
   async schedule() {
     const ready = await call("zelvo_dispatchable_operations");
-    const operations = ready.filter(({ deviceId }) => this.isOwn(deviceId));
+    const operations = ready.filter(this.isAllowed);
     for (const threadId of new Set(operations.map((operation) => operation.threadId))) {
       if (this.probing.has(threadId)) continue;
       const waiting = operations.filter((operation) => operation.threadId === threadId);

@@ -1,11 +1,13 @@
 import { request } from "../account/client";
 import { outage } from "../account/outage";
+import { report } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
 import { listOf } from "../json";
 import { session } from "../session/session";
 import { settingsFile } from "../shell";
+import { oneByOne } from "../waiting";
 import { log } from "./log";
 
 /** A phone that the user has let in, as the account service knows it. */
@@ -27,11 +29,19 @@ const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};
 let lastAfterRefusal = -Infinity;
 let removals = 0;
-let onRemoved = (_deviceId: string): void => {};
+let onRemoved = async (_deviceId: string) => {};
+
+// A list that arrives late would let in whom a newer one no longer names.
+const inTurn = oneByOne();
 
 /** The first device id that each phone named, for where the account service knows none. */
 const namedIds = new Map<string, string>();
-export const noteDevice = (endpointId: string, deviceId: string) => void namedIds.set(endpointId, deviceId);
+
+export function noteDevice(endpointId: string, deviceId: string) {
+  if (namedIds.has(endpointId)) return;
+  namedIds.set(endpointId, deviceId);
+  inTurn(async () => userId && store(userId, await stored(userId))).catch(tell);
+}
 
 export const deviceOf = ({ endpointId, phoneDeviceId }: Omit<GrantedPhone, "label">) =>
   phoneDeviceId ?? namedIds.get(endpointId);
@@ -42,53 +52,55 @@ export const grantedPhones = () => phones;
 export const isGranted = (deviceId: string) =>
   phones.some((phone) => (deviceOf(phone) ?? deviceId) === deviceId);
 
-/** Who is to hear of each device that the user has sent away, here or elsewhere. */
+/** Who ends what a device has asked for, once the user has sent it away, here or elsewhere. */
 export function followRemovals(listener: typeof onRemoved) {
   onRemoved = listener;
 }
 
-async function letIn(known: GrantedPhone[]): Promise<number> {
-  const before = phones.map(deviceOf);
+function letIn(known: GrantedPhone[]): Promise<number> {
   phones = known;
-  for (const deviceId of before) if (deviceId && !isGranted(deviceId)) onRemoved(deviceId);
   const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
-  const count = await call("p2p_sync_grants", { phones: list });
-  if (userId) store(userId, known);
-  return count;
+  return call("p2p_sync_grants", { phones: list });
 }
 
 const store = (userId: string, known: GrantedPhone[]) =>
-  file
-    .set(
-      keyOf(userId),
-      known.map((phone) => ({ ...phone })),
-    )
-    // The next list is written anew.
-    .catch(() => {});
+  file.set(
+    keyOf(userId),
+    known.map((phone) => ({ ...phone, phoneDeviceId: deviceOf(phone) ?? null })),
+  );
 
-const stored = async (userId: string) => listOf(await file.get(keyOf(userId))) as unknown as GrantedPhone[];
+async function stored(userId: string) {
+  const known = listOf(await file.get(keyOf(userId))) as unknown as GrantedPhone[];
+  for (const { endpointId, phoneDeviceId } of known)
+    if (phoneDeviceId && !namedIds.has(endpointId)) namedIds.set(endpointId, phoneDeviceId);
+  return known;
+}
+
+/** Whoever stands only on the last list has gone since, perhaps while Korvel was closed. */
+async function replaceStored(userId: string, known: GrantedPhone[]) {
+  const endpoints = known.map(({ endpointId }) => endpointId);
+  const gone = (await stored(userId)).filter(({ endpointId }) => !endpoints.includes(endpointId));
+  const kept = known.map(deviceOf);
+  for (const deviceId of gone.map(deviceOf))
+    if (deviceId && !kept.includes(deviceId)) await onRemoved(deviceId);
+  // Last: what has failed is tried again with the next list.
+  await store(userId, known);
+}
 
 /** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
 export async function sendAway(deviceId: string) {
   removals++;
   const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
   phones = others(phones);
-  onRemoved(deviceId);
-  const user = session.get().current?.user.id;
-  if (user) await store(user, others(await stored(user)));
   // A link that only starts gets a list that was asked for later.
   if ((await call("p2p_status")).running) await letIn(phones);
+  await onRemoved(deviceId);
+  const user = session.get().current?.user.id;
+  if (user) await store(user, others(await stored(user)));
 }
-
-let lastSync: Promise<unknown> = Promise.resolve();
 
 /** Tells the link which phones the account lets in, and gives their number; null when that is not known now. */
-export function syncGrants(): Promise<number | null> {
-  // One after the other: a list that arrives late would let in whom a newer one no longer names.
-  const synced = lastSync.then(sync);
-  lastSync = synced.catch(() => {});
-  return synced;
-}
+export const syncGrants = (): Promise<number | null> => inTurn(sync);
 
 async function sync(): Promise<number | null> {
   const [asked, removalsBefore] = [userId, removals];
@@ -96,7 +108,10 @@ async function sync(): Promise<number | null> {
     const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
     if (userId !== asked) return null;
     // The answer may still name whom the user has sent away since.
-    return removals === removalsBefore ? await letIn(known) : await sync();
+    if (removals !== removalsBefore) return await sync();
+    const count = await letIn(known);
+    if (asked) await replaceStored(asked, known).catch(tell);
+    return count;
   } catch {
     if (await call("p2p_enforce_grant_freshness")) log("error", t("zelvo.grants.expired"));
     else {
@@ -146,3 +161,5 @@ export async function renewAfterRefusal() {
   const count = await syncGrants();
   if (count !== null) log("info", t("zelvo.grants.renewed", { n: count }));
 }
+
+const tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.grants" });

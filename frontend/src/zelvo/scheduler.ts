@@ -12,6 +12,8 @@ interface Snapshot {
 }
 
 interface Work {
+  /** Asked again before each start: the user may have changed his mind while the operation waited. */
+  isAllowed: (operation: DispatchableOperation) => boolean;
   start: (operation: DispatchableOperation) => Run;
   /** The operation waits for others to end. */
   onWaiting: (operation: DispatchableOperation) => void;
@@ -91,6 +93,10 @@ export class Scheduler {
   private pump() {
     for (const [threadId, [next, ...rest]] of [...this.queues]) {
       if (this.running.has(threadId)) continue;
+      if (!this.work.isAllowed(next!)) {
+        this.defer(threadId);
+        continue;
+      }
       if (this.running.size >= this.limit) {
         if (!this.toldToWait.has(next!.operationId)) this.work.onWaiting(next!);
         this.toldToWait.add(next!.operationId);

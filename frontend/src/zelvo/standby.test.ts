@@ -12,11 +12,12 @@ import { presence } from "./presence";
 import { allowedProjects, allowFolder, allowScratch, arranged, disallow } from "./projects";
 import { followService, standby } from "./standby";
 
+let store: FakeZelvo;
 const settings = () => bridge.files["settings.json"]!;
 
 beforeEach(async () => {
   fillSamples(bridge, service);
-  new FakeZelvo(bridge);
+  store = new FakeZelvo(bridge);
   bridge.files["settings.json"] = { "remoteControl.allowedCwds": ["/home/me/shop"] };
   service
     .answer("GET /api/remote/p2p/authorized-phones", [{ endpointId: "peer", label: "手机" }])
@@ -119,6 +120,15 @@ test("a phone that is sent away while its list is on the way stays out, and its 
     .map(({ phones }) => phones.map(({ endpointId }) => endpointId));
   expect(lists.flat()).not.toContain("peer");
   expect([isGranted("lost"), isGranted("kept")]).toEqual([false, true]);
+  await standby.stop();
+});
+
+test("what a phone has asked for ends when it went while Korvel was closed, even if the new list has no ids", async () => {
+  settings()["remoteControl.phones.u1"] = [{ endpointId: "gone", label: null, phoneDeviceId: "lost" }];
+  const waiting = { operationId: "op-a", clientOperationId: "a", threadId: "t1", state: "queued" };
+  store.operations.push({ ...waiting, deviceId: "lost" } as never);
+  await standby.start();
+  expect(store.state("a")).toBe("cancelled");
   await standby.stop();
 });
 

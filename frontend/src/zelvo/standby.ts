@@ -50,7 +50,8 @@ class Standby {
   private readonly coordinator = new Coordinator(
     (options) => startRunner({ ...options, codexPath: this.codexPath }),
     () => allowedProjects.get().map(({ id, path }) => ({ id, path })),
-    isGranted,
+    ({ deviceId, projectId }) =>
+      isGranted(deviceId) && allowedProjects.get().some(({ id }) => id === projectId),
   );
   private readonly protocol = new PhoneProtocol(this.coordinator, (peer, msg) =>
     call("p2p_send_zelvo", { peer, msg }),
@@ -59,7 +60,7 @@ class Standby {
   constructor() {
     const { scheduler } = this.coordinator;
     scheduler.state.watch(() => this.update({ activeRunners: scheduler.state.get().activeRunners }));
-    followRemovals((deviceId) => void this.coordinator.dismiss(deviceId).catch(tell));
+    followRemovals((deviceId) => this.coordinator.dismiss(deviceId));
   }
 
   /** Fails with what the user can do about it. */

@@ -35,7 +35,7 @@ beforeEach(async () => {
   coordinator = new Coordinator(
     () => Promise.reject(new Error("no Codex here")),
     () => [],
-    isGranted,
+    ({ deviceId }) => isGranted(deviceId),
   );
   refuse = null;
   protocol = new PhoneProtocol(coordinator, async (peer, msg) => {

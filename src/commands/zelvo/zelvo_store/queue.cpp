@@ -59,8 +59,10 @@ std::vector<SupersededOperation> superseded_operations_under_barrier(
 
 std::vector<DispatchableOperation> dispatchable_operations(const Store& store) {
     static const auto sql = fmt::format(
-        "SELECT {}, t.codex_thread_id, t.runtime_cwd, t.workspace_id, o.request_json"
+        "SELECT {}, t.codex_thread_id, t.runtime_cwd, t.workspace_id, w.project_id,"
+        " o.request_json"
         " FROM zelvo_operations o JOIN zelvo_threads t ON t.thread_id=o.thread_id"
+        " JOIN zelvo_workspaces w ON w.workspace_id=t.workspace_id"
         " WHERE o.state IN ('queued', 'waiting_resource') AND NOT EXISTS ("
         "SELECT 1 FROM zelvo_queue_barriers barrier WHERE barrier.thread_id=o.thread_id"
         " AND barrier.state='blocked' AND o.accepted_seq <= barrier.blocked_until_seq)"
@@ -75,6 +77,7 @@ std::vector<DispatchableOperation> dispatchable_operations(const Store& store) {
             operation.codex_thread_id = row.get<std::optional<std::string>>(column++);
             operation.runtime_cwd = row.get<std::string>(column++);
             operation.workspace_id = row.get<std::string>(column++);
+            operation.project_id = row.get<std::string>(column++);
             read_request(row.get<std::string>(column), operation);
             operations.push_back(std::move(operation));
         });

@@ -34,7 +34,7 @@ struct DispatchableOperation : OperationRecord {
     std::optional<std::string> model, effort;
     std::optional<std::string> codex_thread_id;
     std::string runtime_cwd;
-    std::string workspace_id;
+    std::string workspace_id, project_id;
     std::string billing_scope_id;
 
     static constexpr auto fields = std::tuple_cat(
@@ -49,6 +49,7 @@ struct DispatchableOperation : OperationRecord {
             json::required("runtimeCwd", &DispatchableOperation::runtime_cwd),
             json::required("workspaceId", &DispatchableOperation::workspace_id),
             json::required("billingScopeId", &DispatchableOperation::billing_scope_id),
+            json::required("projectId", &DispatchableOperation::project_id),
         });
 };
 std::vector<DispatchableOperation> dispatchable_operations(const Store& store);
