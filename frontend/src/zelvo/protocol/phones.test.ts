@@ -241,23 +241,30 @@ test("a phone that has gone does not count as looking at a thread", async () => 
   await vi.waitFor(() => expect(protocol.shows("phone-1", "t1")).toBe(false));
 });
 
+const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
+const publishEvent = (seq: number) => publish({ kind: "event", event: { ...event, seq } });
+/** The thread has events of these numbers, also of those that are added later. */
+const keepEvents = (written: number[]) =>
+  bridge.answer("zelvo_timeline_page", ({ input: { threadId, afterSeq, limit } }) => {
+    const later = written.filter((seq) => seq > afterSeq!);
+    const events = later.slice(0, limit!).map((seq) => ({ ...event, seq }));
+    const [startSeq, endSeq] = [events[0]?.seq ?? afterSeq!, events.at(-1)?.seq ?? afterSeq!];
+    const hasNewer = later.length > events.length;
+    return { threadId, epoch: "e1", verdict: "ok", startSeq, endSeq, events, hasNewer };
+  });
+
 test("who follows a thread hears of each event once and in order, or that some are missing", async () => {
   await greet();
   await greet("peer-2", "phone-2");
-  const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
-  let written: number[] = [];
-  bridge.answer("zelvo_timeline_page", ({ input: { threadId, afterSeq } }) => {
-    const events = written.filter((seq) => seq > afterSeq!).map((seq) => ({ ...event, seq }));
-    const endSeq = events.at(-1)?.seq ?? afterSeq!;
-    return { threadId, epoch: "e1", verdict: "ok", startSeq: afterSeq!, endSeq, events, hasNewer: false };
-  });
+  const written: number[] = [];
+  keepEvents(written);
   await ask("thread.subscribe", { threadId: "t1", afterSeq: 7 });
   sent = [];
   // Several write at once, and the first to write may be the last to tell.
-  written = [8, 9, 10, 11];
-  for (const seq of [7, 8, 11, 9]) publish({ kind: "event", event: { ...event, seq } });
+  written.push(8, 9, 10, 11);
+  for (const seq of [7, 8, 11, 9]) publishEvent(seq);
   await vi.waitFor(() => expect(sent).toHaveLength(4));
-  for (const seq of [10, 13]) publish({ kind: "event", event: { ...event, seq } });
+  for (const seq of [10, 13]) publishEvent(seq);
   await vi.waitFor(() => expect(sent).toHaveLength(5));
   expect(sent.every(({ peer }) => peer === "peer-1")).toBe(true);
   expect(sent.map(({ msg }) => [msg.type, msg.body])).toMatchObject([
@@ -270,6 +277,24 @@ test("who follows a thread hears of each event once and in order, or that some a
     ownership: { threadId: "t1", owner: "idle", generation: 1, reasonCode: null },
   });
   await vi.waitFor(() => expect(sent.map(({ peer }) => peer)).toEqual(["peer-1", "peer-2"]));
+});
+
+test("who is far behind hears so once and reads on by himself, and then hears only of what is new", async () => {
+  await greet();
+  const written = Array.from({ length: 6_000 }, (_, index) => index + 1);
+  keepEvents(written);
+  const write = () => publishEvent(written.push(written.length + 1));
+  await ask("thread.subscribe", { threadId: "t1", afterSeq: 0 });
+  sent = [];
+  for (const _ of "123") write();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(sent[0]!.msg).toMatchObject({ type: "sync.gap", body: { expectedSeq: 501, receivedSeq: 6_001 } });
+  for (let afterSeq = 500; afterSeq < 6_003; afterSeq += 500)
+    await ask("timeline.get", { threadId: "t1", afterSeq, limit: 500 });
+  sent = [];
+  write();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  expect(sent[0]!.msg).toMatchObject({ type: "timeline.event", body: { seq: 6_004 } });
 });
 
 test("a thread counts as looked at for two minutes after the phone said so", async () => {

@@ -48,6 +48,8 @@ interface Followed {
   lastSeq: number;
   /** The newest event that came before others were told: those are being fetched. */
   ahead?: TimelineRecord;
+  /** The phone knows that events are missing, and will ask. */
+  toldGap?: boolean;
 }
 
 type Send = (peer: string, message: ZelvoEnvelope) => Promise<unknown>;
@@ -227,7 +229,15 @@ export class PhoneProtocol {
       return ["codex.history.page", { codexThreadId, projectId, truncated, events: newest }];
     },
 
-    "timeline.get": async (input: TimelineRequest, phone) => ["timeline.page", await this.page(input, phone)],
+    "timeline.get": async (input: TimelineRequest, phone) => {
+      const page = await this.page(input, phone);
+      const { epoch, endSeq: lastSeq } = page;
+      // Who follows the thread and reads on by himself hears of nothing twice.
+      const followed = phone.following.get(input.threadId);
+      if (followed && (followed.epoch !== epoch || followed.lastSeq < lastSeq))
+        phone.following.set(input.threadId, { epoch, lastSeq });
+      return ["timeline.page", page];
+    },
 
     "thread.subscribe": async (input: TimelineRequest, phone) => {
       const { following } = phone;
@@ -485,7 +495,9 @@ export class PhoneProtocol {
     const { threadId, epoch, seq } = event;
     const followed = phone.following.get(threadId);
     if (!followed || (followed.epoch === epoch && seq <= followed.lastSeq)) return;
-    if (followed.epoch !== epoch) return this.tellGap(peer, followed, event);
+    // Who is far behind asks for what he doesn't have.
+    const isFar = followed.epoch !== epoch || seq > followed.lastSeq + longestPage;
+    if (isFar) return this.tellGap(peer, followed, event);
     const isFetching = followed.ahead !== undefined;
     if (!isFetching && seq === followed.lastSeq + 1) return this.passOn(peer, followed, event);
     followed.ahead = event;
@@ -493,16 +505,15 @@ export class PhoneProtocol {
   }
 
   private passOn(peer: string, followed: Followed, event: TimelineRecord) {
-    followed.lastSeq = event.seq;
+    Object.assign(followed, { lastSeq: event.seq, toldGap: false });
     void this.post(peer, "timeline.event", event);
   }
 
-  private tellGap(
-    peer: string,
-    { lastSeq }: Followed,
-    { threadId, epoch, seq: receivedSeq }: TimelineRecord,
-  ) {
-    void this.post(peer, "sync.gap", { threadId, epoch, expectedSeq: lastSeq + 1, receivedSeq });
+  private tellGap(peer: string, followed: Followed, { threadId, epoch, seq: receivedSeq }: TimelineRecord) {
+    if (followed.toldGap) return;
+    followed.toldGap = true;
+    const expectedSeq = followed.lastSeq + 1;
+    void this.post(peer, "sync.gap", { threadId, epoch, expectedSeq, receivedSeq });
   }
 
   /** Events are written by several at once, and some are told late or by nobody: the store has them in their order. */
