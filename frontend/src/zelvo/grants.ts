@@ -78,11 +78,16 @@ async function stored(userId: string) {
 
 /** Whoever stands only on the last list has gone since, perhaps while Korvel was closed. */
 async function replaceStored(userId: string, known: GrantedPhone[]) {
+  const last = await stored(userId);
   const endpoints = known.map(({ endpointId }) => endpointId);
-  const gone = (await stored(userId)).filter(({ endpointId }) => !endpoints.includes(endpointId));
   const kept = known.map(deviceOf);
-  for (const deviceId of gone.map(deviceOf))
+  for (const phone of last) {
+    if (endpoints.includes(phone.endpointId)) continue;
+    const deviceId = deviceOf(phone);
     if (deviceId && !kept.includes(deviceId)) await onRemoved(deviceId);
+    // Bound anew, it may have another.
+    namedIds.delete(phone.endpointId);
+  }
   // Last: what has failed is tried again with the next list.
   await store(userId, known);
 }
@@ -94,9 +99,8 @@ export async function sendAway(deviceId: string) {
   phones = others(phones);
   // A link that only starts gets a list that was asked for later.
   if ((await call("p2p_status")).running) await letIn(phones);
-  await onRemoved(deviceId);
   const user = session.get().current?.user.id;
-  if (user) await store(user, others(await stored(user)));
+  if (user) await replaceStored(user, others(await stored(user)));
 }
 
 /** Tells the link which phones the account lets in, and gives their number; null when that is not known now. */
