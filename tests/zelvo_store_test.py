@@ -158,15 +158,43 @@ class Opening(StoreTest):
             damaged = damage(self.file.read_bytes())
             self.file.write_bytes(damaged)
             self.file.with_name("zelvo.sqlite-wal").write_text("the newest")
-            # What is only found while it is used ends that one call.
-            with contextlib.suppress(Refused):
-                self.call("recoverable_operations")
-            aside = self.file.with_name(self.call("store_initialize")["setAside"])
+            self.assertEqual(self.call("recoverable_operations"), [])
+            aside = self.file.with_name(self.korvel.wait_for("zelvo-store-damaged"))
             self.assertEqual(aside.read_bytes(), damaged)
             if not damaged:
                 self.assertEqual(aside.with_name(aside.name + "-wal").read_text(), "the newest")
-            self.assertNotIn("setAside", self.call("store_initialize"))
-            self.assertEqual(self.runnable(), [])
+            self.assertEqual(self.call("store_initialize")["setAside"], aside.name)
+
+    def test_a_bad_block_costs_only_what_stood_in_it(self):
+        for thread in "old", "new":
+            self.accept(thread, thread)
+            for number in range(1, 61):
+                payload = {"text": f"{thread} {number} {'x' * 200}"}
+                self.call("append_timeline_event", input={"threadId": thread, "kind": "note", "payload": payload})
+
+        def page(thread):
+            return self.call("timeline_page", input={"threadId": thread, "limit": 100}, projects=[])
+
+        before = page("old"), page("new")
+        self.restart()
+        self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
+        content = bytearray(self.file.read_bytes())
+        start = content.index(b"old 30 ") // 4096 * 4096
+        content[start:start + 4096] = bytes(4096)
+        self.file.write_bytes(content)
+
+        self.assertEqual(page("new"), before[1])
+        old = page("old")
+        self.assertGreater(len(old["events"]), 40)
+        self.assertNotIn("old 30", str(old))
+        # The phone asks for all of them, and finds no hole.
+        self.assertNotEqual(old["epoch"], before[0]["epoch"])
+        self.assertEqual([event["seq"] for event in old["events"]], [*range(1, len(old["events"]) + 1)])
+        self.assertEqual(self.runnable(), ["old", "new"])
+        self.assertEqual(self.sql("PRAGMA integrity_check"), [("ok",)])
+        aside = self.korvel.wait_for("zelvo-store-damaged")
+        self.restart()
+        self.assertEqual(self.call("store_initialize")["setAside"], aside)
 
 
 class Turns(StoreTest):

@@ -477,6 +477,18 @@ Path set_aside(const Path& path, std::initializer_list<std::string_view> ends) {
     return new_name();
 }
 
+std::optional<std::string> last_set_aside(const Path& path) {
+    const auto start = fmt::format("{}.broken-", path.filename().native());
+    std::map<std::int64_t, std::string> found;
+    for (const auto& entry : entries_or_none(folder_of(path))) {
+        const std::string name = entry.filename();
+        if (!name.starts_with(start)) continue;
+        const auto number = text::to_number<std::int64_t>(name.substr(start.size()));
+        if (number) found[*number] = name;
+    }
+    return found.empty() ? std::nullopt : std::optional(found.rbegin()->second);
+}
+
 bool remove_file(const Path& path) {
     if (unlink(name_for_system(path)) == 0) return true;
     if (errno != ENOENT) fail();

@@ -149,6 +149,8 @@ void rename(const Path& from, const Path& to);
 // Gives a damaged file a name of its own beside the old one, so that its owner can begin anew. What
 // is named like it and one of the ends comes along.
 Path set_aside(const Path& path, std::initializer_list<std::string_view> ends = {});
+// The name of the last one, if it is still there.
+std::optional<std::string> last_set_aside(const Path& path);
 // False when there was none. Of a link, the link itself.
 bool remove_file(const Path& path);
 // A file, or a folder with everything in it. Never follows links. Fine when there is none.

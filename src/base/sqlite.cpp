@@ -18,7 +18,10 @@ using Step = Error::Step;
 constexpr std::size_t most_statements = 200;
 
 [[noreturn]] void fail(Step step, sqlite3* connection) {
-    throw Error(step, sqlite3_errcode(connection) & 0xFF, sqlite3_errmsg(connection));
+    const auto code = sqlite3_extended_errcode(connection);
+    // A block that the disk can't read any more is damage like one that holds something else.
+    const auto primary = code == SQLITE_IOERR_CORRUPTFS ? SQLITE_CORRUPT : code & 0xFF;
+    throw Error(step, primary, sqlite3_errmsg(connection));
 }
 
 [[noreturn]] void fail(Step step, sqlite3_stmt* statement) {

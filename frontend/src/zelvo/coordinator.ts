@@ -8,8 +8,8 @@ import type {
   OwnershipRecord,
 } from "../native/contract";
 import { workspaceId } from "../session/session";
-import { tell as tellUser } from "../ui/questions";
 import { publish } from "./changes";
+import { tellOfDamage } from "./damage";
 import { recheckOwnership } from "./ownership";
 import { type Project, scratchId } from "./projects";
 import { type Decision, recordCancelled, Run } from "./run";
@@ -226,10 +226,7 @@ export class Coordinator {
 async function prepare() {
   await call("zelvo_stop_all_runners");
   const { setAside } = await call("zelvo_store_initialize");
-  if (setAside) {
-    const text = t("zelvo.storeDamaged.text", { file: setAside });
-    tellUser({ title: t("zelvo.storeDamaged.title"), text, yes: t("common.gotIt") });
-  }
+  if (setAside) void tellOfDamage(setAside);
   await call("zelvo_reconcile_after_restart");
 }
 

@@ -2,12 +2,13 @@ import { request } from "../account/client";
 import { report } from "../account/reporter";
 import { keepAwakeForPhones } from "../desktop/sleep";
 import { t } from "../i18n";
-import { call } from "../native";
+import { call, on } from "../native";
 import { Problem, textOf } from "../problem";
 import { korvelService } from "../service/control";
 import { session } from "../session/session";
 import { Watched } from "../watched";
 import { Coordinator } from "./coordinator";
+import { tellOfDamage } from "./damage";
 import { followRemovals, isGranted, keepGrants, stopGrants } from "./grants";
 import { followLink } from "./link";
 import { clearLog, log } from "./log";
@@ -124,7 +125,11 @@ class Standby {
     check();
 
     // Phones may come as soon as the link is there.
-    this.detach = [this.protocol.listen(), followLink((count) => this.update({ connectedPhones: count }))];
+    this.detach = [
+      this.protocol.listen(),
+      followLink((count) => this.update({ connectedPhones: count })),
+      on("zelvo-store-damaged", (file) => void tellOfDamage(file)),
+    ];
     const { addr } = await call("p2p_start");
     check();
     // The presence tells it too.

@@ -1,7 +1,7 @@
 const texts = {
   "zelvo.signInFirst": "请先登录",
-  "zelvo.storeDamaged.title": "手机任务的记录已重新开始",
-  "zelvo.storeDamaged.text": "原来的记录已损坏，另存为 {file}。Codex 里的对话不受影响。",
+  "zelvo.storeDamaged.title": "手机任务的部分记录已损坏",
+  "zelvo.storeDamaged.text": "能读取的记录都已保留，损坏的文件另存为 {file}。Codex 里的对话不受影响。",
 
   "zelvo.session.closed": "手机已断开连接",
   "zelvo.session.read_error": "与手机的连接中断",

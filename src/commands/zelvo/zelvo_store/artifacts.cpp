@@ -112,7 +112,7 @@ std::optional<ArtifactRecord> artifact_by_id(const Store& store, const std::stri
         "读取 Zelvo 产物失败", fmt::format("{} WHERE artifact_id=?1", columns), {artifact_id});
 }
 
-ArtifactTransfer artifact_transfer(const App& app, const std::string& artifact_id) {
+ArtifactTransfer artifact_transfer(App& app, const std::string& artifact_id) {
     check_id("artifactId", artifact_id);
     return with_store(app, [&](const Store& store) {
         const auto [locator, size, digest] = store.get<std::string, std::int64_t, std::string>(

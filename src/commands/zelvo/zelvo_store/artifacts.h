@@ -50,6 +50,6 @@ struct ArtifactTransfer {
     std::uint64_t size = 0;
 };
 // The artifact's file, which has been checked to be ours and to have its size.
-ArtifactTransfer artifact_transfer(const App& app, const std::string& artifact_id);
+ArtifactTransfer artifact_transfer(App& app, const std::string& artifact_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

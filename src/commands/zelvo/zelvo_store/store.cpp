@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/home.h"
+#include "commands/zelvo/zelvo_store/rescue.h"
 #include "commands/zelvo/zelvo_store/schema.h"
 
 namespace desktop_lib::commands::zelvo_store {
@@ -86,31 +87,25 @@ std::filesystem::path codex_state_db() {
 
 namespace store_detail {
 
-bool Connection::is_damage(const Failure& failure) {
-    return zelvo_store::is_damage(failure);
-}
-
-const Store& Connection::at(const std::filesystem::path& path) {
+const Store& Connection::store_of(const App& app) {
+    const auto path = database_path(app);
     if (store_ && paths::same(path_, path)) return *store_;
-    try {
-        // To SQLite it would be a new one, and what is left of the old one beside it would go.
-        const auto info = files::info(path);
-        if (info && info->size == 0) throw Damage("the database file is empty");
-        store_.emplace(open(path));
-        path_ = path;
-    } catch (const Failure& failure) {
-        if (!is_damage(failure)) throw;
-        path_ = path;
-        begin_anew();
-        store_.emplace(open(path));
-    }
+    finish_replacing(path);
+    // To SQLite it would be a new one, and what is left of the old one beside it would go.
+    const auto info = files::info(path);
+    if (info && info->size == 0) throw Damage("the database file is empty");
+    store_.emplace(open(path));
+    path_ = path;
     return *store_;
 }
 
-void Connection::begin_anew() {
+bool Connection::replace_if_damaged(App& app, const Failure& failure) {
+    if (!is_damage(failure)) return false;
+    const auto path = database_path(app);
     store_.reset();
-    set_aside_ = files::set_aside(path_, {"-wal", "-shm"}).filename();
-    log_line("[zelvo] the database is damaged, it is now {}", *set_aside_);
+    replace_damaged(path);
+    app.emit(damaged_event, files::last_set_aside(path).value());
+    return true;
 }
 
 Guarded<Connection>& connection() {

@@ -85,6 +85,8 @@ std::string thread_token(const Store& store, std::string_view device_id,
 std::int64_t newest_thread_time(const Store& store);
 
 std::filesystem::path database_path(const App& app);
+// Tells the name that a damaged database has now.
+inline constexpr Event<std::string> damaged_event{"zelvo-store-damaged"};
 // Where the files of artifacts lie. Created when missing.
 std::filesystem::path artifact_directory(const App& app);
 // Codex's own database, which is only read.
@@ -121,31 +123,25 @@ auto read_row(const sqlite::Row& row) {
 
 namespace store_detail {
 
-// Opened with the first use, and anew when the data folder has moved. A damaged file gives way to a
-// new one.
+// Opened with the first use, and anew when the data folder has moved.
 class Connection {
  public:
     template <class F>
-    decltype(auto) use_at(const std::filesystem::path& path, F&& use) {
-        const auto& store = at(path);
+    decltype(auto) lend(App& app, F&& use) {
         try {
-            return use(store);
+            return use(store_of(app));
         } catch (const Failure& failure) {
-            if (is_damage(failure)) begin_anew();
-            throw;
+            if (!replace_if_damaged(app, failure)) throw;
         }
+        return use(store_of(app));
     }
-    // The name that the last damaged file has now. Told once.
-    std::optional<std::string> set_aside() { return std::exchange(set_aside_, {}); }
 
  private:
-    static bool is_damage(const Failure& failure);
-    const Store& at(const std::filesystem::path& path);
-    void begin_anew();
+    const Store& store_of(const App& app);
+    bool replace_if_damaged(App& app, const Failure& failure);
 
     std::filesystem::path path_;
     std::optional<Store> store_;
-    std::optional<std::string> set_aside_;
 };
 Guarded<Connection>& connection();
 
@@ -155,12 +151,11 @@ using Read = decltype(read_row<Columns...>(std::declval<sqlite::Row>()));
 }  // namespace store_detail
 
 // Lends the database to `use` and gives its result. Everybody else waits meanwhile, so `use` must
-// not call this again.
+// not call this again. When it meets damage, it is called once more with what could be rescued.
 template <class F>
-decltype(auto) with_store(const App& app, F&& use) {
-    const auto path = database_path(app);
+decltype(auto) with_store(App& app, F&& use) {
     return store_detail::connection().with(
-        [&](auto& connection) -> decltype(auto) { return connection.use_at(path, use); });
+        [&](auto& connection) -> decltype(auto) { return connection.lend(app, use); });
 }
 
 // The same as a command whose work is a function of the store and the arguments.

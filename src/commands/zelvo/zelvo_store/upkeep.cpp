@@ -143,14 +143,13 @@ std::uint64_t size_of(const std::filesystem::path& file) {
 
 }  // namespace
 
-StoreInfo initialize(const App& app) {
+StoreInfo initialize(App& app) {
     clean_up(app);
-    return {
-        schema_version, paths::text_of(database_path(app)),
-        store_detail::connection().with([](auto& connection) { return connection.set_aside(); })};
+    const auto path = database_path(app);
+    return {schema_version, paths::text_of(path), files::last_set_aside(path)};
 }
 
-CleanupReport clean_up(const App& app) {
+CleanupReport clean_up(App& app) {
     return with_store(app, [&](const Store& store) {
         const auto now = time_of_cleanup(store);
         const auto folder = artifact_directory(app);
@@ -163,7 +162,8 @@ CleanupReport clean_up(const App& app) {
                 ++report.failed_files;
             }
         }
-        remove_orphans(store, folder, now, report);
+        // What a damaged database named may still be wanted.
+        if (!files::last_set_aside(database_path(app))) remove_orphans(store, folder, now, report);
         log_line(
             "[zelvo] cleanup threads={} notifications={} artifact_files={} orphan_files={} "
             "failed_files={}",
@@ -173,7 +173,7 @@ CleanupReport clean_up(const App& app) {
     });
 }
 
-DiagnosticReport diagnostics(const App& app) {
+DiagnosticReport diagnostics(App& app) {
     const auto path = database_path(app);
     return with_store(app, [&](const Store& store) -> DiagnosticReport {
         const auto count = [&](std::string_view step, std::string_view sql) {

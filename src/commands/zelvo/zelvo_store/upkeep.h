@@ -19,7 +19,7 @@ struct StoreInfo {
     };
 };
 // Opens the store, which brings it to this version, and cleans it up.
-StoreInfo initialize(const App& app);
+StoreInfo initialize(App& app);
 
 struct CleanupReport {
     std::uint64_t threads = 0;
@@ -38,7 +38,7 @@ struct CleanupReport {
 };
 // Deletes delivered notifications after 30 days, and threads that nobody has touched for 90 days
 // with all that belongs to them, unless something in them is still open.
-CleanupReport clean_up(const App& app);
+CleanupReport clean_up(App& app);
 
 struct DiagnosticReport {
     std::int32_t schema_version = 0;
@@ -62,6 +62,6 @@ struct DiagnosticReport {
         json::required("blockedQueues", &DiagnosticReport::blocked_queues),
     };
 };
-DiagnosticReport diagnostics(const App& app);
+DiagnosticReport diagnostics(App& app);
 
 }  // namespace desktop_lib::commands::zelvo_store

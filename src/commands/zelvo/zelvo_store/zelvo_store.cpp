@@ -92,6 +92,7 @@ void add_commands(Commands& commands) {
     commands.in_order("zelvo_artifact_by_id", in_store(artifact_by_id), "artifactId");
     commands.in_order("zelvo_codex_media", codex_media, "handle", "projects");
 
+    commands.event(damaged_event);
     commands.in_order("zelvo_store_initialize", initialize);
     commands.in_order("zelvo_reconcile_after_restart", in_store(reconcile_after_restart));
     commands.in_order("zelvo_store_cleanup", clean_up);

@@ -1,0 +1,19 @@
+import { act, render, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { closeQuestion, Questions } from "../ui/questions";
+import { tellOfDamage } from "./damage";
+
+test("a damaged store is told of until the user has read it", async () => {
+  render(<Questions />);
+  const isTold = async (file: string) => {
+    await act(async () => void tellOfDamage(file));
+    return screen.queryByText(new RegExp(file)) !== null;
+  };
+  expect(await isTold("broken-1")).toBe(true);
+  // Another question takes its place.
+  await act(async () => closeQuestion());
+  expect(await isTold("broken-1")).toBe(true);
+  await act(async () => closeQuestion(true));
+  expect(await isTold("broken-1")).toBe(false);
+  expect(await isTold("broken-2")).toBe(true);
+});

@@ -1,0 +1,170 @@
+#include "commands/zelvo/zelvo_store/rescue.h"
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "base/log.h"
+#include "base/sqlite.h"
+#include "commands/zelvo/zelvo_store/schema.h"
+
+namespace desktop_lib::commands::zelvo_store {
+
+namespace {
+
+using sqlite::Database;
+
+// A table of the damaged database, row by row.
+class DamagedTable {
+ public:
+    // With its number, as a JSON array of its columns.
+    using Row = std::tuple<std::int64_t, std::string>;
+
+    DamagedTable(const Database& database, std::string_view table, std::string_view columns)
+        : rows_from_(database.prepare(
+              fmt::format("SELECT rowid, json_array({}) FROM {} NOT INDEXED WHERE rowid >= ?1"
+                          " ORDER BY rowid LIMIT 1",
+                          columns, table))) {}
+
+    // The first row from there on that can be read.
+    std::optional<Row> next(std::int64_t start) {
+        constexpr std::int64_t most_hidden = 1'000'000'000;
+        if (look(start)) return row_;
+        // A damaged page hides a range of them.
+        auto hidden = start, seen = start + 1;
+        while (!look(seen)) {
+            if (seen - start > most_hidden) return {};  // It was the last page.
+            hidden = std::exchange(seen, seen + (seen - start));
+        }
+        while (seen - hidden > 1) {
+            const auto middle = hidden + (seen - hidden) / 2;
+            (look(middle) ? seen : hidden) = middle;
+        }
+        look(seen);
+        return row_;
+    }
+
+ private:
+    bool look(std::int64_t start) {
+        try {
+            row_.reset();
+            for (const auto& row : rows_from_.query({start})) {
+                row_.emplace(row.get<std::int64_t>(0), row.get<std::string>(1));
+            }
+            return true;
+        } catch (const sqlite::Error&) {
+            return false;
+        }
+    }
+
+    sqlite::Statement rows_from_;
+    std::optional<Row> row_;
+};
+
+void copy_rows(const Database& from, const Database& to, const std::string& table) {
+    std::vector<std::string> columns, values;
+    for (const auto& row : to.query("SELECT name FROM pragma_table_info(?1)", {table})) {
+        values.push_back(fmt::format("?1->>{}", columns.size()));
+        columns.push_back(row.get<std::string>(0));
+    }
+    const auto names = fmt::format("{}", fmt::join(columns, ", "));
+    const auto insert = to.prepare(fmt::format("INSERT OR IGNORE INTO {} ({}) VALUES ({})", table,
+                                               names, fmt::join(values, ", ")));
+    DamagedTable rows(from, table, names);
+    for (auto row = rows.next(1); row; row = rows.next(std::get<0>(*row) + 1)) {
+        insert.run({std::get<1>(*row)});
+    }
+}
+
+// Rows that can't be without one that is lost.
+void remove_orphans(const Database& database) {
+    database.run(
+        "UPDATE zelvo_timeline_events SET operation_id=NULL"
+        " WHERE operation_id NOT IN (SELECT operation_id FROM zelvo_operations)");
+    std::vector<std::pair<std::string, std::int64_t>> orphans;
+    do {
+        orphans.clear();
+        for (const auto& row :
+             database.query("SELECT \"table\", \"rowid\" FROM pragma_foreign_key_check")) {
+            orphans.emplace_back(row.get<std::string>(0), row.get<std::int64_t>(1));
+        }
+        for (const auto& [table, row] : orphans) {
+            database.run(fmt::format("DELETE FROM {} WHERE rowid=?1", table), {row});
+        }
+    } while (!orphans.empty());
+}
+
+// Phones rely on events without holes. In a new epoch they ask for all of them.
+void close_holes(const Database& database) {
+    std::vector<std::string> threads;
+    for (const auto& row : database.query(
+             "SELECT thread_id FROM zelvo_threads t WHERE last_seq <>"
+             " (SELECT count(*) FROM zelvo_timeline_events e WHERE e.thread_id=t.thread_id)")) {
+        threads.push_back(row.get<std::string>(0));
+    }
+    for (const auto& thread : threads) {
+        const auto epoch = crypto::new_uuid();
+        const auto events = database.run(
+            "UPDATE zelvo_timeline_events SET epoch=?2, seq=ranked.place FROM ("
+            "SELECT rowid AS event, row_number() OVER (ORDER BY seq) AS place"
+            " FROM zelvo_timeline_events WHERE thread_id=?1) AS ranked"
+            " WHERE zelvo_timeline_events.rowid=ranked.event",
+            {thread, epoch});
+        database.run("UPDATE zelvo_threads SET epoch=?2, last_seq=?3 WHERE thread_id=?1",
+                     {thread, epoch, events});
+    }
+}
+
+// Nothing when not even that can be read which tells where the tables are.
+std::optional<Database> open_damaged(const std::filesystem::path& path) {
+    // To SQLite it would be a new one, and what is left of the old one beside it would go.
+    if (files::info(path)->size == 0) return {};
+    try {
+        auto database = Database::open_read_only(path, std::chrono::seconds(5));
+        const auto version = database.first<std::int64_t>("PRAGMA user_version");
+        database.run("SELECT count(*) FROM sqlite_schema");
+        // An older one would have to be brought to this version first.
+        return version == schema_version ? std::optional(database) : std::nullopt;
+    } catch (const sqlite::Error&) {
+        return {};
+    }
+}
+
+void rescue(const Database& from, const Database& to) {
+    to.run_script("PRAGMA foreign_keys = OFF");
+    sqlite::Transaction change(to);
+    for (const auto* table : {"zelvo_workspaces", "zelvo_threads", "zelvo_thread_tokens",
+                              "zelvo_operations", "zelvo_queue_barriers", "zelvo_timeline_events",
+                              "zelvo_approvals", "zelvo_artifacts", "zelvo_notification_outbox"}) {
+        copy_rows(from, to, table);
+    }
+    remove_orphans(to);
+    close_holes(to);
+    change.commit();
+}
+
+std::filesystem::path replacement_of(const std::filesystem::path& path) {
+    return path.native() + ".new";
+}
+
+}  // namespace
+
+void replace_damaged(const std::filesystem::path& path) {
+    const auto replacement = replacement_of(path);
+    for (const auto* end : {"", "-wal", "-shm"}) files::remove_file(replacement.native() + end);
+    {
+        const auto database = open(replacement);
+        if (const auto damaged = open_damaged(path)) rescue(*damaged, database);
+        // Everything into the one file.
+        database.run_script("PRAGMA journal_mode = DELETE");
+    }
+    const auto aside = files::set_aside(path, {"-wal", "-shm"});
+    log_line("[zelvo] the database is damaged, it is now {}", aside.filename().native());
+    finish_replacing(path);
+}
+
+void finish_replacing(const std::filesystem::path& path) {
+    const auto replacement = replacement_of(path);
+    // Only a whole one lets the damaged one go.
+    if (!files::info(path) && files::is_file(replacement)) files::rename(replacement, path);
+}
+
+}  // namespace desktop_lib::commands::zelvo_store
