@@ -153,11 +153,18 @@ class ChatTransfer(ServiceTest):
     def test_a_conversation_with_a_picture_goes_on_in_another_codex(self):
         picture = self.home / "work/red picture.png"
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
-        self.talk("look at this", {"type": "localImage", "path": str(picture)})
+        self.talk("look at this", {"type": "localImage", "path": str(picture)},
+                  {"type": "image", "url": "data:image/png;base64," + "A" * (5 << 20)})
+        # What a newer Codex may write.
+        rollout, = self.codex_home.glob("sessions/*/*/*/*")
+        with rollout.open("a") as file:
+            file.write(text_of({"type": "event_msg", "payload": {
+                "type": "item_completed", "item": {"type": "Verdict", "text": "It is red."}}}) + "\n")
         thread, = self.korvel.call("list_codex_transfer_threads")
         offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
         files = self.phone.scan(offer).fetch()
         self.assertIn(picture.read_bytes(), files.values())
+        self.assertIn(b"It is red.", files["portable/events.jsonl"])
         status = self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])
         self.assertEqual((status["status"], status["completed"]), ("completed", 1))
         self.assertEqual(self.korvel.quit(), 0)
@@ -194,6 +201,7 @@ class ChatTransfer(ServiceTest):
         self.list(environment, imported)
         returned = self.phone.scan(other.call("start_codex_chat_transfer", threadIds=[imported], accountId="u1")).fetch()
         self.assertIn(picture.read_bytes(), returned.values())
+        self.assertTrue(returned["portable/events.jsonl"].startswith(files["portable/events.jsonl"]))
         self.phone.scan(other.call("start_codex_chat_receive", accountId="u1"))
 
         # Codex keeps no blanks at the ends of messages: the conversation is the same all the same.

@@ -77,10 +77,63 @@ class ZstdBuffer : public std::streambuf {
     ZSTD_inBuffer input_{};
 };
 
-// The lines of a rollout file, whether compressed or not.
-class Lines {
+constexpr std::size_t longest_line = 4 << 20;
+
+// A record whose line is too long. Its long strings are left out, such as the content of a picture
+// or of a deleted file, but no text that somebody reads.
+class ShortenedRecord {
  public:
-    explicit Lines(const path& rollout) {
+    void add(std::string_view part) {
+        for (const char c : part) add(c);
+    }
+
+    // No JSON when the record is still too long.
+    const std::string& text() const { return text_; }
+    Extent extent() const { return extent_; }
+
+ private:
+    static constexpr std::size_t longest_data = 4096;
+
+    void add(char c) {
+        const bool is_quote = c == '"' && !is_escaped_;
+        is_escaped_ = c == '\\' && !is_escaped_;
+        if (is_inside_ && is_left_out_ && !is_quote) return;
+        text_ += c;
+        if (is_quote) {
+            is_inside_ = !is_inside_;
+            is_left_out_ = false;
+            is_read_ = text_.ends_with(R"("text":")") || text_.ends_with(R"("message":")");
+            start_ = text_.size();
+        }
+        const bool is_too_long = text_.size() > longest_line;
+        if (is_inside_ && (is_too_long || (!is_read_ && text_.size() - start_ > longest_data))) {
+            leave_out();
+        } else if (is_too_long) {
+            text_.clear();
+            extent_ = Extent::incomplete;
+        }
+    }
+
+    void leave_out() {
+        text_.resize(start_);
+        is_left_out_ = true;
+        // A picture that Codex has drawn also lies in a file.
+        if (text_.ends_with(R"("result":")")) return;
+        extent_ = std::max(extent_, is_read_ ? Extent::incomplete : Extent::shortened);
+    }
+
+    std::string text_;
+    bool is_escaped_ = false;
+    // Of the string that isn't closed yet.
+    bool is_inside_ = false, is_left_out_ = false, is_read_ = false;
+    std::size_t start_ = 0;
+    Extent extent_ = Extent::whole;
+};
+
+// The records of a rollout file, whether compressed or not.
+class Records {
+ public:
+    explicit Records(const path& rollout) {
         const auto file = stored_rollout(rollout);
         if (!files::is_file(file)) return;
         if (file.extension() == ".zst") {
@@ -93,49 +146,48 @@ class Lines {
         stream_.rdbuf(buffer_.get());
     }
 
-    struct Line {
-        std::string_view text;
-        bool is_whole = true;  // of one that is too long there is only the beginning
-    };
-    // Nothing at the end.
-    std::optional<Line> next() {
+    // The text of the next one, nothing at the end.
+    std::optional<std::string_view> next() {
         if (!stream_) return {};
-        stream_.getline(line_.get(), longest + 1);
-        const auto size = static_cast<std::size_t>(stream_.gcount());
+        auto text = read_line();
         if (stream_.bad()) return {};
-        if (stream_.eof() || !stream_.fail()) {
-            // The count includes the line feed, which only the last line may lack.
-            return Line{{line_.get(), stream_.eof() ? size : size - 1}};
+        if (!is_cut_) return text;
+
+        // Only events tell what was said and done. What the model got, such as pictures, stands
+        // beside them.
+        const auto head = text.substr(0, text.find(R"("payload":)"));
+        if (head.contains(R"("type":")") && !head.contains(R"("type":"event_msg")")) {
+            stream_.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+            return "";
         }
-        stream_.clear();
-        stream_.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-        return Line{{line_.get(), size}, false};
+        shortened_ = {};
+        shortened_.add(text);
+        while (is_cut_) shortened_.add(read_line());
+        extent_ = std::max(extent_, shortened_.extent());
+        return shortened_.text();
     }
 
-    // Whether the file could be read until now.
-    bool are_readable() const { return buffer_ && !stream_.bad(); }
+    // How much of the file could be read until now.
+    Extent extent() const { return buffer_ && !stream_.bad() ? extent_ : Extent::incomplete; }
 
  private:
-    static constexpr std::size_t longest = 4 << 20;
+    // As much of the line as there is room for.
+    std::string_view read_line() {
+        stream_.getline(line_.get(), longest_line + 1);
+        const auto size = static_cast<std::size_t>(stream_.gcount());
+        is_cut_ = stream_.fail() && !stream_.eof() && !stream_.bad();
+        if (is_cut_) stream_.clear();
+        // The count includes the line feed, which only the last line may lack.
+        return {line_.get(), is_cut_ || stream_.eof() ? size : size - 1};
+    }
 
     std::unique_ptr<std::streambuf> buffer_;
     std::istream stream_{nullptr};
-    std::unique_ptr<char[]> line_ = std::make_unique_for_overwrite<char[]>(longest + 1);
+    std::unique_ptr<char[]> line_ = std::make_unique_for_overwrite<char[]>(longest_line + 1);
+    bool is_cut_ = false;
+    ShortenedRecord shortened_;
+    Extent extent_ = Extent::whole;
 };
-
-// What can be read of a record whose line is too long, by its beginning. Nothing when something of
-// the conversation is lost.
-std::optional<std::string> readable_part(std::string_view start) {
-    // Only events tell what was said and done. What the model got, such as pictures, stands beside
-    // them.
-    const auto head = start.substr(0, start.find(R"("payload":)"));
-    if (head.contains(R"("type":")") && !head.contains(R"("type":"event_msg")")) return "";
-
-    // A picture that Codex has drawn also lies in a file, which is found without it.
-    const auto before_picture = start.substr(0, start.find(R"("result":")"));
-    if (!before_picture.contains(R"("kind":"image_gen.generation")")) return {};
-    return std::string(before_picture) + R"("result":""}}})";
-}
 
 // ---- The files of a conversation
 
@@ -185,41 +237,94 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
     }
 }
 
+// Gives each record with its number.
+Extent read_part(const Part& part,
+                 const std::function<void(const json::Outline&, std::uint64_t)>& take) {
+    Records records(part.file);
+    // Codex numbers the records of a conversation that it may have to cut.
+    for (std::uint64_t number = 0; number < part.end; ++number) {
+        const auto text = records.next();
+        if (!text) break;
+        const auto record = json::Outline::of(*text);
+        if (!record) continue;
+        const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
+        number = ordinal.unsigned_integer().value_or(number);
+        if (number < part.end) take(*record, number);
+    }
+    return records.extent();
+}
+
+// ---- What was taken back
+
+// Older versions of Codex leave it where it stands, and note how many turns the user went back.
+class Turns {
+ public:
+    void add(const json::Outline& record, std::uint64_t number) {
+        if (record.string({"type"}) != "event_msg") return;
+        const auto type = record.string({"payload", "type"});
+        if (type == "task_started") {
+            begin(number, Turn::task);
+        } else if (type == "task_complete" || type == "turn_aborted") {
+            last_ = Turn::ended;
+        } else if ((type == "user_message" && last_ != Turn::task) ||
+                   (type == "agent_message" && last_ == Turn::ended)) {
+            begin(number, Turn::messages);
+        } else if (type == "thread_rolled_back") {
+            const auto count = record.value({"payload", "num_turns"}).value_or(nullptr);
+            take_back(count.unsigned_integer().value_or(0), number);
+        }
+    }
+
+    bool still_holds(std::uint64_t number) const {
+        return std::ranges::none_of(taken_back_, [&](const auto& range) {
+            return range.first <= number && number < range.second;
+        });
+    }
+
+ private:
+    // The oldest conversations tell nothing of tasks: there each message of the user begins a turn.
+    enum class Turn { ended, task, messages };
+
+    void begin(std::uint64_t number, Turn turn) {
+        starts_.push_back(number);
+        last_ = turn;
+    }
+    void take_back(std::uint64_t count, std::uint64_t number) {
+        const auto left = starts_.size() - std::min<std::uint64_t>(count, starts_.size());
+        if (left < starts_.size()) taken_back_.emplace_back(starts_[left], number);
+        starts_.resize(left);
+        last_ = Turn::ended;
+    }
+
+    std::vector<std::uint64_t> starts_;
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> taken_back_;
+    Turn last_ = Turn::ended;
+};
+
 }  // namespace
 
 json::Value session_facts(const path& rollout) {
-    Lines lines(rollout);
-    const auto record = json::Outline::of(lines.next().value_or(Lines::Line()).text);
+    Records records(rollout);
+    const auto record = json::Outline::of(records.next().value_or(""));
     if (!record || record->string({"type"}) != "session_meta") return nullptr;
     return record->value({"payload"}).value_or(nullptr);
 }
 
-bool read_conversation(const path& rollout, const std::function<void(const json::Outline&)>& take) {
+Extent read_conversation(const path& rollout,
+                         const std::function<void(const json::Outline&)>& take) {
     std::deque<Part> parts;
-    bool is_complete = find_parts(rollout, parts);
-    for (const auto& [file, end] : parts) {
-        Lines lines(file);
-        // Codex numbers the records of a conversation that it may have to cut.
-        std::uint64_t number = 0;
-        while (number < end) {
-            const auto line = lines.next();
-            if (!line) break;
-            std::string part;
-            if (!line->is_whole) {
-                const auto readable = readable_part(line->text);
-                is_complete = is_complete && readable;
-                part = readable.value_or("");
-            }
-            if (const auto record = json::Outline::of(line->is_whole ? line->text : part)) {
-                const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
-                number = ordinal.unsigned_integer().value_or(number);
-                if (number < end) take(*record);
-            }
-            ++number;
-        }
-        is_complete = is_complete && lines.are_readable();
+    auto extent = find_parts(rollout, parts) ? Extent::whole : Extent::incomplete;
+    Turns turns;
+    // Today's conversations go on in another file instead.
+    if (session_facts(rollout)["history_mode"] != "paginated") {
+        read_part(parts.back(), std::bind_front(&Turns::add, &turns));
     }
-    return is_complete;
+    for (const auto& part : parts) {
+        extent = std::max(extent, read_part(part, [&](const auto& record, std::uint64_t number) {
+                              if (turns.still_holds(number)) take(record);
+                          }));
+    }
+    return extent;
 }
 
 }  // namespace desktop_lib::codex_rollout

@@ -28,10 +28,17 @@ std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
 // What the first record of the file says about its session, an object; null when it can't be read.
 json::Value session_facts(const std::filesystem::path& rollout);
 
-// Gives every record of the conversation that this file ends, from its beginning. Holds no more of
-// it than one record. False when something is missing: a file that can't be read, or an event of
-// more than 4 MiB.
-bool read_conversation(const std::filesystem::path& rollout,
-                       const std::function<void(const json::Outline&)>& take);
+// How much of a conversation could be read.
+enum class Extent {
+    whole,
+    shortened,   // all that was said, without the content of a large file or picture
+    incomplete,  // a file is missing, or something that was said is too long
+};
+
+// Gives every record of the conversation that this file ends, from its beginning, but none that the
+// user has taken back. Holds no more of it than one record; of one above 4 MiB the longest strings
+// become empty.
+Extent read_conversation(const std::filesystem::path& rollout,
+                         const std::function<void(const json::Outline&)>& take);
 
 }  // namespace desktop_lib::codex_rollout

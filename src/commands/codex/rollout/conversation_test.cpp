@@ -33,14 +33,19 @@ std::string base(char part, int end) {
                        id(part), end);
 }
 
+std::string sign_of(Extent extent) {
+    constexpr std::array signs = {"", "~", "…"};
+    return signs[std::to_underlying(extent)];
+}
+
 struct Sessions : TestHome {
-    // The numbers of the records that the conversation has, and "…" when some are missing.
+    // The numbers of the records that the conversation has.
     std::string read(const std::string& file) const {
         std::vector<std::string> numbers;
-        const bool is_complete = read_conversation(path() / file, [&](const auto& record) {
+        const auto extent = read_conversation(path() / file, [&](const auto& record) {
             numbers.push_back(json::write(*record.value({"ordinal"})));
         });
-        return fmt::format("{}{}", fmt::join(numbers, " "), is_complete ? "" : "…");
+        return fmt::format("{}{}", fmt::join(numbers, " "), sign_of(extent));
     }
 };
 
@@ -73,25 +78,66 @@ TEST_CASE("a conversation is read with its past, wherever that lies") {
     CHECK(sessions.read(name(id('d'))) == "…");
 }
 
-TEST_CASE("records that are too long are missed only where they tell something") {
+TEST_CASE("of a record that is too long only the longest strings are left out") {
     const Sessions sessions;
-    const std::string picture(4 << 20, 'x');
-    const std::pair<std::string, std::string> cases[] = {
-        {R"({"ordinal":0,"type":"response_item","payload":{"type":"event_msg","image":")" +
-             picture + R"("}})",
-         "1"},
-        {R"({"ordinal":0,"type":"event_msg","payload":{"type":"user_message","message":")" +
-             picture + R"("}})",
-         "1…"},
-        {R"({"ordinal":0,"type":"event_msg","payload":{"item":{"kind":"image_gen.generation",)"
-         R"("id":"ig_1","result":")" +
-             picture + R"("}}})",
-         "0 1"},
+    const std::string large = R"(a\"b\\)" + std::string(4 << 20, 'x'), half(2 << 20, 'x');
+    struct Case {
+        std::string type, payload, expected;
     };
-    for (const auto& [line, expected] : cases) {
-        CAPTURE(line.substr(0, 99));
-        sessions.write("rollout.jsonl", line + "\n" + R"({"ordinal":1})");
-        CHECK(sessions.read("rollout.jsonl") == expected);
+    const Case cases[] = {
+        {"event_msg", R"({"image":")" + large + R"(","text":"why?"})",
+         R"({"image":"","text":"why?"}~)"},
+        {"event_msg", R"({"files":["a",")" + half + R"("],"text":")" + half + R"(","b":"c"})",
+         R"({"files":["a",""],"text":")" + half + R"(","b":"c"}~)"},
+        {"event_msg", R"({"message":")" + large + R"("})", R"({"message":""}…)"},
+        {"event_msg", "[" + half + half + "]", "…"},
+        // Codex keeps the pictures that it draws in files, too.
+        {"event_msg", R"({"id":"ig_1","result":")" + large + R"("})",
+         R"({"id":"ig_1","result":""})"},
+        // What the model got tells nothing more.
+        {"response_item", R"({"type":"event_msg","text":")" + large + R"("})", ""},
+    };
+    for (const auto& [type, payload, expected] : cases) {
+        CAPTURE(payload.substr(0, 20));
+        sessions.write("rollout.jsonl",
+                       fmt::format(R"({{"type":"{}","payload":{}}})", type, payload));
+        std::string read;
+        const auto extent = read_conversation(sessions / "rollout.jsonl", [&](const auto& record) {
+            read = json::write(*record.value({"payload"}));
+        });
+        CHECK((read + sign_of(extent) == expected));
+    }
+}
+
+TEST_CASE("turns that the user took back are gone, also where older versions of Codex kept them") {
+    const Sessions sessions;
+    // As Codex itself shows them. "[" and "]" begin and end a task, "u" and "a" are messages of the
+    // user and the assistant, and a number is how many turns were taken back.
+    const std::pair<std::string, std::string> cases[] = {
+        {"[ua][ua]1[ua]", "[ua]1[ua]"}, {"[ua][ua][ua]1[ua]2[ua]", "[ua]2[ua]"},
+        {"[ua][uaua]1", "[ua]1"},       {"[ua][ua][]2", "[ua]2"},
+        {"[ua][ua]a1", "[ua][ua]1"},    {"[ua][u1ua]", "[ua]1ua]"},
+        {"uaua1ua", "ua1ua"},           {"ua9u0", "9u0"},
+    };
+    for (const auto& [written, expected] : cases) {
+        CAPTURE(written);
+        std::string lines;
+        for (const char sign : written) {
+            const auto type = sign == '['   ? "task_started"
+                              : sign == ']' ? "task_complete"
+                              : sign == 'u' ? "user_message"
+                              : sign == 'a' ? "agent_message"
+                                            : "thread_rolled_back";
+            lines += fmt::format(
+                R"({{"type":"event_msg","sign":"{}","payload":{{"type":"{}","num_turns":{}}}}})"
+                "\n",
+                sign, type, std::isdigit(sign) ? sign - '0' : 0);
+        }
+        sessions.write("rollout.jsonl", lines);
+        std::string read;
+        read_conversation(sessions / "rollout.jsonl",
+                          [&](const auto& record) { read += *record.string({"sign"}); });
+        CHECK(read == expected);
     }
 }
 

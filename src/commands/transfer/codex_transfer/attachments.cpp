@@ -19,6 +19,7 @@ void find_attachments(const json::Value& value, Attachments& found) {
         return text.empty() ? std::nullopt : std::optional(text);
     };
     for (const auto& [key, member] : *value.object()) {
+        if (key == "text") continue;  // Somebody may just have said it.
         constexpr std::string_view scheme = "sha256:";
         const auto& text = member.text();
         const auto is_digit = [](unsigned char c) { return std::isxdigit(c) != 0; };
@@ -45,22 +46,25 @@ std::optional<std::string> read_kept(const App& app, const std::string& digest) 
 
 }  // namespace
 
-std::vector<BlobDescriptor> write_attachments(const App& app, const Path& folder,
-                                              const std::vector<PortableEvent>& events,
-                                              std::vector<zelvo_codex::ProjectedBlob> read) {
+WrittenAttachments write_attachments(const App& app, const Path& folder,
+                                     const std::vector<PortableEvent>& events,
+                                     std::vector<zelvo_codex::ProjectedBlob> read) {
     Attachments named;
     for (const auto& event : events) find_attachments(event.payload, named);
 
-    std::vector<BlobDescriptor> written;
+    WrittenAttachments written;
     for (auto& [digest, attachment] : named) {
         const auto fresh = std::ranges::find(read, digest, &zelvo_codex::ProjectedBlob::sha256);
         const auto bytes =
             fresh == read.end() ? read_kept(app, digest) : std::optional(std::move(fresh->bytes));
-        if (!bytes) continue;
+        if (!bytes) {
+            written.some_missing = true;
+            continue;
+        }
         files::make_folders(folder);
         files::write_all(files::create(folder / digest, files::Existing::replace), *bytes);
         attachment.bytes = bytes->size();
-        written.push_back(std::move(attachment));
+        written.attachments.push_back(std::move(attachment));
     }
     return written;
 }

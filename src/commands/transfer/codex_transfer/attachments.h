@@ -9,11 +9,15 @@ namespace desktop_lib::commands::codex_transfer {
 
 using korvel_chat_transfer::BlobDescriptor;
 
-// Writes what the events name into the folder, each file named by its digest, and tells what is
-// there. It comes from what was read now, else from what is kept.
-std::vector<BlobDescriptor> write_attachments(const App& app, const Path& folder,
-                                              const std::vector<PortableEvent>& events,
-                                              std::vector<zelvo_codex::ProjectedBlob> read);
+struct WrittenAttachments {
+    std::vector<BlobDescriptor> attachments;
+    bool some_missing = false;
+};
+// Writes what the events name into the folder, each file named by its digest. It comes from what
+// was read now, else from what is kept.
+WrittenAttachments write_attachments(const App& app, const Path& folder,
+                                     const std::vector<PortableEvent>& events,
+                                     std::vector<zelvo_codex::ProjectedBlob> read);
 
 // Keeps the files of such a folder, which may be missing, in place of those that were kept for the
 // thread.

@@ -42,26 +42,27 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         entry ? entry->conversation_id : "conv_" + short_hash({"codex-native", thread_id});
 
     auto rollout = parse_rollout(thread, conversation_id, registry.device_id, codex_home);
-    auto [events, aligned] =
-        align_imported_prefix(std::move(rollout.events), entry, thread, codex_home);
+    auto events = align_imported_prefix(std::move(rollout.events), entry, thread, codex_home);
     if (events.empty()) throw Failure("这条聊天尚无可迁移内容。");
 
     const auto staging = friendly("create_staging", cannot_create, [] { return Staging(); });
     const auto payload = staging.path() / "payload";
     const auto attachments = payload / "blobs";
-    auto blobs = friendly("write_blob", cannot_create, [&] {
+    auto written = friendly("write_blob", cannot_create, [&] {
         return write_attachments(app, attachments, events, std::move(rollout.blobs));
     });
     PortableConversation conversation{
         .conversation_id = conversation_id,
         .title = thread.title,
         .heads = {events.back().event_id},
-        .compatibility = aligned && !rollout.lossy ? Compatibility::lossless_converted
-                                                   : Compatibility::view_only,
+        // Both can be imported.
+        .compatibility = rollout.incomplete || written.some_missing
+                             ? Compatibility::native_compatible
+                             : Compatibility::lossless_converted,
         .source = {registry.device_id, "desktop", "macos", thread.cli_version, thread.history_mode},
         .project = project_of(codex_home, thread_id),
         .events = std::move(events),
-        .blobs = std::move(blobs),
+        .blobs = std::move(written.attachments),
         .created_at = times::to_rfc3339(times::utc_now()),
     };
     if (entry) conversation.base_snapshot_ids = {entry->snapshot_id};

@@ -86,14 +86,12 @@ Relation relation_of(const Path& codex_home, const std::string& device_id,
     const auto before = friendly("compare_metadata", "暂时无法读取电脑上的聊天记录，请稍后重试。",
                                  [&] { return rollout_state(thread); });
     auto parsed = parse_rollout(thread, entry.conversation_id, device_id, codex_home);
-    const auto [events, aligned] =
-        align_imported_prefix(std::move(parsed.events), &entry, thread, codex_home);
+    const auto events = align_imported_prefix(std::move(parsed.events), &entry, thread, codex_home);
     constexpr auto changed = "电脑上的聊天记录刚刚发生变化，请重新导入。";
     if (friendly("compare_recheck", changed, [&] { return rollout_state(thread); }) != before) {
         throw Failure(changed);
     }
 
-    if (!aligned) return Relation::unrelated;
     std::vector<std::string> heads;
     if (!events.empty()) heads.push_back(events.back().event_id);
     return merge::compare(entry.conversation_id, heads, events, received);

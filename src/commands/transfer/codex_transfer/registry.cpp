@@ -157,28 +157,26 @@ std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
     return events.size();
 }
 
-Alignment align_imported_prefix(std::vector<PortableEvent> events, const RegistryThread* entry,
-                                const ThreadRow& thread, const Path& codex_home) {
-    if (!entry) return {std::move(events)};
+std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> events,
+                                                 const RegistryThread* entry,
+                                                 const ThreadRow& thread, const Path& codex_home) {
+    if (!entry) return events;
     const std::span recorded(entry->base_events);
-    const bool is_imported = imported_boundary(*entry, thread.id).has_value();
-    if (is_imported && !user_begins(recorded) && user_begins(events)) {
+    if (imported_boundary(*entry, thread.id) && !user_begins(recorded) && user_begins(events)) {
         // The import has put the title in front.
         events.erase(events.begin());
         if (!events.empty()) follow(events[0], {});
     }
 
+    // The user may have edited or taken back what was said, and then the rest is new.
     const auto common = common_start(events, recorded, thread, codex_home);
-    // The user may have edited what was said here, and then the rest is new. What came from
-    // elsewhere can't be edited: it isn't what was recorded.
-    if (is_imported && common.recorded < recorded.size()) return {std::move(events), false};
     auto result = entry->base_events;
     result.resize(common.recorded);
     for (auto& event : std::span(events).subspan(common.read)) {
         follow(event, result);
         result.push_back(std::move(event));
     }
-    return {std::move(result)};
+    return result;
 }
 
 }  // namespace desktop_lib::commands::codex_transfer

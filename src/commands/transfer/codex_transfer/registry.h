@@ -45,13 +45,10 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
                                                const std::string& thread_id);
 
-struct Alignment {
-    std::vector<PortableEvent> events;
-    bool aligned = true;
-};
 // Puts the recorded events in the place of the same ones as Codex gives them back: they keep their
 // names, times and origins, and what was said since follows them.
-Alignment align_imported_prefix(std::vector<PortableEvent> events, const RegistryThread* entry,
-                                const ThreadRow& thread, const Path& codex_home);
+std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> events,
+                                                 const RegistryThread* entry,
+                                                 const ThreadRow& thread, const Path& codex_home);
 
 }  // namespace desktop_lib::commands::codex_transfer

@@ -78,7 +78,7 @@ ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversa
 
     // The line of history that a conversation has in this thread.
     const auto branch_id = "branch_" + short_hash({conversation_id, thread.id});
-    ParsedRollout result{.blobs = std::move(projection.blobs), .lossy = projection.truncated};
+    ParsedRollout result{.blobs = std::move(projection.blobs), .incomplete = projection.incomplete};
     std::string previous_id;
     for (auto& projected : projection.events) {
         auto& [kind, payload, at_ms] = projected;

@@ -44,7 +44,7 @@ std::string short_hash(std::initializer_list<std::string_view> parts);
 struct ParsedRollout {
     std::vector<PortableEvent> events;  // each follows the one before it
     std::vector<zelvo_codex::ProjectedBlob> blobs;
-    bool lossy = false;  // something was left out
+    bool incomplete = false;  // something that was said is missing
 };
 // The same file always gives the same events. Holds the attachments in memory.
 ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversation_id,

@@ -22,6 +22,8 @@ namespace {
 constexpr std::size_t longest_text = 8000;  // characters
 constexpr int most_media = 64;
 constexpr std::size_t most_timeline_events = 600;
+// What an item of a type that nobody knows yet says, in the payload of its step.
+constexpr auto unknown_item = "record";
 
 // ---- Reading what Codex has written
 
@@ -117,8 +119,10 @@ class Projector {
         }
     }
 
-    RolloutProjection finish(bool is_complete) {
-        RolloutProjection projection{.truncated = truncated_ || !is_complete};
+    RolloutProjection finish(codex_rollout::Extent extent) {
+        using codex_rollout::Extent;
+        RolloutProjection projection{.truncated = truncated_ || extent != Extent::whole,
+                                     .incomplete = incomplete_ || extent == Extent::incomplete};
         projection.events.assign(std::make_move_iterator(events_.begin()),
                                  std::make_move_iterator(events_.end()));
         for (auto& [digest, blob] : blobs_) projection.blobs.push_back(std::move(blob));
@@ -169,10 +173,33 @@ class Projector {
         }
         if (const auto facts = tool_title(item, type)) return tool_event(facts->payload(), {});
         if (unknown_ == UnknownItems::leave_out) return {};
-        const ToolFacts unreadable{
-            .title = fmt::format("当前版本无法解读的记录({})", text::clamp_text(type, 40)),
-            .kind = "other"};
-        return tool_event(unreadable.payload(), {});
+        return tool_event(
+            {{"kind", "other"},
+             {"ok", true},
+             {unknown_item, without_data(item)},
+             {"title", fmt::format("当前版本无法解读的记录({})", text::clamp_text(type, 40))}},
+            {});
+    }
+
+    // What nobody can read, such as the content of a picture, only fills the memory of the model
+    // that goes on with the conversation.
+    json::Value without_data(json::Value value) {
+        constexpr auto is_data = [](const std::string& text) {
+            return text.size() > longest_text && std::ranges::all_of(text, [](unsigned char byte) {
+                       return byte > ' ' && byte < 0x7f;
+                   });
+        };
+        if (auto* text = value.string(); text && is_data(*text)) {
+            text->clear();
+            incomplete_ = true;
+        }
+        if (auto* array = value.array()) {
+            for (auto& part : *array) part = without_data(std::move(part));
+        }
+        if (auto* object = value.object()) {
+            for (auto& [key, member] : *object) member = without_data(std::move(member));
+        }
+        return value;
     }
 
     Event tool_event(json::Object payload, json::Array media) const {
@@ -230,6 +257,7 @@ class Projector {
             const auto* pictures = payload[blob_media].array();
             const auto count = pictures ? pictures->size() : 0;
             members->erase(blob_media);
+            members->erase(unknown_item);
             if (auto* text = members->find("text")) {
                 *text = text::clamp_text(with_count(text->text(), count), longest_text);
             }
@@ -369,7 +397,7 @@ class Projector {
     int media_left_ = most_media;
     std::deque<ProjectedEvent> events_;
     std::map<std::string, ProjectedBlob> blobs_;
-    bool truncated_ = false;
+    bool truncated_ = false, incomplete_ = false;
 };
 
 }  // namespace
@@ -379,9 +407,8 @@ RolloutProjection project_rollout_full(const path& rollout,
                                        std::size_t max_events, UnknownItems unknown) {
     if (!files::is_file(codex_rollout::stored_rollout(rollout))) return {};
     Projector projector(media, max_events, unknown);
-    const bool is_complete = codex_rollout::read_conversation(
-        rollout, [&](const json::Outline& record) { projector.read(record); });
-    return projector.finish(is_complete);
+    return projector.finish(codex_rollout::read_conversation(
+        rollout, [&](const json::Outline& record) { projector.read(record); }));
 }
 
 RolloutProjection project_rollout(const path& rollout, const std::optional<MediaContext>& media) {

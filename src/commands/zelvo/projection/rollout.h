@@ -51,6 +51,7 @@ struct RolloutProjection {
     std::vector<ProjectedEvent> events;  // oldest first
     std::vector<ProjectedBlob> blobs;    // each content once, in the order of their digests
     bool truncated = false;              // something was left out for its size or number
+    bool incomplete = false;             // something that was said is missing
 };
 
 inline constexpr auto all_events = std::numeric_limits<std::size_t>::max();

@@ -98,7 +98,7 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
          R"({"kind":"other","ok":true,"title":"生成图片"})"},
         {item(R"({"type":"Reasoning"})") + item(R"({"text":"no type"})") +
              item(R"({"type":"New","a":1})"),
-         R"x({"kind":"other","ok":true,"title":"当前版本无法解读的记录(New)"})x"},
+         R"x({"kind":"other","ok":true,"record":{"a":1,"type":"New"},"title":"当前版本无法解读的记录(New)"})x"},
         // A plan is an answer. What Codex asks its reviewers, nobody has said.
         {R"({"type":"session_meta","payload":{"id":"t"}})"
          "\n" +

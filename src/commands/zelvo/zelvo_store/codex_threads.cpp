@@ -69,14 +69,14 @@ CodexThreadHistory codex_thread_history(const std::string& codex_thread_id,
     const auto codex_home = codex::codex_dir();
     const auto scope = zelvo_codex::codex_thread_scope(codex_state_db(), projects, codex_thread_id);
     if (!scope) throw Failure("这条本机会话当前无法访问");
-    auto [projected, blobs, truncated] = zelvo_codex::project_rollout(
+    auto projection = zelvo_codex::project_rollout(
         scope->rollout_path,
         zelvo_codex::MediaContext{codex_thread_id, std::string(text::trim(scope->cwd)), codex_home,
                                   zelvo_codex::MediaMode::register_handles});
 
     CodexThreadHistory history{codex_thread_id, scope->project_id, scope->title};
-    history.truncated = truncated;
-    for (auto& event : projected) {
+    history.truncated = projection.truncated;
+    for (auto& event : projection.events) {
         history.events.push_back({
             .created_at = event.at_ms > 0 ? event.at_ms : scope->updated_at_ms,
             .kind = std::move(event.kind),
