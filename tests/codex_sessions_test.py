@@ -56,18 +56,27 @@ class CodexSessions(ServiceTest):
             codex.say(edited, "wrong")
             turns = codex.ask("thread/read", threadId=edited, includeTurns=True)["thread"]["turns"]
             codex.ask("thread/revert", threadId=edited, beforeTurnId=turns[1]["id"])
-        self.assertEqual(run_codex(self.environment, "archive", edited).returncode, 0)
+            # Codex keeps a conversation as long as others need it that were forked from it.
+            forked = codex.talk(self.work, "forked")
+            fork = codex.ask("thread/fork", threadId=forked)["thread"]["id"]
+            codex.say(fork, "fork")
+        for thread in edited, forked, fork:
+            self.assertEqual(run_codex(self.environment, "archive", thread).returncode, 0)
         scan = self.korvel.call("scan_codex_archives")
         self.assertTrue(scan["env"]["ready"], scan["env"])
         group, = scan["projects"]
         self.assertEqual((group["displayCwd"], {item["title"] for item in group["sessions"]}),
-                         ("~/work", {"one", "two", "three", "edited"}))
+                         ("~/work", {"one", "two", "three", "edited", "forked", "fork"}))
         folder = self.codex_home / "archived_sessions"
         self.assertEqual(scan["totalBytes"], sum(file.stat().st_size for file in folder.iterdir()))
 
         report = self.korvel.call("delete_codex_archives", ids=[first, edited, kept, "unknown"])
         self.assertEqual((set(report["deletedIds"]), report["failed"]), ({first, edited}, None))
         self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1, 2])
+        report = self.korvel.call("delete_codex_archives", ids=[forked])
+        self.assertEqual((report["deletedIds"], report["forkedIds"], report["failed"]), ([], [forked], None))
+        report = self.korvel.call("delete_codex_archives", ids=[forked, fork])
+        self.assertEqual((report["deletedIds"], report["forkedIds"]), ([fork, forked], []))
         self.assertEqual(len(list(folder.iterdir())), 2)
 
         # Codex says that it is done, and isn't.

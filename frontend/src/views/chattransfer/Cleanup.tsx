@@ -29,6 +29,7 @@ import {
   fittingView,
   freedSize,
   groupName,
+  keptLine,
   memoryLine,
   shortName,
   shownGroups,
@@ -65,7 +66,7 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
         scanQuery.queryKey,
         (scan) => scan && withoutDeleted(scan, result.deletedIds),
       );
-      setOutcome(outcomeOf(result));
+      setOutcome(outcomeOf(result, sessions));
     } catch (error) {
       setOutcome({ text: failureText(error, "delete_codex_archives"), tone: "danger" });
     } finally {
@@ -166,15 +167,16 @@ function askToDelete(name: string, sessions: readonly ArchiveItem[], isGroup: bo
   });
 }
 
-function outcomeOf({ deleted, freedBytes, cancelled, failed }: ArchiveCleanupReport): {
-  text: string;
-  tone: Tone;
-} {
+function outcomeOf(
+  { deleted, freedBytes, cancelled, failed, forkedIds }: ArchiveCleanupReport,
+  sessions: readonly ArchiveItem[],
+): { text: string; tone: Tone } {
   const values = { count: deleted, size: freedSize(freedBytes) };
+  const kept = keptLine(sessions.filter(({ id }) => forkedIds.includes(id)));
   if (!failed)
     return {
-      text: t(cancelled ? "cleanup.stopped" : "cleanup.done", values),
-      tone: cancelled ? "neutral" : "accent",
+      text: (deleted || !kept ? t(cancelled ? "cleanup.stopped" : "cleanup.done", values) : "") + kept,
+      tone: kept ? "warn" : cancelled ? "neutral" : "accent",
     };
   report({
     kind: "runtime",
@@ -182,7 +184,7 @@ function outcomeOf({ deleted, freedBytes, cancelled, failed }: ArchiveCleanupRep
     detail: failed.detail,
     code: failed.fileGone ? "cleanup_partial_delete" : "cleanup_failed",
   });
-  return { text: failed.message + (deleted ? t("cleanup.partly", values) : ""), tone: "danger" };
+  return { text: failed.message + (deleted ? t("cleanup.partly", values) : "") + kept, tone: "danger" };
 }
 
 /** Whether Codex can delete. Folded away where all is well. */

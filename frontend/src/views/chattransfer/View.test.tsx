@@ -146,6 +146,7 @@ test("archived conversations are deleted after a question, and those that stay r
     freedBytes: 6_300_000,
     cancelled: false,
     failed: { id: "a2", message: "清理未能完成,已停止。", detail: "exit=Some(1)", fileGone: false },
+    forkedIds: [],
   }));
   service.answer("POST /api/log/client", {});
   show(<ChatTransferView />);
@@ -158,4 +159,17 @@ test("archived conversations are deleted after a question, and those that stay r
   expect(bridge.callsOf("delete_codex_archives")).toEqual([{ ids: ["a1", "a2"] }]);
   await screen.findByText("已归档 2 个聊天,占用 4 MB。");
   expect(screen.queryByText("第一版购物车")).toBeNull();
+
+  const result = {
+    deleted: 0,
+    deletedIds: [],
+    freedBytes: 0,
+    cancelled: false,
+    failed: null,
+    forkedIds: ["a2"],
+  };
+  bridge.answer("delete_codex_archives", () => result);
+  await click("删除「试试新的支付接口」");
+  await click("删除");
+  await screen.findByText("有 1 条聊天没有删除,因为从中分叉的聊天还需要它们的内容:「试试新的支付接口」");
 });

@@ -115,5 +115,15 @@ export function memoryLine(sessions: readonly ArchiveItem[]): {
   return { text: t("cleanup.confirm.memoryMerged"), tone: "accent" };
 }
 
+/** Which of them Codex has kept, and why. */
+export function keptLine(forked: readonly ArchiveItem[]): string {
+  if (!forked.length) return "";
+  const names = forked.slice(0, 5).map(({ title }) => `「${shortName(title || t("cleanup.untitled"))}」`);
+  return t("cleanup.forked", {
+    count: forked.length,
+    names: names.join("、") + (forked.length > names.length ? "……" : ""),
+  });
+}
+
 export const shortName = (name: string) =>
   [...name].length > 40 ? `${[...name].slice(0, 40).join("")}...` : name;

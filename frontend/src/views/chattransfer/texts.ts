@@ -167,6 +167,7 @@ const texts = {
   "cleanup.stop": "停止",
   "cleanup.done": "已清理 {count} 条聊天,回收 {size}。",
   "cleanup.stopped": "已停止。本次清理了 {count} 条聊天,回收 {size}。",
+  "cleanup.forked": "有 {count} 条聊天没有删除,因为从中分叉的聊天还需要它们的内容:{names}",
   "cleanup.partly": "本次已清理 {count} 条聊天,回收 {size}。",
 
   "sessions.at": "{year}年{month}月{day}日 {time}",

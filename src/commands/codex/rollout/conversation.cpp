@@ -197,25 +197,45 @@ struct Part {
     std::uint64_t end = std::numeric_limits<std::uint64_t>::max();
 };
 
+struct Rollout {
+    path file;
+    RolloutName name;
+};
+// Those in the folder and in its folders of years, months and days.
+std::vector<Rollout> rollouts_below(const path& folder) {
+    std::vector<Rollout> rollouts;
+    std::vector folders{folder};
+    // Grows while it is walked through.
+    for (std::size_t i = 0; i < folders.size(); ++i) {
+        for (auto& entry : files::entries_or_none(folders[i])) {
+            const auto file_name = entry.filename().native();
+            if (auto name = name_of_rollout(file_name)) {
+                rollouts.push_back({std::move(entry), std::move(*name)});
+            } else if (std::isdigit(static_cast<unsigned char>(file_name[0])) &&
+                       files::is_folder(entry)) {
+                folders.push_back(std::move(entry));
+            }
+        }
+    }
+    return rollouts;
+}
+
+constexpr std::array session_folders = {"sessions", "archived_sessions"};
+
 // The file that holds this part. It lies with the others of the day on which it was begun, or with
 // what was archived.
 std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     std::vector<path> folders{rollout.parent_path()};
     for (auto folder = folders[0]; folder != folder.parent_path(); folder = folder.parent_path()) {
-        if (folder.filename() != "sessions" && folder.filename() != "archived_sessions") continue;
-        folders.push_back(folder.parent_path() / "sessions");
-        folders.push_back(folder.parent_path() / "archived_sessions");
+        if (std::ranges::find(session_folders, folder.filename()) == session_folders.end()) {
+            continue;
+        }
+        for (const auto* name : session_folders) folders.push_back(folder.parent_path() / name);
         break;
     }
-    // Grows while it is walked through.
-    for (std::size_t i = 0; i < folders.size(); ++i) {
-        for (const auto& entry : files::entries_or_none(folders[i])) {
-            const auto file_name = entry.filename().native();
-            const auto name = name_of_rollout(file_name);
-            if (name && name->part_id == part_id) return entry;
-            // Folders of years, months and days.
-            const bool is_time = std::isdigit(static_cast<unsigned char>(file_name[0])) != 0;
-            if (i > 0 && is_time && files::is_folder(entry)) folders.push_back(entry);
+    for (const auto& folder : folders) {
+        for (auto& [file, name] : rollouts_below(folder)) {
+            if (name.part_id == part_id) return std::move(file);
         }
     }
     return {};
@@ -308,6 +328,26 @@ json::Value session_facts(const path& rollout) {
     const auto record = json::Outline::of(records.next().value_or(""));
     if (!record || record->string({"type"}) != "session_meta") return nullptr;
     return record->value({"payload"}).value_or(nullptr);
+}
+
+std::set<std::string> forked_threads(const path& codex_home) {
+    std::map<std::string, std::string> threads_of_parts;
+    std::vector<std::pair<std::string, std::string>> bases;  // a thread and the part it rests on
+    for (const auto* folder : session_folders) {
+        for (const auto& [file, name] : rollouts_below(codex_home / folder)) {
+            threads_of_parts[name.part_id] = name.thread_id;
+            bases.emplace_back(name.thread_id,
+                               session_facts(file)["history_base"]["thread_id"].text());
+        }
+    }
+    std::set<std::string> forked;
+    for (const auto& [thread_id, part_id] : bases) {
+        const auto owner = threads_of_parts.find(part_id);
+        if (owner != threads_of_parts.end() && owner->second != thread_id) {
+            forked.insert(owner->second);
+        }
+    }
+    return forked;
 }
 
 Extent read_conversation(const path& rollout,

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "base/json/outline.h"
@@ -27,6 +28,9 @@ std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
 
 // What the first record of the file says about its session, an object; null when it can't be read.
 json::Value session_facts(const std::filesystem::path& rollout);
+
+// The threads whose records others still need that were forked from them. Codex keeps these.
+std::set<std::string> forked_threads(const std::filesystem::path& codex_home);
 
 // How much of a conversation could be read.
 enum class Extent {

@@ -4,6 +4,8 @@
 
 #include "base/process.h"
 #include "base/text.h"
+#include "commands/codex/home.h"
+#include "commands/codex/rollout/conversation.h"
 
 namespace desktop_lib::commands::codex_cleanup {
 
@@ -42,6 +44,38 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
         file_gone};
 }
 
+using Items = std::vector<const ArchiveItem*>;
+
+bool is_stopped(const CleanupReport& report) {
+    return report.cancelled || report.failed;
+}
+
+// Gives those that Codex keeps because others were forked from them.
+Items delete_each(App& app, const std::string& program, const Items& items, std::size_t total,
+                  CleanupReport& report) {
+    Items kept;
+    std::optional<std::set<std::string>> forked;  // Looking for them takes a moment.
+    for (const auto* item : items) {
+        report.cancelled = CANCEL;
+        if (report.cancelled) break;
+        app.emit(cleanup_progress, {"progress", report.deleted, total, report.freed_bytes});
+        const auto failure = delete_session(program, *item);
+        if (!failure) {
+            ++report.deleted;
+            report.deleted_ids.push_back(item->id);
+            report.freed_bytes += item->bytes;
+            continue;
+        }
+        if (!forked) forked = codex_rollout::forked_threads(codex::codex_dir());
+        if (failure->file_gone || !forked->contains(item->id)) {
+            report.failed = failure;
+            break;
+        }
+        kept.push_back(item);
+    }
+    return kept;
+}
+
 }  // namespace
 
 CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
@@ -54,7 +88,7 @@ CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
     for (const auto& group : scan.projects) {
         for (const auto& item : group.sessions) archived[item.id] = &item;
     }
-    std::vector<const ArchiveItem*> chosen;
+    Items chosen;
     for (const auto& id : ids) {
         if (const auto item = archived.find(id); item != archived.end()) {
             chosen.push_back(item->second);
@@ -62,17 +96,17 @@ CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
     }
 
     CleanupReport report;
-    for (const auto* item : chosen) {
-        report.cancelled = CANCEL;
-        if (report.cancelled) return report;
-        app.emit(cleanup_progress, {"progress", report.deleted, chosen.size(), report.freed_bytes});
-        report.failed = delete_session(*scan.env.codex_bin, *item);
-        if (report.failed) return report;
-        ++report.deleted;
-        report.deleted_ids.push_back(item->id);
-        report.freed_bytes += item->bytes;
+    auto left = chosen;
+    std::size_t tried = 0;
+    do {
+        tried = left.size();
+        left = delete_each(app, *scan.env.codex_bin, left, chosen.size(), report);
+        // Their forks may be gone by now.
+    } while (!is_stopped(report) && !left.empty() && left.size() < tried);
+    for (const auto* item : left) report.forked_ids.push_back(item->id);
+    if (!is_stopped(report)) {
+        app.emit(cleanup_progress, {"done", chosen.size(), chosen.size(), report.freed_bytes});
     }
-    app.emit(cleanup_progress, {"done", chosen.size(), chosen.size(), report.freed_bytes});
     return report;
 }
 

@@ -30,6 +30,8 @@ struct CleanupReport {
     std::uint64_t freed_bytes = 0;
     bool cancelled = false;
     std::optional<CleanupFailure> failed;
+    // Those that had to stay: others were forked from them and need them.
+    std::vector<std::string> forked_ids;
 
     static constexpr auto fields = std::tuple{
         json::required("deleted", &CleanupReport::deleted),
@@ -37,6 +39,7 @@ struct CleanupReport {
         json::required("freedBytes", &CleanupReport::freed_bytes),
         json::required("cancelled", &CleanupReport::cancelled),
         json::optional("failed", &CleanupReport::failed),
+        json::required("forkedIds", &CleanupReport::forked_ids),
     };
 };
 
@@ -53,7 +56,8 @@ struct CleanupProgress {
 };
 inline constexpr Event<CleanupProgress> cleanup_progress{"codex-cleanup"};
 
-// Stops at the first failure. Ids that aren't archived are passed over.
+// Stops at the first failure, but not at what Codex has to keep. Ids that aren't archived are
+// passed over.
 CleanupReport delete_impl(App& app, const std::vector<std::string>& ids);
 
 // Every running deletion stops before its next conversation.
