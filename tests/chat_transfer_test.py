@@ -3,6 +3,7 @@ import io
 import json
 import pathlib
 import shlex
+import shutil
 import subprocess
 import tarfile
 import unittest
@@ -139,12 +140,12 @@ class ChatTransfer(ServiceTest):
         pathlib.Path(environment["CODEX_HOME"], ".codex-global-state.json").write_text(json.dumps(
             {"local-projects": {}, "thread-project-assignments": {}, "projectless-thread-ids": threads}))
 
-    def sent(self, thread):
+    def sent(self, thread, compatibility="lossless-converted"):
         """The package of this thread, and what was said in it."""
         offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread], accountId="u1")
         files = self.phone.scan(offer).fetch()
         conversation = json.loads(files["portable/conversation.json"])
-        self.assertEqual(conversation["compatibility"], "lossless-converted")
+        self.assertEqual(conversation["compatibility"], compatibility)
         return files, [event["payload"]["text"] for event in conversation["events"]]
 
     def temporary_files(self):
@@ -256,6 +257,17 @@ class ChatTransfer(ServiceTest):
 
         refusal = self.refusal_of(self.korvel.call, "start_codex_chat_transfer", threadIds=[thread, empty], accountId="u1")
         self.assertEqual(refusal, "“taken back”：这条聊天尚无可迁移内容。")
+
+        # Pictures are kept as long as their conversation.
+        kept = self.data / "chat-transfer/attachments"
+        self.assertEqual({folder.name for folder in kept.iterdir()}, {thread, fork})
+        with AppServer(self.environment) as codex:
+            codex.ask("thread/delete", threadId=fork)
+        self.restart()
+        self.assertEqual(len(self.korvel.call("list_codex_transfer_threads")), 1)
+        self.eventually(lambda: [folder.name for folder in kept.iterdir()] == [thread])
+        shutil.rmtree(kept)
+        self.assertEqual(self.sent(thread, "native-compatible")[1], said)
 
     def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
         self.talk("hello")

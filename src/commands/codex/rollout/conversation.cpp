@@ -222,6 +222,14 @@ std::vector<Rollout> rollouts_below(const path& folder) {
 
 constexpr std::array session_folders = {"sessions", "archived_sessions"};
 
+std::vector<Rollout> rollouts_of(const path& codex_home) {
+    std::vector<Rollout> rollouts;
+    for (const auto* folder : session_folders) {
+        std::ranges::move(rollouts_below(codex_home / folder), std::back_inserter(rollouts));
+    }
+    return rollouts;
+}
+
 // The file that holds this part. It lies with the others of the day on which it was begun, or with
 // what was archived.
 std::optional<path> find_part(const path& rollout, const std::string& part_id) {
@@ -330,20 +338,24 @@ json::Value session_facts(const path& rollout) {
     return record->value({"payload"}).value_or(nullptr);
 }
 
+std::set<std::string> stored_threads(const path& codex_home) {
+    std::set<std::string> threads;
+    for (const auto& rollout : rollouts_of(codex_home)) threads.insert(rollout.name.thread_id);
+    return threads;
+}
+
 std::set<std::string> forked_threads(const path& codex_home) {
+    const auto rollouts = rollouts_of(codex_home);
     std::map<std::string, std::string> threads_of_parts;
-    std::vector<std::pair<std::string, std::string>> bases;  // a thread and the part it rests on
-    for (const auto* folder : session_folders) {
-        for (const auto& [file, name] : rollouts_below(codex_home / folder)) {
-            threads_of_parts[name.part_id] = name.thread_id;
-            bases.emplace_back(name.thread_id,
-                               session_facts(file)["history_base"]["thread_id"].text());
-        }
-    }
+    for (const auto& [file, name] : rollouts) threads_of_parts[name.part_id] = name.thread_id;
+
     std::set<std::string> forked;
-    for (const auto& [thread_id, part_id] : bases) {
-        const auto owner = threads_of_parts.find(part_id);
-        if (owner != threads_of_parts.end() && owner->second != thread_id) {
+    for (const auto& [file, name] : rollouts) {
+        const auto facts = session_facts(file);
+        if (const auto* parent = facts["forked_from_id"].string()) forked.insert(*parent);
+        // The past of a fork's fork may lie in another thread than that.
+        const auto owner = threads_of_parts.find(facts["history_base"]["thread_id"].text());
+        if (owner != threads_of_parts.end() && owner->second != name.thread_id) {
             forked.insert(owner->second);
         }
     }

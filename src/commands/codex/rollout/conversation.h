@@ -29,7 +29,9 @@ std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
 // What the first record of the file says about its session, an object; null when it can't be read.
 json::Value session_facts(const std::filesystem::path& rollout);
 
-// The threads whose records others still need that were forked from them. Codex keeps these.
+// The threads that have files in this Codex home.
+std::set<std::string> stored_threads(const std::filesystem::path& codex_home);
+// The threads from which others were forked. Codex keeps them as long as those need their records.
 std::set<std::string> forked_threads(const std::filesystem::path& codex_home);
 
 // How much of a conversation could be read.

@@ -1,6 +1,7 @@
 #include "commands/transfer/codex_transfer/attachments.h"
 
 #include "base/files.h"
+#include "commands/codex/rollout/conversation.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -31,6 +32,10 @@ void find_attachments(const json::Value& value, Attachments& found) {
         find_attachments(member, found);
     }
 }
+
+// Stands beside a thread's attachments and names the Codex home that has the thread. Others may be
+// in use by now.
+constexpr auto home_file = "codex-home";
 
 Path kept_folder(const App& app) {
     return app.folders().data / "chat-transfer" / "attachments";
@@ -71,14 +76,32 @@ WrittenAttachments write_attachments(const App& app, const Path& folder,
 
 void keep_attachments(const App& app, const std::string& thread_id, const Path& folder) {
     const auto kept = kept_folder(app) / thread_id;
-    for (const auto& file : files::entries_or_none(kept)) {
+    const auto attachments = files::entries_or_none(folder);
+    if (attachments.empty()) return files::remove_tree(kept);
+    files::make_private_folder(kept);
+    for (const auto& file : files::entries(kept)) {
         if (!files::is_file(folder / file.filename())) files::remove_file(file);
     }
-    for (const auto& file : files::entries_or_none(folder)) {
+    for (const auto& file : attachments) {
         const auto target = kept / file.filename();
-        if (files::is_file(target)) continue;
-        files::make_private_folder(kept);
-        files::write_atomic(target, files::read(file));
+        if (!files::is_file(target)) files::write_atomic(target, files::read(file));
+    }
+    files::write_atomic(kept / home_file, codex::codex_dir().native());
+}
+
+void delete_unneeded_attachments(const App& app) {
+    const auto all_kept = files::entries_or_none(kept_folder(app));
+    if (all_kept.empty()) return;
+    const auto codex_home = codex::codex_dir();
+    // Codex may just be making its database anew from its files.
+    const auto stored = codex_rollout::stored_threads(codex_home);
+    for (const auto& kept : all_kept) {
+        const auto thread_id = kept.filename().native();
+        const auto home = files::read_if_exists(kept / home_file);
+        const bool is_needed = (home && *home != codex_home) || stored.contains(thread_id) ||
+                               has_thread(codex_home, thread_id) ||
+                               codex_rollout::forked_threads(codex_home).contains(thread_id);
+        if (!is_needed) files::remove_tree(kept);
     }
 }
 

@@ -23,4 +23,7 @@ WrittenAttachments write_attachments(const App& app, const Path& folder,
 // thread.
 void keep_attachments(const App& app, const std::string& thread_id, const Path& folder);
 
+// Deletes what is kept for threads that were deleted.
+void delete_unneeded_attachments(const App& app);
+
 }  // namespace desktop_lib::commands::codex_transfer

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "commands/transfer/codex_transfer/attachments.h"
 #include "commands/transfer/codex_transfer/export.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/import.h"
@@ -106,6 +107,18 @@ LanTransferOffer start_codex_chat_receive(App& app, const std::string& account_i
     });
 }
 
+// Nobody tells when Codex deletes a conversation.
+Task<void> delete_unneeded(App& app) {
+    while (true) {
+        try {
+            co_await blocking([&] { delete_unneeded_attachments(app); });
+        } catch (const Failure&) {
+            // What can't be looked at now stays until the next time.
+        }
+        co_await sleep_for(std::chrono::minutes(10));
+    }
+}
+
 }  // namespace
 
 void add_commands(Commands& commands) {
@@ -131,6 +144,7 @@ void add_commands(Commands& commands) {
 
 void on_start(App& app) {
     app.background().start_blocking(delete_abandoned_stagings);
+    app.background().start(delete_unneeded(app));
 }
 
 void on_exit(App&) {

@@ -7,7 +7,8 @@
 namespace desktop_lib::commands::codex_transfer {
 
 void add_commands(Commands& commands);
-// Nothing that has travelled stays in the folder for temporary files.
+// Nothing that has travelled stays in the folder for temporary files, and no picture longer than
+// its conversation.
 void on_start(App& app);
 void on_exit(App& app);
 

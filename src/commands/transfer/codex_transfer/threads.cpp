@@ -55,6 +55,12 @@ ThreadRow query_thread(const Path& codex_home, const std::string& thread_id) {
     }
 }
 
+bool has_thread(const Path& codex_home, const std::string& thread_id) {
+    return open_state_db(codex_home)
+        .first<bool>("SELECT EXISTS(SELECT 1 FROM threads WHERE id = ?1)", {thread_id})
+        .value();
+}
+
 RolloutState rollout_state(const ThreadRow& thread) {
     const auto info = files::info(codex_rollout::stored_rollout(thread.rollout_path));
     if (!info) throw SystemFailure(std::errc::no_such_file_or_directory);

@@ -29,6 +29,9 @@ struct ThreadRow {
 sqlite::Database open_state_db(const Path& codex_home);
 ThreadRow query_thread(const Path& codex_home, const std::string& thread_id);
 
+// Whether Codex knows the thread, archived or not.
+bool has_thread(const Path& codex_home, const std::string& thread_id);
+
 // Tells whether Codex has written into the thread's file meanwhile.
 struct RolloutState {
     std::uint64_t size;
