@@ -31,6 +31,7 @@ export function RedeemDialog({ onClose }: { onClose: () => void }) {
       title={t("menu.redeem")}
       action={worth ? t("redeem.confirm") : t("redeem.look")}
       disabled={!code}
+      harmless={!worth}
       onAction={worth ? redeem : look}
       onCancel={onClose}
     >

@@ -18,6 +18,8 @@ interface Props {
   onCancel: () => void;
   /** For what can't be undone. */
   danger?: boolean;
+  /** The action changes nothing, so the dialog can be left while it runs. */
+  harmless?: boolean;
   /** The fields don't allow the action yet. */
   disabled?: boolean;
   failureText?: (error: unknown) => string;
@@ -27,6 +29,7 @@ interface Props {
 /** One action with what has to be known or filled in before it. Closing it afterwards is the action's work. */
 export function ActionDialog({ title, danger, failureText = textOf, children, ...props }: Props) {
   const [busy, setBusy] = useState(false);
+  const stays = busy && !props.harmless;
   const [failure, setFailure] = useState<string>();
   const run = async () => {
     if (props.disabled) return;
@@ -43,12 +46,12 @@ export function ActionDialog({ title, danger, failureText = textOf, children, ..
   return (
     <Dialog
       title={title}
-      onClose={busy ? undefined : props.onCancel}
+      onClose={stays ? undefined : props.onCancel}
       onSubmit={run}
       actions={
         <>
           {props.cancel !== null && (
-            <Button data-first={danger || undefined} disabled={busy} onClick={props.onCancel}>
+            <Button data-first={danger || undefined} disabled={stays} onClick={props.onCancel}>
               {props.cancel ?? t("common.cancel")}
             </Button>
           )}

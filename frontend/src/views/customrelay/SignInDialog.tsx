@@ -65,6 +65,7 @@ export function SignInDialog({ service, onClose }: Props) {
     <ActionDialog
       title={t("oauth.addTitle")}
       action={t("oauth.start")}
+      harmless
       disabled={!name.trim() || problem !== null}
       failureText={(error) => failureText(error, "oauth.start")}
       onCancel={onClose}

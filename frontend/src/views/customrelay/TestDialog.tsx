@@ -43,6 +43,7 @@ export function TestDialog({
       action={t("customRelay.testAction")}
       running={t("customRelay.testRunning")}
       cancel={t("common.close")}
+      harmless
       disabled={!model.trim()}
       failureText={(error) => failureText(error, "customRelay.test")}
       onCancel={onClose}

@@ -204,6 +204,15 @@ test("a ChatGPT account signs in with a code; closing the dialog gives up", asyn
   vi.useRealTimers();
 });
 
+test("a service that doesn't answer holds nobody up", async () => {
+  bridge.answer("test_custom_relay_service", () => new Promise(() => {}));
+  await click("测试“实验室”");
+  await click("测试");
+  await screen.findByText("正在等待回答…");
+  await userEvent.click(screen.getAllByRole("button", { name: "关闭" }).at(-1)!);
+  expect(screen.queryByRole("dialog")).toBeNull();
+});
+
 test("a reset whose result is unknown is asked about again, not ordered twice", async () => {
   bridge.answer("reset_provider_oauth_quota", ({ requestId }) => {
     own.quota = { ...quota(), pendingResetId: requestId };
