@@ -64,7 +64,7 @@ export function CheckCard() {
         </div>
       }
     >
-      <Held name="check" reading={busy}>
+      <Held name="check" makeshift={busy}>
         <div className="min-h-10.5">
           <Result checks={checks} busy={busy} />
         </div>

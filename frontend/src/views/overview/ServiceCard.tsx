@@ -35,7 +35,7 @@ export function ServiceCard() {
   const details = state.status?.configReadable === false ? "codexconfig" : "connection";
   const { colours, icon } = looks[look];
   return (
-    <Held name="service" reading={look === "busy"}>
+    <Held name="service" makeshift={look === "busy"}>
       <section
         aria-label={t("service.title")}
         className="flex flex-1 flex-wrap items-center gap-x-4 gap-y-3 rounded-xl border border-line bg-surface p-5 shadow-card"

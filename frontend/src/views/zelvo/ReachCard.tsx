@@ -122,7 +122,7 @@ export function ReachCard({ now }: { now: Situation }) {
   const [tone, Icon] = icons[reach];
   return (
     <Card>
-      <Held name="reach" reading={reach === "checking" || reach === "starting"}>
+      <Held name="reach" makeshift={reach === "checking" || reach === "starting"}>
         <div className="flex items-start gap-4">
           <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", looks[tone])}>
             {Icon ? <Icon size={20} aria-hidden /> : <Spinner />}
