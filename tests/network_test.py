@@ -59,8 +59,8 @@ class Addresses(KorvelTest):
     def test_a_server_whose_first_address_is_silent_is_reached_at_the_second(self):
         relay = TlsRelay(self, "127.0.0.3")
         port = relay.server.server_port
-        hosts = self.write("hosts", f"127.0.0.2 {relay.name}\n127.0.0.3 {relay.name}\n")
-        self.surroundings = (*relay.trusted(), "sh", "-c", 'mount --bind "$0" /etc/hosts && exec "$@"', hosts)
+        relay.lead_to("127.0.0.2", "127.0.0.3")
+        self.surroundings = relay.trusted()
         # Whom nobody takes away leaves no room for others.
         with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
             answer = self.korvel.call("desktop_route_fetch", url=f"https://{relay.name}:{port}/", method="POST",

@@ -1,5 +1,3 @@
-// For curl_multi_socket_all: nothing else does the same.
-#define CURL_DISABLE_DEPRECATION
 #include "net/curl_loop.h"
 
 #include <poll.h>
@@ -336,6 +334,8 @@ CURL* CurlLoop::take_handle() {
 void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
     auto* state = state_.get();
     curl_easy_setopt(handle, CURLOPT_PRIVATE, &transfer);
+    // In another network names may lead elsewhere. Only the system knows how long they are good.
+    curl_easy_setopt(handle, CURLOPT_DNS_CACHE_TIMEOUT, 0L);
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, state);
     curl_easy_setopt(
         handle, CURLOPT_OPENSOCKETFUNCTION, +[](void* state, curlsocktype, curl_sockaddr* address) {

@@ -14,18 +14,30 @@ namespace {
 
 constexpr std::chrono::seconds asked_after = 15s, asked_again_after = 5s;
 
-union Address {
+union End {
     sockaddr any;
     sockaddr_in v4;
     sockaddr_in6 v6;
-    sockaddr_storage room;
 };
 
-// Addresses are given to a machine and taken from it with each network.
-bool exists(Address address) {
-    (address.any.sa_family == AF_INET6 ? address.v6.sin6_port : address.v4.sin_port) = 0;
-    const Descriptor probe(::socket(address.any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    return bind(probe.number(), &address.any, sizeof address) == 0 || errno != EADDRNOTAVAIL;
+End end_of(int socket, decltype(getsockname) ask) {
+    End end{.v6 = {}};
+    socklen_t size = sizeof end;
+    ask(socket, &end.any, &size);
+    return end;
+}
+
+// The machine has an address in each network, and one in a VPN. Which of them it uses for the other
+// end can change while the connection rests.
+bool has_another_way(int socket) {
+    auto own = end_of(socket, getsockname);
+    const auto other = end_of(socket, getpeername);
+    const Descriptor probe(::socket(other.any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (connect(probe.number(), &other.any, sizeof other) != 0) return true;
+    const auto now = end_of(probe.number(), getsockname);
+    // At the same place for both families.
+    own.v4.sin_port = now.v4.sin_port;
+    return std::memcmp(&own, &now, sizeof own) != 0;
 }
 
 bool is_noticed(int socket) {
@@ -63,9 +75,7 @@ std::chrono::milliseconds length(int socket) {
 bool may_go_on(int socket) {
     if (!is_noticed(socket)) return true;
     if (length(socket) > asked_after + 2s) return false;
-    Address own{};
-    socklen_t size = sizeof own;
-    return getsockname(socket, &own.any, &size) != 0 || exists(own);
+    return !has_another_way(socket);
 }
 
 void break_off(int socket) {

@@ -16,7 +16,7 @@ std::chrono::milliseconds length(int socket);
 // Above this nobody is there.
 inline constexpr std::chrono::seconds longest{25};
 
-// The connection may serve another request: it isn't silent, and its own address still exists.
+// The connection may serve another request: it isn't silent, and a new one would take the same way.
 bool may_go_on(int socket);
 
 // Whoever reads from it gets an error, not its end.

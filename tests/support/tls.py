@@ -13,10 +13,11 @@ import threading
 class TlsRelay:
     """Answers every request, and closes connections that pause so long, with the farewell that TLS knows."""
 
-    name = "relay.test"  # For tests that make it known.
+    name = "relay.test"
 
     def __init__(self, test, address="127.0.0.1", pause=0.05):
         self.certificate = test.write("tls/certificate.pem", "")
+        self.hosts = test.write("tls/hosts", "")
         key = self.certificate.with_name("key.pem")
         subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
                         "-subj", "/CN=relay", "-addext", f"subjectAltName=IP:{address},DNS:{self.name}", "-days", "2",
@@ -65,6 +66,10 @@ class TlsRelay:
         self.origin = f"https://{address}:{self.server.server_port}"
 
     def trusted(self):
-        """Surroundings in which its certificate is the only one that the system trusts."""
-        script = 'mount --bind "$0" /etc/ssl/certs/ca-certificates.crt && exec "$@"'
-        return "unshare", "--map-root-user", "--mount", "sh", "-c", script, self.certificate
+        """Surroundings in which its certificate is the only one that the system trusts, and its name the only known one."""
+        script = 'mount --bind "$0" /etc/ssl/certs/ca-certificates.crt && mount --bind "$1" /etc/hosts && shift && exec "$@"'
+        return "unshare", "--map-root-user", "--mount", "sh", "-c", script, self.certificate, self.hosts
+
+    def lead_to(self, *addresses):
+        """Gives the name these addresses."""
+        self.hosts.write_text("".join(f"{address} {self.name}\n" for address in addresses))
