@@ -11,7 +11,7 @@ interface Props {
   children: ReactNode | undefined;
 }
 
-/** What lists without entries take, as they are at the first look. */
+/** Of a list without entries: at a first look there are seldom more. */
 const emptyHeight = 184;
 
 /** Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump. */

@@ -5,6 +5,7 @@ import type { SkillHubBackup, SkillHubCatalogItem as Skill } from "../../native/
 import { textOf } from "../../problem";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
+import { Notice } from "../../ui/Notice";
 import { Row } from "../../ui/Row";
 import { Empty, Failed } from "../../ui/states";
 import type { SkillActions } from "./actions";
@@ -67,7 +68,12 @@ function Backups({ backups, actions, onDeleteBackup }: BackupsProps) {
         <Row
           key={backup.id}
           label={backup.displayName}
-          hint={t("skills.version", { version: backup.version })}
+          hint={
+            <>
+              {t("skills.version", { version: backup.version })}
+              {actions.failureOf(backup.id) && <Notice tone="danger">{actions.failureOf(backup.id)}</Notice>}
+            </>
+          }
         >
           <Button
             busy={running?.action === "restore" && running.id === backup.id}

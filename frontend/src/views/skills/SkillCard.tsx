@@ -4,13 +4,15 @@ import { t } from "../../i18n";
 import type { SkillHubCategory } from "../../native/contract";
 import { classes } from "../../ui/classes";
 import { LongList } from "../../ui/LongList";
-import { Badge } from "../../ui/Notice";
+import { Badge, Notice } from "../../ui/Notice";
 import { Icon, Publisher, StateBadge, StateHint } from "./parts";
 import { categoryOf, compact, type Shown } from "./rules";
 
 interface Props {
   shown: Shown;
   categories: SkillHubCategory[];
+  /** Why what was last tried with it has failed. */
+  failure: string | null;
   onOpen: () => void;
   /** The card's buttons. */
   children: ReactNode;
@@ -22,7 +24,7 @@ const card =
 const grid = "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3";
 
 /** A skill in a list. A click anywhere but on its buttons opens it. */
-export function SkillCard({ shown, categories, onOpen, children }: Props) {
+export function SkillCard({ shown, categories, failure, onOpen, children }: Props) {
   const { skill } = shown;
   const category = categoryOf(shown, categories);
   return (
@@ -48,6 +50,7 @@ export function SkillCard({ shown, categories, onOpen, children }: Props) {
       </div>
       <p className="line-clamp-2 text-ink-soft">{skill.summary.trim() || t("skills.noSummary")}</p>
       <StateHint {...shown} />
+      {failure && <Notice tone="danger">{failure}</Notice>}
       <div className="mt-auto flex min-h-8 items-center gap-3 text-sm text-ink-faint">
         <span className="truncate">{category}</span>
         {skill.source && (

@@ -34,6 +34,7 @@ interface Props {
 /** All that is known about a skill before and after installing it. */
 export function SkillDialog({ shown, categories, actions, onRemove, onClose }: Props) {
   const { skill, state, install } = shown;
+  const failure = actions.failureOf(skill.id);
   const about = [
     categoryOf(shown, categories),
     skill.version && t("skills.version", { version: skill.version }),
@@ -90,7 +91,7 @@ export function SkillDialog({ shown, categories, actions, onRemove, onClose }: P
           )}
         </dl>
         {skill.requiresApiKey && <Notice>{t("skills.apiKeyText")}</Notice>}
-        {actions.failure && <Notice tone="danger">{actions.failure}</Notice>}
+        {failure && <Notice tone="danger">{failure}</Notice>}
       </div>
     </Dialog>
   );

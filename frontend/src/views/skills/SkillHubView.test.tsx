@@ -59,6 +59,9 @@ test("a failed action says so where the user is and leaves everything as it was"
   bridge.answer("install_skill_hub_skill", () => {
     throw "Skill 安装未完成，原版本已保留，请稍后重试";
   });
+  const failed = await card("React 组件代码审查");
+  await userEvent.click(await failed.findByRole("button", { name: "安装" }));
+  await failed.findByText("Skill 安装未完成，原版本已保留，请稍后重试");
   await click("React 组件测试补全");
   const dialog = within(await screen.findByRole("dialog"));
   await dialog.findByText("12 个文件 · 47.2 KiB");

@@ -8,7 +8,6 @@ import { opener } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { TextButton } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
-import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { useSkillActions } from "./actions";
@@ -60,7 +59,13 @@ export default function SkillHub() {
   const card = (skill: Skill) => {
     const shown = show(skill);
     return (
-      <SkillCard key={skill.id} shown={shown} categories={categories} onOpen={() => open(setOpened)(skill)}>
+      <SkillCard
+        key={skill.id}
+        shown={shown}
+        categories={categories}
+        failure={actions.failureOf(skill.id)}
+        onOpen={() => open(setOpened)(skill)}
+      >
         <RemoveButton shown={shown} actions={actions} onRemove={() => open(setRemoving)(skill)} />
         {!inMarket && <EnableSwitch shown={shown} actions={actions} />}
         <InstallButton shown={shown} actions={actions} />
@@ -98,7 +103,6 @@ export default function SkillHub() {
         />
       </div>
       {inMarket && <MarketFilters filters={filters} categories={categories} onChange={changeFilters} />}
-      {actions.failure && !opened && <Notice tone="danger">{actions.failure}</Notice>}
       {inMarket ? (
         <Market
           market={market}

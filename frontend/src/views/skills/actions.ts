@@ -14,11 +14,11 @@ const topic = "skills";
 
 /**
  * What can be done with skills, one thing at a time. Those that a dialog asks about throw their failure into
- * it; the others leave it in `failure`.
+ * it; for the others `failureOf` tells it.
  */
 export function useSkillActions() {
   const [running, setRunning] = useState<{ action: Action; id: string } | null>(null);
-  const [failure, setFailure] = useState<string | null>(null);
+  const [failure, setFailure] = useState<{ id: string; text: string } | null>(null);
 
   const run = async (action: Action, id: string, work: () => Promise<unknown>, done: string) => {
     setRunning({ action, id });
@@ -36,12 +36,15 @@ export function useSkillActions() {
       setRunning(null);
     }
   };
-  const runInPage = (action: Action, ...rest: [string, () => Promise<unknown>, string]) =>
-    run(action, ...rest).catch((error) => setFailure(failureText(error, `skillHub.${action}`)));
+  const runInPage = (action: Action, id: string, work: () => Promise<unknown>, done: string) =>
+    run(action, id, work, done).catch((error) =>
+      setFailure({ id, text: failureText(error, `skillHub.${action}`) }),
+    );
 
   return {
     running,
-    failure,
+    /** Why the last action failed, when it was with this skill or backup. */
+    failureOf: (id: string) => (failure?.id === id ? failure.text : null),
     forgetFailure: () => setFailure(null),
 
     install({ skill, state }: Shown) {
