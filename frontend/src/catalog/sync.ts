@@ -6,6 +6,7 @@ import { injections, relayMode } from "../providers/choice";
 import { injectedModels } from "../providers/injection";
 import { isRetired, nameOf, owner } from "../providers/services";
 import type { Operation } from "../session/gate";
+import { Watched } from "../watched";
 import { readDefaultModels } from "./defaultModels";
 import { menuChanges } from "./menuChanges";
 
@@ -13,6 +14,8 @@ const running = new Map<Operation, Promise<number | null>>();
 let last: Promise<unknown> = Promise.resolve();
 /** The default models that Codex was told of last, as JSON. */
 let applied: string | null = null;
+/** How many models of the user's services stand in Codex's menu; null when others were chosen since. */
+export const addedModels = new Watched<number | null>(0);
 
 /**
  * Tells Codex which models it can use, and the proxy where each of them is served. Gives the number of
@@ -37,6 +40,7 @@ async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<
     if (!managed || (!refreshNeeded && models === applied)) return null;
   }
 
+  addedModels.set(addedModels.get() ?? 0);
   const inject = relayMode() === "inject";
   const services = inject ? await injectedServices(menuModels) : [];
   const specs = services.map(({ spec }) => spec);
@@ -59,7 +63,9 @@ async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<
     codexRestart.needed.set("settings");
     menuChanges.add(catalog.addedModels, catalog.runningAppServers);
   }
-  return catalog?.injected ?? 0;
+  const added = catalog?.injected ?? 0;
+  if (addedModels.get() !== null) addedModels.set(added);
+  return added;
 }
 
 async function hasOwnWindows() {

@@ -136,6 +136,8 @@ test("models of several services come into Codex's menu", async () => {
   await click("保存");
   await click("应用更改");
   await screen.findByText("Codex 的模型菜单已更新，加入了 2 个模型");
+  await screen.findByText("已加入 2 个模型");
+  expect(screen.queryByRole("button", { name: "应用更改" })).toBeNull();
   expect(codex.catalog!.specs).toMatchObject([{ relayKey: "lab", customModels: ["my-model", "kimi-k2.5"] }]);
   expect(providerName()).toBe("自定义 OpenAI API");
 

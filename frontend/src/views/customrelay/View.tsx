@@ -3,6 +3,7 @@ import { Download, Plus, Route } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
 import { storedModels } from "../../catalog/defaultModels";
+import { addedModels } from "../../catalog/sync";
 import { showFile } from "../../desktop/showFile";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -11,6 +12,7 @@ import { useLeaveGuard } from "../../navigation";
 import { chosenService, giveConsent, hasConsent, injections, relayMode } from "../../providers/choice";
 import { injectedModels } from "../../providers/injection";
 import { hostOf, isRetired, nameOf, servicesQuery } from "../../providers/services";
+import { korvelService } from "../../service/control";
 import { Cancelled } from "../../session/gate";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Answer } from "../../ui/Answer";
@@ -244,15 +246,18 @@ function MenuFooter({
     .flatMap(({ slugKey }) =>
       chosen[slugKey] ? injectedModels(chosen[slugKey], storedModels()) : [],
     ).length;
+  const added = useWatched(addedModels);
+  const { phase } = useWatched(korvelService.state);
+  const applied = phase === "active" && count > 0 && count === added;
+  const state = applied ? "catalogInject.menuHas" : "catalogInject.menuCount";
   return (
     <div className="-mx-5 mt-2 -mb-5 rounded-b-xl border-t border-line bg-sunken/50 px-5 py-3">
-      <Row
-        label={t("catalogInject.menu")}
-        hint={count ? t("catalogInject.menuCount", { count }) : t("catalogInject.menuEmpty")}
-      >
-        <Button look="primary" busy={busy} onClick={onApply}>
-          {t("catalogInject.apply")}
-        </Button>
+      <Row label={t("catalogInject.menu")} hint={count ? t(state, { count }) : t("catalogInject.menuEmpty")}>
+        {!applied && (
+          <Button look="primary" busy={busy} onClick={onApply}>
+            {t("catalogInject.apply")}
+          </Button>
+        )}
       </Row>
     </div>
   );

@@ -1,5 +1,5 @@
 import { overviewQuery } from "../../account/overview";
-import { syncCatalog } from "../../catalog/sync";
+import { addedModels, syncCatalog } from "../../catalog/sync";
 import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -90,6 +90,7 @@ export async function sort(ids: string[]) {
 export function setModels(slugKey: string, injection: Injection | null) {
   const { [slugKey]: _, ...others } = injections();
   setInjections(injection ? { ...others, [slugKey]: injection } : others);
+  addedModels.set(null);
 }
 
 export async function changeMode(mode: RelayMode) {

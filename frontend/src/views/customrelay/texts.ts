@@ -86,6 +86,7 @@ const texts = {
   "catalogInject.accessRequired": "这种方式需要有效的 Korvel 套餐或余额",
   "catalogInject.menu": "模型菜单",
   "catalogInject.menuCount": "将加入 {count} 个模型",
+  "catalogInject.menuHas": "已加入 {count} 个模型",
   "catalogInject.menuEmpty": "还没有选择模型",
   "catalogInject.emptyError": "请先为至少一个供应商选择模型",
   "catalogInject.apply": "应用更改",
