@@ -46,7 +46,8 @@ beforeEach(() => {
 const topics = new Set(Object.keys(texts).map((key) => key.split(".")[0]!));
 
 afterEach(() => {
-  const shown = document.body.textContent.match(/[a-zA-Z]+(\.[a-zA-Z]\w*)+/g) ?? [];
+  const addresses = /https?:[\x21-\x7e]+/g;
+  const shown = document.body.textContent.replace(addresses, "").match(/[a-zA-Z]+(\.[a-zA-Z]\w*)+/g) ?? [];
   cleanup();
   expect([...bridge.faults, ...service.faults]).toEqual([]);
   expect(

@@ -2,6 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { Copy, KeyRound, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { request } from "../../account/client";
+import { originInUse, routeView } from "../../account/routes/state";
 import { dayAndTime } from "../../format";
 import { t } from "../../i18n";
 import { workspaceId } from "../../session/session";
@@ -13,6 +14,7 @@ import { copyText } from "../../ui/copy";
 import { Dialog } from "../../ui/Dialog";
 import { TextField } from "../../ui/fields";
 import { Page } from "../../ui/Page";
+import { Row } from "../../ui/Row";
 import { Empty } from "../../ui/states";
 import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
@@ -55,6 +57,8 @@ export default function ApiKeys() {
   return (
     <Page title={t("tile.apikeys")} intro={t("apikeys.intro")} actions={createButton}>
       <Card>
+        <Address />
+        <hr className="my-3 border-line" />
         <Answer query={keys} failed={t("apikeys.failed")}>
           {({ keys }) =>
             keys.length === 0 ? (
@@ -109,6 +113,22 @@ export default function ApiKeys() {
       )}
       {secret && <SecretDialog secret={secret} onClose={() => setSecret(null)} />}
     </Page>
+  );
+}
+
+/** What other programs ask for besides the key. */
+function Address() {
+  useWatched(routeView);
+  const address = `${originInUse()}/v1`;
+  return (
+    <Row label={t("apikeys.address")} hint={t("apikeys.addressText")}>
+      <code className="text-sm">{address}</code>
+      <IconButton
+        label={t("apikeys.copyAddress")}
+        icon={<Copy size={15} aria-hidden />}
+        onClick={() => void copyText(address)}
+      />
+    </Row>
   );
 }
 

@@ -1,5 +1,8 @@
 const texts = {
   "apikeys.intro": "用密钥在其他程序中调用模型，费用计入当前工作区。",
+  "apikeys.address": "API 地址",
+  "apikeys.addressText": "兼容 OpenAI 接口，和密钥一起填入其他程序",
+  "apikeys.copyAddress": "复制 API 地址",
   "apikeys.create": "新建密钥",
   "apikeys.failed": "暂时读不到密钥",
   "apikeys.none": "还没有密钥",
