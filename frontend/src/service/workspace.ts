@@ -1,6 +1,6 @@
 import { request } from "../account/client";
 import { report } from "../account/reporter";
-import { openView } from "../navigation";
+import { openView, type ViewKey } from "../navigation";
 import { queries } from "../queries";
 import { deviceId } from "../session/device";
 import { workspaceId } from "../session/session";
@@ -13,8 +13,8 @@ export async function leaveTeam() {
 }
 
 /** Works in another team, or in "personal", from now on. */
-export async function switchWorkspace(id: string) {
-  if (id === workspaceId.get() || (await openView("overview")) !== "opened") return;
+export async function switchWorkspace(id: string, view: ViewKey = "overview") {
+  if (id === workspaceId.get() || (await openView(view)) !== "opened") return;
   workspaceId.set(id);
   try {
     await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });

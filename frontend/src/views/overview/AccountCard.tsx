@@ -59,7 +59,14 @@ function Account({ account, subscription }: AccountOverview) {
         </div>
         {/* Its place stays: what follows would jump. */}
         <div className="mt-0.5 min-h-5">
-          {runway && <RunwayLine runway={runway} personal={personal} subscribed={subscription?.active} />}
+          {runway && (
+            <RunwayLine
+              runway={runway}
+              personal={personal}
+              mayRecharge={mayManageBilling}
+              subscribed={subscription?.active}
+            />
+          )}
         </div>
       </div>
       {subscription?.active && (
@@ -89,17 +96,18 @@ const tones = { fine: "text-ink-soft", low: "text-warn", urgent: "text-danger", 
 interface RunwayProps {
   runway: Runway;
   personal: boolean;
+  mayRecharge: boolean;
   subscribed?: boolean;
 }
 
-function RunwayLine({ runway: { level, days }, personal, subscribed }: RunwayProps) {
+function RunwayLine({ runway: { level, days }, personal, mayRecharge, subscribed }: RunwayProps) {
   // The plan goes on paying.
   if (level === "empty" && subscribed)
     return <p className="text-sm text-warn">{t("account.balanceEmptyPlan")}</p>;
 
   const text =
     level === "empty"
-      ? t(personal ? "account.balanceEmpty" : "account.balanceEmptyTeam")
+      ? t(mayRecharge ? "account.balanceEmpty" : "account.balanceEmptyTeam")
       : level === "urgent"
         ? t(personal ? "account.runwayUrgent" : "account.runwayUrgentTeam")
         : t(personal ? "account.runway" : "account.runwayTeam", { days });

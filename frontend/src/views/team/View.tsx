@@ -52,6 +52,7 @@ type Open =
 function OpenTeam({ team }: { team: Workspace }) {
   const service = useMemo(() => teamService(team.id), [team.id]);
   const owner = team.role === "owner";
+  const selected = useWatched(workspaceId) === team.id;
   const members = useQuery({ queryKey: ["team", team.id, "members"], queryFn: service.members });
   const billing = useQuery(teamBillingQuery(team.id));
   const [open, setOpen] = useState<Open | null>(null);
@@ -107,6 +108,12 @@ function OpenTeam({ team }: { team: Workspace }) {
               seats.length === 0 ? (
                 <Empty icon={<UserPlus size={20} aria-hidden />} title={t("team.noSeats")}>
                   {t("team.noSeatsText")}
+                  <Button
+                    className="mx-auto mt-3 flex"
+                    onClick={() => (selected ? openView("billing") : switchWorkspace(team.id, "billing"))}
+                  >
+                    {t(selected ? "team.buySeats" : "team.buySeatsThere")}
+                  </Button>
                 </Empty>
               ) : (
                 <Table

@@ -21,6 +21,8 @@ const texts = {
   "team.seatsFailed": "暂时读不到席位",
   "team.noSeats": "还没有席位",
   "team.noSeatsText": "购买席位后，可以在这里分配给成员。",
+  "team.buySeats": "购买席位",
+  "team.buySeatsThere": "切换到这个团队并购买席位",
   "team.plan": "套餐",
   "team.seatUser": "使用者",
   "team.seatFree": "未分配",
