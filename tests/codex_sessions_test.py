@@ -56,27 +56,18 @@ class CodexSessions(ServiceTest):
             codex.say(edited, "wrong")
             turns = codex.ask("thread/read", threadId=edited, includeTurns=True)["thread"]["turns"]
             codex.ask("thread/revert", threadId=edited, beforeTurnId=turns[1]["id"])
-            # Codex keeps a conversation as long as others need it that were forked from it.
-            forked = codex.talk(self.work, "forked")
-            fork = codex.ask("thread/fork", threadId=forked)["thread"]["id"]
-            codex.say(fork, "fork")
-        for thread in edited, forked, fork:
-            self.assertEqual(run_codex(self.environment, "archive", thread).returncode, 0)
+        self.assertEqual(run_codex(self.environment, "archive", edited).returncode, 0)
         scan = self.korvel.call("scan_codex_archives")
         self.assertTrue(scan["env"]["ready"], scan["env"])
         group, = scan["projects"]
         self.assertEqual((group["displayCwd"], {item["title"] for item in group["sessions"]}),
-                         ("~/work", {"one", "two", "three", "edited", "forked", "fork"}))
+                         ("~/work", {"one", "two", "three", "edited"}))
         folder = self.codex_home / "archived_sessions"
         self.assertEqual(scan["totalBytes"], sum(file.stat().st_size for file in folder.iterdir()))
 
         report = self.korvel.call("delete_codex_archives", ids=[first, edited, kept, "unknown"])
         self.assertEqual((set(report["deletedIds"]), report["failed"]), ({first, edited}, None))
         self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1, 2])
-        report = self.korvel.call("delete_codex_archives", ids=[forked])
-        self.assertEqual((report["deletedIds"], report["forkedIds"], report["failed"]), ([], [forked], None))
-        report = self.korvel.call("delete_codex_archives", ids=[forked, fork])
-        self.assertEqual((report["deletedIds"], report["forkedIds"]), ([fork, forked], []))
         self.assertEqual(len(list(folder.iterdir())), 2)
 
         # Codex says that it is done, and isn't.
@@ -94,6 +85,30 @@ class CodexSessions(ServiceTest):
         self.assertEqual((report["deletedIds"], report["cancelled"]), ([second], True))
         self.assertEqual(self.korvel.call("scan_codex_archives")["totalCount"], 1)
         self.assertEqual(self.listed(), {kept})
+
+    def test_conversations_that_belong_together_stop_no_deletion(self):
+        self.use_provider("old")
+        sessions = lambda: list(self.codex_home.glob("sessions/*/*/*/*"))
+        with AppServer(self.environment) as codex:
+            # Codex keeps a conversation as long as others need it that were forked from it.
+            forked = codex.talk(self.work, "forked")
+            fork = codex.ask("thread/fork", threadId=forked)["thread"]["id"]
+            # It deletes those of sub-agents with the one that began them.
+            known = sessions()
+            call = {"type": "function_call", "namespace": "multi_agent_v1", "name": "spawn_agent", "call_id": "1",
+                    "arguments": json.dumps({"message": "help"})}
+            first = codex.talk(self.work, "items: " + json.dumps([call]))
+            helper, = self.eventually(lambda: [file for file in sessions() if file not in known and first not in file.name])
+            self.eventually(lambda: '"task_complete"' in helper.read_text())
+        for thread in forked, first:
+            self.assertEqual(run_codex(self.environment, "archive", thread).returncode, 0)
+
+        report = self.korvel.call("delete_codex_archives", ids=[forked, first, helper.stem[-36:]])
+        self.assertEqual((report["deletedIds"], report["forkedIds"], report["failed"]),
+                         ([first, helper.stem[-36:]], [forked], None))
+        self.assertEqual(run_codex(self.environment, "archive", fork).returncode, 0)
+        report = self.korvel.call("delete_codex_archives", ids=[forked, fork])
+        self.assertEqual((report["deletedIds"], report["forkedIds"]), ([fork, forked], []))
 
     def test_conversations_of_another_provider_are_listed_again(self):
         self.use_provider("old")

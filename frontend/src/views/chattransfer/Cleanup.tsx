@@ -61,11 +61,12 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
     setProgress(undefined);
     setOutcome(undefined);
     try {
-      const result = await call("delete_codex_archives", { ids: sessions.map(({ id }) => id) });
-      client.setQueryData<ArchiveScan>(
-        scanQuery.queryKey,
-        (scan) => scan && withoutDeleted(scan, result.deletedIds),
-      );
+      const ids = sessions.map(({ id }) => id);
+      const result = await call("delete_codex_archives", { ids });
+      // Some may have gone before, with others.
+      const isWhole = !result.failed && !result.cancelled;
+      const gone = isWhole ? ids.filter((id) => !result.forkedIds.includes(id)) : result.deletedIds;
+      client.setQueryData<ArchiveScan>(scanQuery.queryKey, (scan) => scan && withoutDeleted(scan, gone));
       setOutcome(outcomeOf(result, sessions));
     } catch (error) {
       setOutcome({ text: failureText(error, "delete_codex_archives"), tone: "danger" });

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "commands/codex/home.h"
@@ -44,6 +45,12 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
         file_gone};
 }
 
+// Codex deletes the conversations of sub-agents with the one that began them.
+bool has_gone_along(const ArchiveItem& item, const CleanupReport& report) {
+    const auto& ids = report.deleted_ids;
+    return !files::info(item.path) && std::ranges::find(ids, item.id) == ids.end();
+}
+
 using Items = std::vector<const ArchiveItem*>;
 
 bool is_stopped(const CleanupReport& report) {
@@ -59,7 +66,8 @@ Items delete_each(App& app, const std::string& program, const Items& items, std:
         report.cancelled = CANCEL;
         if (report.cancelled) break;
         app.emit(cleanup_progress, {"progress", report.deleted, total, report.freed_bytes});
-        const auto failure = delete_session(program, *item);
+        const auto failure =
+            has_gone_along(*item, report) ? std::nullopt : delete_session(program, *item);
         if (!failure) {
             ++report.deleted;
             report.deleted_ids.push_back(item->id);
