@@ -83,8 +83,9 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
              R"({"type":"agent_message","message":"see ![chart](HOME/work/chart.png) here, ![x](HOME/secret.png), ![y](images/y.png) and ![z](/"})"),
          R"({"mediaLocal":["HOME/work/chart.png"],"text":"see  here, x, ![y](images/y.png) and ![z](/"})"},
         // What has come from another device.
-        {event(R"x({"type":"agent_message","message":"{\"$korvelChatTransferEventV1\":{\"kind\":)x"
-               R"x(\"user.message\",\"payload\":{\"mediaBlob\":[{}],\"text\":\"![x](/y)\"}}}"})x") +
+        {event(
+             R"x({"type":"agent_message","message":"{\"$korvelChatTransferEventV1\":{\"kind\":)x"
+             R"x(\"user.message\",\"payload\":{\"mediaBlob\":[{}],\"record\":{},\"text\":\"![x](/y)\"}}}"})x") +
              event(R"({"type":"agent_message","message":"<EXTERNAL SESSION IMPORTED>"})"),
          R"({"text":"![x](/y)\n\n[1 张图片]"})"},
         // What Codex did.
@@ -97,8 +98,8 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
          R"({"mediaLocal":["HOME/.codex/generated_images/s1/ig_1.png"],"text":""})"
          R"({"kind":"other","ok":true,"title":"生成图片"})"},
         {item(R"({"type":"Reasoning"})") + item(R"({"text":"no type"})") +
-             item(R"({"type":"New","a":1})"),
-         R"x({"kind":"other","ok":true,"record":{"a":1,"type":"New"},"title":"当前版本无法解读的记录(New)"})x"},
+             item(R"({"type":"New","a":1,"data":")" + std::string(8001, 'x') + R"("})"),
+         R"x({"kind":"other","ok":true,"record":{"a":1,"data":"","type":"New"},"title":"当前版本无法解读的记录(New)"})x"},
         // A plan is an answer. What Codex asks its reviewers, nobody has said.
         {R"({"type":"session_meta","payload":{"id":"t"}})"
          "\n" +
