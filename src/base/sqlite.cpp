@@ -1,7 +1,9 @@
 #include "base/sqlite.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sqlite3.h>
+#include <sys/vfs.h>
 
 #include "base/blocking.h"
 #include "base/descriptor.h"
@@ -49,6 +51,22 @@ void create_private(const std::filesystem::path& path) {
     const Descriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file && errno != EEXIST) {
         throw Error(Step::open, SQLITE_CANTOPEN, SystemFailure(errno).message());
+    }
+}
+
+// SQLite maps a file into memory. A file system that never changes a block in its place needs room
+// for what is written there, and ends the process where it has none. What it says of its room
+// leaves quotas out, so some is taken for a moment.
+void check_room(sqlite3* connection) {
+    constexpr off_t enough = 1 << 20;
+    const auto* path = sqlite3_db_filename(connection, "main");
+    struct statfs system{};
+    if (!path || statfs(path, &system) != 0 || system.f_type != BTRFS_SUPER_MAGIC) return;
+    const auto folder = std::filesystem::path(path).parent_path();
+    const Descriptor file(::open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    if (file && fallocate(file.number(), 0, 0, enough) == 0) return;
+    if (errno == ENOSPC || errno == EDQUOT) {
+        throw Error(Step::start, SQLITE_FULL, SystemFailure(errno).message());
     }
 }
 
@@ -133,6 +151,8 @@ Rows Statement::query(Values values) const {
     check_may_block("a database");
     auto* statement = statement_.get();
     sqlite3_reset(statement);
+    auto* connection = sqlite3_db_handle(statement);
+    if (sqlite3_get_autocommit(connection)) check_room(connection);
     if (sqlite3_bind_parameter_count(statement) != static_cast<int>(values.size())) {
         throw Error(Step::start, SQLITE_RANGE, "the statement needs another number of values");
     }
@@ -209,6 +229,7 @@ Statement Database::prepare(std::string_view sql) const {
     if (found != known.end() && found->second.use_count() == 1) return Statement(found->second);
 
     auto* handle = connection_->handle.get();
+    check_room(handle);
     sqlite3_stmt* prepared = nullptr;
     if (sqlite3_prepare_v3(handle, sql.data(), static_cast<int>(sql.size()),
                            SQLITE_PREPARE_PERSISTENT, &prepared, nullptr) != SQLITE_OK) {
@@ -225,6 +246,7 @@ Statement Database::prepare(std::string_view sql) const {
 void Database::run_script(const std::string& sql) const {
     check_may_block("a database");
     auto* handle = connection_->handle.get();
+    check_room(handle);
     if (sqlite3_exec(handle, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
         fail(Step::read, handle);
     }
