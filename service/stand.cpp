@@ -157,16 +157,14 @@ namespace {
 
 // These requests choose the programs that Korvel installs: pages in a browser reach them too, also
 // under a name of their own for this machine.
-Task<bool> may_control(http::Exchange& exchange) {
-    const auto& headers = exchange.headers();
-    co_return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:") &&
-        co_await http::is_from_own_user(exchange);
+bool may_control(const http::Headers& headers) {
+    return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:");
 }
 
 }  // namespace
 
 Task<void> Stand::serve(http::Exchange& exchange) {
-    if (exchange.path().starts_with("/control/") && !co_await may_control(exchange)) {
+    if (exchange.path().starts_with("/control/") && !may_control(exchange.headers())) {
         co_return co_await exchange.answer(403);
     }
     co_await router_(exchange);

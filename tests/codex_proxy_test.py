@@ -8,6 +8,7 @@ import unittest
 import urllib.request
 
 from codex import AppServer, run_codex
+from korvel import another_user
 from service import ServiceTest
 
 PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
@@ -68,39 +69,35 @@ class CodexProxy(ServiceTest):
         self.assertEqual(ids["start"], ids["end"])
         self.assertEqual({event["failure"] for event in events}, {None})
 
-    def test_an_open_codex_goes_on_when_the_service_is_back(self):
-        port = self.korvel.call("codex_proxy_status")["port"]
+    def test_an_open_codex_goes_on_when_the_service_is_back_and_meets_nobody_else_meanwhile(self):
+        proxy = self.korvel.call("codex_proxy_status")
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.home, "hello")
             self.korvel.call("stop_codex_proxy_cmd")
+            self.check_nobody_can_take(proxy["port"])
             self.korvel.call("clear_relay_config", providerId="custom")
             self.restart()
-            self.start_proxy(preferredPort=port)
+            self.check_nobody_can_take(proxy["port"])
+            self.korvel.call("codex_proxy_status")
+            self.check_nobody_can_take(proxy["port"])
+            again = self.start_proxy(preferredPort=proxy["port"])
+            self.assertEqual((again["port"], again["localToken"]), (proxy["port"], proxy["localToken"]))
             codex.say(thread, "hello again")
 
-    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
-    def test_another_user_can_take_codexs_port_only_while_korvel_is_away_and_the_user_learns_of_it(self):
-        def take(port):
-            os.seteuid(65534)
-            try:
-                return socket.create_server(("127.0.0.1", port))
-            finally:
-                os.seteuid(0)
+    def check_nobody_can_take(self, port):
+        if os.geteuid() == 0:
+            with another_user(), self.assertRaises(OSError), socket.create_server(("127.0.0.1", port)):
+                pass
 
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_the_user_learns_that_another_one_took_codexs_port_after_a_reboot(self):
         old = self.korvel.call("codex_proxy_status")
         self.restart()
-        with take(old["port"]):
+        with self.taken_after_reboot(old["port"]):
             new = self.start_proxy(preferredPort=old["port"])
-        self.assertTrue(self.korvel.call("codex_port_was_taken"))
+            self.assertTrue(self.korvel.call("codex_port_was_taken"))
         # What the stranger has heard opens nothing.
         self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
-
-        self.restart()
-        self.assertFalse(self.korvel.call("codex_proxy_status")["running"])
-        with self.assertRaises(OSError):
-            take(new["port"])
-        again = self.start_proxy(preferredPort=new["port"])
-        self.assertEqual((again["port"], again["localToken"]), (new["port"], new["localToken"]))
         self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")

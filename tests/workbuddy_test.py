@@ -190,11 +190,24 @@ class WorkBuddy(ServiceTest):
         self.assertEqual(self.ask("gpt-5.5")[0], 200)
         self.restart()
         port = urllib.parse.urlsplit(self.entries()["gpt-5.5"]["url"]).port
-        with socket.create_server(("127.0.0.1", port)), self.assertRaises(Refused) as refusal:
+        with socket.create_server(("127.0.0.1", port), reuse_port=True), self.assertRaises(Refused) as refusal:
             self.sign_in()
         self.assertEqual(str(refusal.exception), "WorkBuddy 接入端口无法使用，请退出占用该端口的程序后重试。")
         self.sign_in()
         self.assertEqual(self.ask("gpt-5.5")[0], 200)
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
+    def test_another_user_at_the_port_loses_it_with_the_next_applying(self):
+        self.apply(("korvel", "gpt-5.5"))
+        old = self.entries()["gpt-5.5"]
+        self.restart()
+        with self.taken_after_reboot(urllib.parse.urlsplit(old["url"]).port):
+            with self.assertRaisesRegex(Refused, "另一个用户"):
+                self.sign_in()
+            self.apply(("korvel", "gpt-5.5"))
+            self.assertEqual(self.ask("gpt-5.5")[0], 200)
+        new = self.entries()["gpt-5.5"]
+        self.assertFalse({old["url"], old["apiKey"]} & {new["url"], new["apiKey"]})
 
     def test_a_link_in_place_of_the_list_is_never_followed(self):
         target = self.write("elsewhere.json", self.models.read_text())

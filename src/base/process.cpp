@@ -214,8 +214,13 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     input = plan.connect(STDIN_FILENO, input_kind);
     output = plan.connect(STDOUT_FILENO, output_kind);
     errors = plan.connect(STDERR_FILENO, errors_kind);
+    int next = STDERR_FILENO + 1;
+    // In their order none takes the place of one that is still to come.
+    for (const int number : command.descriptors) {
+        check(posix_spawn_file_actions_adddup2(&plan.actions, number, next++));
+    }
     // Libraries open some that a child would inherit.
-    check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, STDERR_FILENO + 1));
+    check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, next));
     if (!command.folder.empty()) {
         check_whole(command.folder.native());
         check(posix_spawn_file_actions_addchdir_np(&plan.actions, command.folder.c_str()));

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,7 @@ struct Command {
     // What differs from our own environment; nothing removes a variable.
     std::map<std::string, std::optional<std::string>> environment;
     std::filesystem::path folder;  // empty: our own
+    std::set<int> descriptors;     // what it gets beside its standard streams
 };
 
 // The folders that $PATH names, in their order.

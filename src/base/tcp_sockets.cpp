@@ -1,7 +1,13 @@
 #include "base/tcp_sockets.h"
 
 #include <arpa/inet.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
+#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -9,7 +15,37 @@ namespace korvel {
 
 namespace {
 
-enum class State { connected = 0x01, listening = 0x0A };
+// Asks the system for the one socket: its list of all takes milliseconds to read.
+std::optional<TcpSocket> ask_for(TcpPlace local, TcpPlace remote) {
+    struct {
+        nlmsghdr head;
+        inet_diag_req_v2 wanted;
+    } const question{
+        .head = {.nlmsg_len = sizeof question,
+                 .nlmsg_type = SOCK_DIAG_BY_FAMILY,
+                 .nlmsg_flags = NLM_F_REQUEST},
+        .wanted = {.sdiag_family = AF_INET,
+                   .sdiag_protocol = IPPROTO_TCP,
+                   .id = {.idiag_sport = htons(local.port),
+                          .idiag_dport = htons(remote.port),
+                          .idiag_src = {htonl(local.address)},
+                          .idiag_dst = {htonl(remote.address)},
+                          .idiag_cookie = {INET_DIAG_NOCOOKIE, INET_DIAG_NOCOOKIE}}},
+    };
+    struct {
+        nlmsghdr head;
+        inet_diag_msg found;
+    } answer{};
+    const Descriptor system(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+    if (::send(system.number(), &question, sizeof question, 0) < 0 ||
+        ::recv(system.number(), &answer, sizeof answer, 0) < 0 ||
+        answer.head.nlmsg_type != SOCK_DIAG_BY_FAMILY ||
+        // Where no connection is, it gives who would take one.
+        answer.found.id.idiag_dport != question.wanted.id.idiag_dport) {
+        return std::nullopt;
+    }
+    return TcpSocket{answer.found.idiag_uid, answer.found.idiag_inode};
+}
 
 std::string written(TcpPlace place) {
     return fmt::format("{:08X}:{:04X}", htonl(place.address), place.port);
@@ -25,9 +61,11 @@ std::string_view without_ipv6(std::string_view written) {
     return is_same ? written.substr(mapped.size()) : written;
 }
 
-std::optional<TcpSocket> find(
-    State wanted,
-    const std::function<bool(std::string_view local, std::string_view remote)>& fits) {
+// For systems that answer no questions.
+std::optional<TcpSocket> find_in_list(TcpPlace local, TcpPlace remote) {
+    const auto place = written(local), other = written(remote);
+    // Who listens at all addresses is reached there too.
+    const auto everywhere = written({INADDR_ANY, local.port});
     for (const auto* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         std::string content;
         try {
@@ -36,14 +74,13 @@ std::optional<TcpSocket> find(
             continue;  // Not every system speaks both.
         }
         for (const auto line : text::lines(content)) {
-            char local[64], remote[64];
-            unsigned state = 0;
+            char from[64], to[64];
             TcpSocket socket{};
-            constexpr auto form = "%*s %63s %63s %x %*s %*s %*s %u %*s %lu";
-            if (std::sscanf(std::string(line).c_str(), form, local, remote, &state, &socket.user,
-                            &socket.inode) == 5 &&
-                state == static_cast<unsigned>(wanted) &&
-                fits(without_ipv6(local), without_ipv6(remote))) {
+            constexpr auto form = "%*s %63s %63s %*s %*s %*s %*s %u %*s %lu";
+            if (std::sscanf(std::string(line).c_str(), form, from, to, &socket.user,
+                            &socket.inode) == 4 &&
+                (without_ipv6(from) == place || without_ipv6(from) == everywhere) &&
+                without_ipv6(to) == other) {
                 return socket;
             }
         }
@@ -51,21 +88,26 @@ std::optional<TcpSocket> find(
     return std::nullopt;
 }
 
+std::optional<TcpSocket> find(TcpPlace local, TcpPlace remote) {
+    auto socket = ask_for(local, remote);
+    if (!socket) socket = find_in_list(local, remote);
+    // A closed one stays for a while, and is nobody's.
+    return socket && socket->inode != 0 ? socket : std::nullopt;
+}
+
 }  // namespace
 
 std::optional<TcpSocket> TcpSocket::listening_at(std::uint16_t port) {
-    // Who listens at all addresses is reached there too.
-    return find(State::listening, [place = written({INADDR_LOOPBACK, port}),
-                                   everywhere = written({INADDR_ANY, port})](auto local, auto) {
-        return local == place || local == everywhere;
-    });
+    return find({INADDR_LOOPBACK, port}, {INADDR_ANY, 0});
 }
 
 std::optional<TcpSocket> TcpSocket::connected(TcpPlace client, TcpPlace server) {
-    return find(State::connected,
-                [own = written(client), other = written(server)](auto local, auto remote) {
-                    return local == own && remote == other;
-                });
+    return find(client, server);
+}
+
+bool is_taken_by_other_user(std::uint16_t port) {
+    const auto socket = TcpSocket::listening_at(port);
+    return socket && socket->user != geteuid();
 }
 
 }  // namespace korvel

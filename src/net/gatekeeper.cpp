@@ -85,7 +85,8 @@ Task<void> Gatekeeper::Impl::attend() {
 Task<void> Gatekeeper::Impl::serve(tcp::socket client) {
     const auto beginning = co_await read_beginning(client);
     if (!beginning) co_return;
-    const auto head = rules.admit(beginning->head);
+    std::optional<std::string> head;
+    if (co_await may_connect(client.native_handle())) head = rules.admit(beginning->head);
     if (!head) {
         co_await write_all(
             client, "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");

@@ -56,6 +56,22 @@ TEST_CASE("a connection that is let in is carried both ways, every other one is 
     CHECK(open.read_all() == "");
 }
 
+TEST_CASE("other users of this machine are refused, whatever they bring" *
+          doctest::skip(geteuid() != 0)) {
+    std::atomic<int> asked = 0;
+    http::Server server({}, [&](http::Exchange& exchange) {
+        ++asked;
+        return exchange.answer(200);
+    });
+    const Gatekeeper door("door", {admit, [&] { return server.port(); }});
+    for (const auto port : {server.port(), door.port()}) {
+        const AsAnotherUser somebody;
+        RawClient client(port);
+        CHECK(client.send("GET /in HTTP/1.1\r\n\r\n").read_until("\r\n").contains(" 403 "));
+    }
+    CHECK(asked == 0);
+}
+
 TEST_CASE("nobody else gets a request, though he has taken the server's port") {
     const auto answering = [](std::string name) {
         return [name](http::Exchange& exchange) { return exchange.answer(200, {}, name); };

@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "net/asio_wait.h"
+#include "net/listen.h"
 
 namespace korvel::http {
 
@@ -111,6 +112,10 @@ Task<void> serve(std::shared_ptr<Connection> connection) {
 }
 
 Task<void> Connection::serve_requests() {
+    if (!co_await may_connect(socket_.native_handle())) {
+        co_await refuse(403);
+        co_return;
+    }
     while (!group_.closing && co_await read_head()) {
         busy_ = true;
         co_await handle();
@@ -157,11 +162,6 @@ Task<bool> Connection::read_head() {
         if (input_.full()) input_.grow();
         co_await Arrival(*this);
     }
-}
-
-std::pair<tcp::endpoint, tcp::endpoint> Connection::ends() const {
-    boost::system::error_code gone;
-    return {socket_.remote_endpoint(gone), socket_.local_endpoint(gone)};
 }
 
 Task<tcp::socket> Connection::take_socket() {

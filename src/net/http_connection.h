@@ -51,9 +51,6 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     // answer.
     bool end_if_idle(bool makes_room);
 
-    // The client's end, and ours.
-    std::pair<boost::asio::ip::tcp::endpoint, boost::asio::ip::tcp::endpoint> ends() const;
-
     // For another protocol that the request asks for. The server has no more to do with the socket.
     Task<boost::asio::ip::tcp::socket> take_socket();
 

@@ -4,6 +4,7 @@
 
 #include <latch>
 
+#include "net/held_ports.h"
 #include "net/http_connection.h"
 #include "net/listen.h"
 
@@ -69,6 +70,7 @@ Server::Impl::Impl(const ServerOptions& options, Handler handler)
       listener(listening_socket(options.address, options.port)),
       port(port_of(listener)),
       runtime(options.thread_name, options.workers) {
+    keep_port_of(listener);
     const auto count = std::max(options.workers, 1u);
     std::latch ready(count);
     for (unsigned i = 0; i < count; ++i) {

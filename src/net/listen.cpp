@@ -7,9 +7,10 @@
 
 #include <boost/asio/ip/tcp.hpp>
 
+#include "base/descriptor.h"
 #include "base/failure.h"
+#include "base/tcp_sockets.h"
 #include "net/asio_wait.h"
-#include "net/held_ports.h"
 #include "net/runtime.h"
 
 namespace korvel {
@@ -17,29 +18,42 @@ namespace korvel {
 using namespace std::chrono_literals;
 using boost::asio::ip::tcp;
 
-int listening_socket(const std::string& address, std::uint16_t port) {
-    release_held_port(port);
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    if (socket < 0) throw SystemFailure(errno);
-    const auto set = [&](int level, int option) {
-        const int on = 1;
-        ::setsockopt(socket, level, option, &on, sizeof on);
-    };
-    // Without it the port can't be had again for a minute after a stop.
-    set(SOL_SOCKET, SO_REUSEADDR);
+namespace {
+
+void set(const Descriptor& socket, int level, int option, int value = 1) {
+    ::setsockopt(socket.number(), level, option, &value, sizeof value);
+}
+
+Descriptor bound_socket(const std::string& address, std::uint16_t port) {
+    Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    // What holds the port already may be ours, and connections of its last owner's stay for a
+    // minute.
+    set(socket, SOL_SOCKET, SO_REUSEPORT);
+    set(socket, SOL_SOCKET, SO_REUSEADDR);
     // Accepted sockets inherit these.
-    set(IPPROTO_TCP, TCP_NODELAY);
-    set(SOL_SOCKET, SO_KEEPALIVE);
+    set(socket, IPPROTO_TCP, TCP_NODELAY);
+    set(socket, SOL_SOCKET, SO_KEEPALIVE);
 
     sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port)};
-    if (::inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1)
-        errno = EINVAL;
-    else if (::bind(socket, reinterpret_cast<sockaddr*>(&place), sizeof place) == 0 &&
-             ::listen(socket, 1024) == 0)
-        return socket;
-    const auto reason = errno;
-    ::close(socket);
-    throw SystemFailure(reason);
+    if (::inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) throw SystemFailure(EINVAL);
+    if (::bind(socket.number(), reinterpret_cast<sockaddr*>(&place), sizeof place) != 0) {
+        throw SystemFailure(errno);
+    }
+    return socket;
+}
+
+}  // namespace
+
+int listening_socket(const std::string& address, std::uint16_t port) {
+    // Other programs of this user could share it, and would get some of the connections.
+    if (port != 0 && TcpSocket::listening_at(port)) throw SystemFailure(EADDRINUSE);
+    auto socket = bound_socket(address, port);
+    // One that the system has chosen it takes back when nobody listens, unless it is asked for.
+    if (port == 0) socket = bound_socket(address, port_of(socket.number()));
+    if (::listen(socket.number(), 1024) != 0) throw SystemFailure(errno);
+    // Or everybody could have the port as soon as nobody listens.
+    set(socket, SOL_SOCKET, SO_REUSEADDR, 0);
+    return socket.release();
 }
 
 std::uint16_t port_of(int socket) {
@@ -49,8 +63,16 @@ std::uint16_t port_of(int socket) {
     return ntohs(place.sin_port);
 }
 
+void stop_listening(int listener) {
+    ::shutdown(listener, SHUT_RD);
+}
+
 Task<void> accept_connections(int listener, std::function<void(int socket)> take) {
     tcp::acceptor owner((co_await this_task()).worker.io(), tcp::v4(), listener);
+    const struct Listening {
+        ~Listening() { stop_listening(listener); }
+        int listener;
+    } listening{listener};
     while (true) {
         const int socket = ::accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (socket >= 0) {
@@ -63,6 +85,27 @@ Task<void> accept_connections(int listener, std::function<void(int socket)> take
             co_await sleep_for(20ms);
         }
     }
+}
+
+namespace {
+
+std::optional<TcpPlace> place_of(int socket, decltype(::getsockname) end) {
+    sockaddr_in place{};
+    socklen_t size = sizeof place;
+    if (end(socket, reinterpret_cast<sockaddr*>(&place), &size) != 0) return std::nullopt;
+    return TcpPlace{ntohl(place.sin_addr.s_addr), ntohs(place.sin_port)};
+}
+
+}  // namespace
+
+Task<bool> may_connect(int connection) {
+    const auto server = place_of(connection, ::getsockname);
+    const auto client = place_of(connection, ::getpeername);
+    if (!server || !client) co_return false;
+    if (server->address != INADDR_LOOPBACK) co_return true;
+    const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
+    // Root could be everybody anyway. Codex in a container often is.
+    co_return socket && (socket->user == geteuid() || socket->user == 0);
 }
 
 }  // namespace korvel

@@ -6,7 +6,6 @@
 #include <boost/asio/read_until.hpp>
 #include <boost/asio/write.hpp>
 
-#include "base/tcp_sockets.h"
 #include "base/url.h"
 #include "net/asio_wait.h"
 #include "net/carry.h"
@@ -154,17 +153,6 @@ Task<void> receive_from(WebSocket& server, tcp::socket& client) {
 }
 
 }  // namespace
-
-Task<bool> is_from_own_user(Exchange& exchange) {
-    const auto [client, server] = dynamic_cast<Connection&>(exchange).ends();
-    if (!client.address().is_v4()) co_return false;
-    const auto place_of = [](const tcp::endpoint& end) {
-        return TcpPlace{end.address().to_v4().to_uint(), end.port()};
-    };
-    const auto socket =
-        co_await blocking([&] { return TcpSocket::connected(place_of(client), place_of(server)); });
-    co_return socket && socket->user == geteuid();
-}
 
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_limit) {

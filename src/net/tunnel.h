@@ -6,10 +6,6 @@
 
 namespace korvel::http {
 
-// Whether a request to a server on loopback comes from a program of this user's. Others on the
-// machine reach the port too, and not every client can bring a password.
-Task<bool> is_from_own_user(Exchange& exchange);
-
 // Answers a CONNECT request: makes the connection that it asks for ("host:port"), through the proxy
 // if there is one, and carries bytes both ways until it ends. False when there was no connection;
 // the request has no answer then, and may try another way.

@@ -14,6 +14,7 @@ import contextlib
 import json
 import os
 import pathlib
+import socket
 import subprocess
 import tempfile
 import threading
@@ -24,6 +25,16 @@ runner = os.environ.get("KORVEL_COMMANDS", pathlib.Path(__file__).parents[2] / "
 
 # Seconds, for whatever has to come. Only a failure takes this long, however busy the machine is.
 patience = 120
+
+
+@contextlib.contextmanager
+def another_user():
+    """Sockets that are opened meanwhile are somebody else's. Only root can do that."""
+    os.seteuid(65534)
+    try:
+        yield
+    finally:
+        os.seteuid(0)
 
 
 class Refused(Exception):
@@ -163,6 +174,15 @@ class KorvelTest(unittest.TestCase):
         korvel, self._korvel = self._korvel, None
         if korvel:
             korvel.quit()
+
+    def taken_after_reboot(self, port):
+        """A server of another user's, who was faster than Korvel. Nothing has held the port for it."""
+        (self.data / "held-ports").unlink()
+
+        def take():
+            with another_user(), contextlib.suppress(OSError):
+                return socket.create_server(("127.0.0.1", port))
+        return self.eventually(take)
 
     def refusal_of(self, call, *arguments, **named):
         """Makes a call that must fail, and gives the text that the user would read."""

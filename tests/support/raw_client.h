@@ -1,6 +1,7 @@
 #pragma once
 
 #include <netinet/in.h>
+#include <sys/fsuid.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -11,6 +12,14 @@
 #include "support/patience.h"
 
 namespace korvel {
+
+// What this thread opens meanwhile is another user's. Only root can do that.
+class AsAnotherUser {
+ public:
+    AsAnotherUser() { ::setfsuid(65534); }
+    AsAnotherUser(const AsAnotherUser&) = delete;
+    ~AsAnotherUser() { ::setfsuid(0); }
+};
 
 // The client's end of a connection, byte for byte.
 class RawClient {

@@ -80,7 +80,7 @@ function showInPage({ code, request_id: requestId = null }: ProxyGateEvent, noti
       risks.set([...risks.get(), { code, title, body, requestId }]);
   } else if (code === "model_entitlement_downgraded" && !localStorage.getItem(entitlementKey)) {
     localStorage.setItem(entitlementKey, "1");
-    tell({ title, text: body, yes: t("common.gotIt") });
+    void tell({ title, text: body, yes: t("common.gotIt") });
   } else toast(notice.toast, "warn");
 }
 

@@ -1,5 +1,6 @@
 import { request } from "../account/client";
-import { report } from "../account/reporter";
+import { failureText, report } from "../account/reporter";
+import { t } from "../i18n";
 import { call } from "../native";
 import { textOf } from "../problem";
 import { place } from "../navigation";
@@ -15,7 +16,7 @@ import {
   storeSession,
   workspaceId,
 } from "../session/session";
-import { closeQuestion } from "../ui/questions";
+import { closeQuestion, tell } from "../ui/questions";
 import { forgetToasts } from "../ui/toasts";
 import { Watched } from "../watched";
 import { within } from "../waiting";
@@ -46,15 +47,15 @@ function enter(next: Session) {
   serviceGate.open();
   leftover.set(null);
   session.set({ phase: "signedIn", current: next });
-  void tellWorkBuddy("workbuddy.restore", next);
+  tellWorkBuddy(next).catch((error) => {
+    const text = failureText(error, "workbuddy.restore");
+    void tell({ title: t("workbuddy.unreachable"), text, yes: t("common.gotIt") });
+  });
 }
 
 /** WorkBuddy's models answer for the user who is signed in. */
-async function tellWorkBuddy(path: string, current: Session | null) {
-  await attempt(path, () =>
-    call("workbuddy_session", current ? { ownerUserId: current.user.id, sessionToken: current.token } : {}),
-  );
-}
+const tellWorkBuddy = (current: Session | null) =>
+  call("workbuddy_session", current ? { ownerUserId: current.user.id, sessionToken: current.token } : {});
 
 let leaving = false;
 
@@ -62,7 +63,7 @@ let leaving = false;
 export async function signOut() {
   leaving = true;
   serviceGate.close();
-  await tellWorkBuddy("signOut.workbuddy", null);
+  await attempt("signOut.workbuddy", () => tellWorkBuddy(null));
   await attempt("signOut.zelvo", stopStandby);
   await attempt("signOut.revoke", async () => {
     const revoked = request("POST", "/api/relay/revoke", { body: { deviceId: await deviceId() } });
@@ -82,7 +83,7 @@ async function expireSession() {
   const left = leave("expired");
   // In line at once: the service of whoever signs in meanwhile starts after this, and not before.
   const stopped = stopService("expired", phonesGone);
-  await tellWorkBuddy("expired.workbuddy", null);
+  await attempt("expired.workbuddy", () => tellWorkBuddy(null));
   await stopped;
   await left;
 }

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { useWatched, Watched } from "../watched";
+import { nextChange, useWatched, Watched } from "../watched";
 import { ActionDialog } from "./ActionDialog";
 
 interface Question {
@@ -21,8 +21,11 @@ export function ask(question: Question): Promise<boolean> {
   return new Promise((answer) => open.set({ ...question, answer }));
 }
 
-/** Says something that must be read before going on. */
-export const tell = (message: Omit<Question, "no" | "danger">) => void ask({ ...message, no: null });
+/** Says something that must be read, after what is being asked. */
+export async function tell(message: Omit<Question, "no" | "danger">) {
+  while (open.get()) await nextChange(open);
+  await ask({ ...message, no: null });
+}
 
 export function closeQuestion(yes = false) {
   const question = open.get();

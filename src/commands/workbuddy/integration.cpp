@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "base/log.h"
 #include "base/paths.h"
+#include "base/tcp_sockets.h"
 #include "base/text.h"
 #include "commands/workbuddy/listener.h"
 #include "commands/workbuddy/upstream.h"
@@ -174,6 +175,11 @@ files::Lock apply(App& app, const std::string& owner, const std::string& config_
 
     auto& account = settings.accounts[owner];
     account.directory = folder.native();
+    if (is_taken_by_other_user(settings.port)) {
+        // He has heard the token there.
+        settings.port = 0;
+        account.token.clear();
+    }
     if (account.token.empty()) account.token = crypto::new_uuid();
     ensure_listener(app, settings);
     write_settings(app, settings);

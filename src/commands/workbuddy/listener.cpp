@@ -1,10 +1,15 @@
 #include "commands/workbuddy/listener.h"
 
+#include "base/tcp_sockets.h"
 #include "commands/workbuddy/endpoint.h"
 
 namespace desktop_lib::commands::workbuddy {
 
 namespace {
+
+constexpr auto taken_by_other_user =
+    "这台电脑上的另一个用户占用了 WorkBuddy 使用的端口，可能已读到发往那里的内容。"
+    "请在「适配 WorkBuddy」中再次应用。";
 
 // Runs from its first start until the process ends.
 std::unique_ptr<http::Server>& listener() {
@@ -23,7 +28,10 @@ void ensure_listener(App& app, Settings& settings) {
         settings.port = listener()->port();
         return;
     }
-    auto server = or_fail("WorkBuddy 接入端口无法使用，请退出占用该端口的程序后重试。", [&] {
+    const auto* reason = is_taken_by_other_user(settings.port)
+                             ? taken_by_other_user
+                             : "WorkBuddy 接入端口无法使用，请退出占用该端口的程序后重试。";
+    auto server = or_fail(reason, [&] {
         return std::make_unique<http::Server>(
             http::ServerOptions{.thread_name = "workbuddy", .port = settings.port}, endpoint(app));
     });

@@ -45,7 +45,7 @@ void on_start(App& app) {
     try {
         if (const auto port = settings_at(settings_path(app)).port) hold_port(port);
     } catch (const Failure&) {
-        // The listener's start tells why.
+        // Signing in tells why.
     }
 }
 

@@ -6,6 +6,7 @@ const texts = {
 
   "workbuddy.serving": "WorkBuddy 可以使用 {count} 个模型",
   "workbuddy.stopped": "已接入 {count} 个模型，但本机接入服务没有运行",
+  "workbuddy.unreachable": "WorkBuddy 现在无法使用你的模型",
   "workbuddy.none": "还没有接入模型",
   "workbuddy.version": "WorkBuddy {version}",
   "workbuddy.installed": "已安装 WorkBuddy",

@@ -164,8 +164,6 @@ Task<void> PacBridge::serve(http::Exchange& exchange) {
                              "Basic " + crypto::to_base64(user_))) {
         co_return co_await exchange.answer(407, {{"proxy-authenticate", "Basic"}});
     }
-    // Servers would take for the user whoever else works on this machine.
-    if (!co_await http::is_from_own_user(exchange)) co_return co_await exchange.answer(403);
     try {
         if (co_await serve_by_script(exchange)) co_return;
     } catch (const Failure& failure) {

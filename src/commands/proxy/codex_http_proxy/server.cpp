@@ -4,9 +4,7 @@
 #include "base/files.h"
 #include "base/log.h"
 #include "base/tcp_sockets.h"
-#include "base/url.h"
 #include "commands/codex/configuration/auth.h"
-#include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/home.h"
 #include "commands/codex/relay/relay.h"
 #include "commands/network/network_proxy/network_proxy.h"
@@ -50,25 +48,41 @@ std::atomic<bool> running = false;
 std::atomic<bool> port_was_taken = false;
 
 void look_who_listens(std::uint16_t port) {
-    const auto socket = TcpSocket::listening_at(port);
-    if (socket && socket->user != geteuid()) port_was_taken = true;
+    if (is_taken_by_other_user(port)) port_was_taken = true;
 }
 
-std::filesystem::path token_file(const App& app) {
-    return app.folders().data / "codex-proxy-token";
+// Codex keeps the address and the token that it was given for as long as it runs: they have to be
+// good after a restart of the proxy, and when the service was off meanwhile, which takes them out
+// of Codex's files.
+struct KnownToCodex {
+    std::uint16_t port = 0;
+    std::string token;
+
+    bool operator==(const KnownToCodex&) const = default;
+
+    static constexpr auto fields = std::tuple{
+        json::required("port", &KnownToCodex::port),
+        json::required("token", &KnownToCodex::token),
+    };
+};
+
+std::filesystem::path known_file(const App& app) {
+    return app.folders().data / "codex-proxy.json";
 }
 
-std::string kept_token(const App& app) {
+KnownToCodex known_to_codex(const App& app) {
     try {
-        return files::read_if_exists(token_file(app)).value_or("");
+        const auto text = files::read_if_exists(known_file(app));
+        return text ? json::read<KnownToCodex>(*text) : KnownToCodex();
     } catch (const Failure&) {
-        return "";
+        return {};
     }
 }
 
-void keep_token(const App& app, const std::string& token) {
+void remember(const App& app, const KnownToCodex& known) {
+    if (known == known_to_codex(app)) return;
     try {
-        files::write_atomic(token_file(app), token);
+        files::write_atomic(known_file(app), json::to_text(known));
     } catch (const Failure& failure) {
         log_line("[codex-proxy] the token may change with the next start: {}", failure.message());
     }
@@ -78,17 +92,12 @@ std::string new_local_token() {
     return std::string(codex::local_token_start) + crypto::new_token();
 }
 
-// Codex keeps the token that it was given for as long as it runs: it has to be good after a restart
-// of the proxy, and when the service was off meanwhile, which takes it out of Codex's files.
 std::string local_token(const App* app) {
+    if (port_was_taken) return new_local_token();
     const auto given = codex::auth_field("OPENAI_API_KEY").value_or("");
-    const auto kept = app ? kept_token(*app) : "";
-    const auto token = port_was_taken                 ? new_local_token()
-                       : codex::is_local_token(given) ? given
-                       : codex::is_local_token(kept)  ? kept
-                                                      : new_local_token();
-    if (app && token != kept) keep_token(*app, token);
-    return token;
+    if (codex::is_local_token(given)) return given;
+    const auto kept = app ? known_to_codex(*app).token : "";
+    return codex::is_local_token(kept) ? kept : new_local_token();
 }
 
 // ---- The server
@@ -183,6 +192,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {
         auto server = listen(port, routes(proxy));
+        if (app) remember(*app, {server->port(), proxy->local_token});
         auto& tasks = Runtime::shared();
         return {.shared = proxy,
                 .server = std::move(server),
@@ -235,16 +245,10 @@ std::shared_ptr<ProxyShared> running_proxy() {
 
 // ---- Commands
 
-// After we have quit, Codex goes on sending to our port: nobody else may have it once we are back.
-void on_start(App&) {
-    try {
-        const auto status = codex::read_status();
-        const auto address = Url::parse(status.base_url.value_or(""));
-        if (status.config_owner != "desktop" || !address || address->host != "127.0.0.1") return;
-        if (address->port && !hold_port(*address->port)) look_who_listens(*address->port);
-    } catch (const Failure&) {
-        // Without a Codex home nobody sends anything.
-    }
+// Codex sends to our port also before the service is on again.
+void on_start(App& app) {
+    const auto port = known_to_codex(app).port;
+    if (port != 0 && !hold_port(port)) look_who_listens(port);
 }
 
 void on_exit(App&) {
