@@ -131,13 +131,16 @@ struct Turn {
 };
 
 Turn decide(const Request& request, const Array& input) {
-    const auto* last = input.empty() ? nullptr : input.back()["type"].string();
+    // Behind a command's output Codex tells which ones still run.
+    const auto latest = std::find_if(input.rbegin(), input.rend(),
+                                     [](const Value& item) { return item["role"] != "developer"; });
+    const auto* last = latest == input.rend() ? nullptr : (*latest)["type"].string();
     if (last && *last == "compaction_trigger") {
         const auto summary = seal(request, "a short summary");
         return {.items = {Object{{"type", "compaction"}, {"encrypted_content", summary}}}};
     }
     if (last && last->ends_with("_output")) {
-        return {.items = {message("Done: " + text_of(input.back()["output"]))}};
+        return {.items = {message("Done: " + text_of((*latest)["output"]))}};
     }
 
     const auto said = last_words(input);

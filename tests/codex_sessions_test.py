@@ -174,56 +174,57 @@ class CodexSessions(ServiceTest):
         self.assertEqual(self.providers(*threads), with_korvel)
 
         for _ in range(2):
+            # Also one that is open at that moment.
             with AppServer(self.environment) as codex:
                 codex.ask("thread/resume", threadId=threads[2])
                 self.korvel.call("clear_relay_config", providerId="custom")
+                self.assertEqual(self.providers(*threads), 5 * ["old gpt-5.5"])
                 codex.say(threads[2], "still here")
-            self.write(".codex/auth.json", '{"OPENAI_API_KEY": "sk-own", "auth_mode": "apikey"}')
-            usual = self.korvel.call("zelvo_codex_models", codexThreadId=None)["current"]["model"]
-            without_korvel = ["old gpt-5.5", "openai " + usual] + 3 * ["openai gpt-5.5"]
-            self.eventually(lambda: self.providers(*threads) == without_korvel)
             self.go_on(*threads[:-1])
+            # A Codex that was open has noted its old provider once more.
+            self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-5.5"])
+            answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "resume", threads[2], "and on")
+            self.assertEqual(answer.returncode, 0, answer.stderr)
 
             self.connect_codex()
             self.assertEqual(self.providers(*threads), with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])
 
-    def test_a_conversation_that_codex_has_open_follows_when_it_is_closed(self):
+    def test_codex_opens_what_it_had_open_also_when_korvel_is_gone(self):
+        # Longer than Korvel's: this takes a new file, which has to wait until Codex is closed.
+        name = "a-company-of-its-own"
+        self.use_provider(name)
         self.connect_codex()
+        has_stand_in = lambda: "[model_providers.custom]" in (self.codex_home / "config.toml").read_text()
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.work, "say: 3")
-            # Longer than Korvel's: this takes a new file.
-            name = "a-company-of-its-own"
-            config = self.codex_home / "config.toml"
-            config.write_text(config.read_text() + f"""
-                [model_providers.{name}]
-                name = "{name}"
-                base_url = "{self.service.address}/v1"
-                experimental_bearer_token = "token"
-            """)
-            config.write_text(config.read_text().replace('model_provider = "custom"', f'model_provider = "{name}"'))
             self.korvel.call("clear_relay_config", providerId="custom")
-            codex.say(thread, "still here")
-            self.assertEqual(self.providers(thread), ["custom gpt-5.5"])
-        self.eventually(lambda: self.providers(thread) == [name + " gpt-5.5"])
-        self.go_on(thread)
+            self.restart()
+            threads = thread, codex.talk(self.work, "say: 3")
+        self.assertTrue(has_stand_in())
+        self.assertEqual(self.providers(thread), ["custom gpt-5.5"])
+        self.go_on(*threads)
 
-    def test_the_server_of_codexs_terminal_is_started_anew_to_let_its_conversations_go(self):
+        self.korvel.call("read_relay_status")
+        self.eventually(lambda: self.providers(*threads) == 2 * [name + " gpt-5.5"])
+        self.eventually(lambda: not has_stand_in())
+        self.go_on(*threads)
+
+    def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
         self.connect_codex()
+        ended, calls = self.home / "ended", self.home / "calls"
         with AppServer(self.environment) as codex:
-            thread = codex.talk(self.work, "say: 3")
             server = codex.process.pid
             self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": server}))
-            calls = self.home / "calls"
             self.write(".codex/packages/app-server-daemon/current/bin/codex", f"""#!/bin/sh
-                echo "$*" >>'{calls}'
-                [ "$3" = start ] || kill {server}
-                while [ -e /proc/{server}/fd/0 ]; do sleep 0.05; done
+                echo "$*, $(cat '{ended}')" >>'{calls}'
+                kill {server}
             """).chmod(0o755)
+            codex.talk(self.work, f"run: sleep 3; echo all has ended >'{ended}'")
             self.korvel.call("clear_relay_config", providerId="custom")
-            self.eventually(lambda: self.providers(thread)[0].startswith("openai "))
-        self.eventually(lambda: calls.read_text() == "app-server daemon stop\napp-server daemon start\n")
+            self.eventually(calls.exists)
+        self.assertEqual(calls.read_text(), "app-server daemon restart, all has ended\n")
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")

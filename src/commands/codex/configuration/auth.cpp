@@ -93,6 +93,30 @@ void clear_auth_fields() {
     });
 }
 
+AuthFields own_auth_fields() {
+    AuthFields fields;
+    const auto content = read_auth().value_or(json::Object());
+    for (const auto* key : {key_field, mode_field}) {
+        const auto* value = content.find(key);
+        if (value && !value->is_null()) fields[key] = *value;
+    }
+    return fields;
+}
+
+void put_back_auth_fields(const AuthFields& fields) {
+    edit_auth([&](std::optional<json::Object> content) -> std::optional<json::Object> {
+        const bool is_damaged = !content && !read_text(auth_path()).value_or("").empty();
+        if (is_damaged || !own_auth_fields().empty()) return {};
+        if (!content) content.emplace();
+        for (const auto& [key, value] : fields) content->set(key, value);
+        return content;
+    });
+}
+
+void remove_empty_auth() {
+    remove_empty(auth_path());
+}
+
 std::optional<json::Object> read_auth() {
     try {
         return content_of(read_text(auth_path()));

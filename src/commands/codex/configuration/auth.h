@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,6 +17,15 @@ bool is_local_token(std::string_view key);
 
 void write_auth_json(const std::string& api_key);
 void clear_auth_fields();
+
+// The members that these two replace and remove, as they are now.
+using AuthFields = std::map<std::string, json::Value>;
+AuthFields own_auth_fields();
+// Sets them again, unless somebody has given Codex others since.
+void put_back_auth_fields(const AuthFields& fields);
+
+// A power cut can leave an empty file behind when the last member goes.
+void remove_empty_auth();
 
 // What the file holds; nothing when it is missing, unreadable or no JSON object. Never fails.
 std::optional<json::Object> read_auth();

@@ -58,6 +58,12 @@ std::optional<toml::Document> read() {
     return text ? std::optional(toml::parse(*text)) : std::nullopt;
 }
 
+bool has_provider(const toml::Document& config, const std::string& id) {
+    constexpr std::string_view built_in[] = {"openai", "ollama", "lmstudio", "amazon-bedrock"};
+    return std::ranges::find(built_in, id) != std::end(built_in) ||
+           config.root()["model_providers"][id].exists();
+}
+
 EditError::EditError(Step step, const std::string& cause)
     : Failure(config_edit_message(step, cause)), step(step), cause(cause) {}
 

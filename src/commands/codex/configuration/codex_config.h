@@ -65,6 +65,9 @@ struct Session {
 // when there is none. Fails when it can't be read or is no TOML.
 std::optional<toml::Document> read();
 
+// Whether Codex knows a provider of that name, by itself or from its configuration.
+bool has_provider(const toml::Document& config, const std::string& id);
+
 enum class Outcome { written, unchanged, missing, unreadable, busy };
 
 enum class Step { prepare, locked, read, parse, mutate, verify, backup, write };

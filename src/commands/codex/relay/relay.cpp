@@ -9,6 +9,7 @@
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
 #include "commands/codex/hub_tools/codex_tools.h"
+#include "commands/codex/relay/own_setup.h"
 #include "commands/codex/threads/codex_migrate.h"
 #include "commands/codex/threads/korvel_threads.h"
 
@@ -42,15 +43,6 @@ std::mutex& one_at_a_time() {
     return mutex;
 }
 
-// Codex puts a key before the user's sign-in: ours may not outlive the service.
-bool our_key_is_left() {
-    const auto key = auth_field("OPENAI_API_KEY");
-    if (!key) return false;
-    const auto applied = applied_config_expectation();
-    return is_local_token(*key) ||
-           (applied && applied->key_fingerprint == secret_fingerprint(*key));
-}
-
 void clear_everywhere(bool in_use) {
     if (in_use) {
         cleanup_config_to_official();
@@ -59,6 +51,22 @@ void clear_everywhere(bool in_use) {
     remove_model_catalog();
     hub_mcp::cleanup_codex_tools();
     forget_applied_config();
+}
+
+// Where Codex sends what it asks, and with which key.
+std::string way_through_korvel() {
+    try {
+        const auto config = codex_config::read().value_or(toml::Document());
+        return provider_string(config, "custom", "base_url").value_or("") + "\n" +
+               provider_string(config, "custom", "experimental_bearer_token").value_or("");
+    } catch (const Failure&) {
+        return "";
+    }
+}
+
+void lead_threads(const std::string& former_way) {
+    if (way_through_korvel() != former_way) codex_migrate::note_switch();
+    codex_migrate::settle_threads();
 }
 
 }  // namespace
@@ -75,6 +83,8 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
         throw Failure(fmt::format("创建 ~/.codex 失败: {}", failure.message()));
     }
 
+    const auto former_way = way_through_korvel();
+    keep_own_setup(Before::applying);
     auto changes = write_config_toml(config, app);
     write_auth_json(config.api_key);
     record_applied_config(config);
@@ -84,7 +94,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     } catch (const Failure&) {
         // The service works without these conversations, and the user can still adopt them.
     }
-    codex_migrate::settle_threads();
+    lead_threads(former_way);
 
     auto status = read_status();
     status.config_changes = std::move(changes);
@@ -94,18 +104,23 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
 void clear_relay_config(const std::optional<std::string>& provider_id) {
     const std::scoped_lock alone(one_at_a_time());
     const bool named = provider_id && !provider_id->empty();
+    const auto former_way = way_through_korvel();
+    keep_own_setup(Before::clearing);
     clear_everywhere(named || read_status().active_provider || our_key_is_left());
-    codex_migrate::settle_threads();
+    put_back_own_setup();
+    lead_threads(former_way);
 }
 
 void finish_clearing() {
     const std::scoped_lock alone(one_at_a_time());
     try {
+        remove_empty_auth();
         const auto config = codex_config::read();
-        const bool begun = !config || !config->root()["model_providers"]["custom"].exists();
+        const bool begun = !config || !codex_merge::config_written_by(*config, "custom");
         if (begun && our_key_is_left()) clear_everywhere(true);
+        if (begun && own_setup_is_due()) put_back_own_setup();
     } catch (const Failure& failure) {
-        log_line("[codex] a key of the service stays in auth.json: {}", failure.message());
+        log_line("[codex] what the service has left in Codex's files stays: {}", failure.message());
     }
     codex_migrate::settle_threads();
 }

@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "commands/codex/configuration/auth.h"
+#include "commands/codex/relay/own_setup.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"
 
@@ -98,7 +99,7 @@ TEST_CASE("an empty CODEX_HOME means the working folder") {
     CHECK(files::is_file(korvel.home / "config.toml"));
 }
 
-TEST_CASE("a full configuration keeps its lines when Korvel comes, and when it goes") {
+TEST_CASE("a full configuration keeps its lines when Korvel comes, and is whole when it goes") {
     Korvel korvel;
     korvel.write_config(R"(# My settings
 profile = "work"   # since spring
@@ -141,6 +142,7 @@ model = "o3"
 [model_providers.mine] # old
 name = "Mine"
 wire_api = "responses"
+
 {}
 [mcp_servers.docs]
 command = "docs"
@@ -157,7 +159,7 @@ disable_on_external_context = false
     };
     CHECK(korvel.config() == expected("model_provider = \"custom\"\nmodel = \"gpt-5.5\"\n"
                                       "disable_response_storage = true\n",
-                                      fmt::format("\n{}", our_table)));
+                                      our_table));
     std::string changes;
     for (const auto& change : status.config_changes) changes += change.detail + "\n";
     CHECK(changes ==
@@ -166,7 +168,10 @@ disable_on_external_context = false
           "已解除原有自定义模型列表的引用，原目录文件已保留\n");
 
     clear_relay_config(std::nullopt);
-    CHECK(korvel.config() == expected("disable_response_storage = true\n", ""));
+    CHECK(korvel.config() ==
+          expected("disable_response_storage = true\nmodel_context_window = 1000000\n",
+                   "[model_providers.custom]\nenv_key = \"OLD\"\n\n"
+                   "[model_providers.custom.query_params]\na = \"b\"\n"));
     CHECK_FALSE(korvel.has(".korvel-snapshot"));
 }
 
@@ -311,7 +316,7 @@ TEST_CASE("a sign-in in auth.json outlives our key") {
 })");
     clear_relay_config(std::nullopt);
     CHECK(json::parse(korvel.home.read(".codex/auth.json")) ==
-          json::parse(R"({"tokens":{"b":1.5,"a":18446744073709551615}})"));
+          json::parse(R"({"tokens":{"b":1.5,"a":18446744073709551615},"auth_mode":"chatgpt"})"));
 
     korvel.home.write(".codex/auth.json", "{broken");
     clear_relay_config("relay");
@@ -341,27 +346,40 @@ TEST_CASE("what is the user's own stays among the backups, however often Korvel 
     }
 }
 
-TEST_CASE("clearing that was cut short is finished, by another try or at the next start") {
+TEST_CASE("the user's own key and provider are back after clearing, also when it was cut short") {
     const auto again = [] { clear_relay_config(std::nullopt); };
     for (const std::function<void()>& finish :
          {std::function<void()>(again), std::function<void()>(finish_clearing)}) {
         Korvel korvel;
-        korvel.home.write(".codex/auth.json", R"({"auth_mode":"chatgpt","tokens":{"a":1}})");
-        korvel.relay.api_key = "qozlocal-1";
-        korvel.apply();
+        const auto model = [&] { return toml::parse(korvel.config()).root()["model"].string(); };
+        const auto provider = [&] { return read_status().active_provider; };
+        korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-own"})");
+        korvel.write_config(
+            "model_provider = 'mine'\nmodel = 'm-1'\n[model_providers.mine]\n"
+            "[model_providers.other]\n");
+        for (int start = 0; start < 2; ++start) korvel.apply();
         finish_clearing();
-        CHECK(auth_field("OPENAI_API_KEY") == "qozlocal-1");
+        CHECK(auth_field("OPENAI_API_KEY") == "local-token");
 
+        keep_own_setup(Before::clearing);
         cleanup_config_to_official();
         finish();
-        CHECK(json::parse(korvel.home.read(".codex/auth.json")) ==
-              json::parse(R"({"tokens":{"a":1}})"));
+        CHECK(provider() == "mine");
+        CHECK(model() == "m-1");
+        CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
         CHECK_FALSE(korvel.has(".korvel-snapshot"));
-
-        // A key of the user's own is none of our business.
-        korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
+        CHECK_FALSE(korvel.has(".korvel-own-setup.json"));
         finish();
-        CHECK(auth_field("OPENAI_API_KEY") == "sk-mine");
+        CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
+
+        // What he has set himself meanwhile is not replaced, and what he has removed stays away.
+        korvel.apply();
+        korvel.home.write(".codex/auth.json", "{}");
+        korvel.write_config("model_provider = 'other'\n[model_providers.other]\n");
+        clear_relay_config(std::nullopt);
+        CHECK(provider() == "other");
+        CHECK_FALSE(model());
+        CHECK_FALSE(auth_field("OPENAI_API_KEY"));
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/paths.h"
 #include "commands/codex/threads/korvel_threads.h"
+#include "commands/codex/threads/stand_in.h"
 #include "commands/codex/threads/thread_moves.h"
 
 namespace desktop_lib::commands::codex_migrate {
@@ -58,6 +59,9 @@ LegacyThreads codex_legacy_thread_count() {
     }
 }
 
+constexpr auto all_open = "这些对话正在 Codex 中打开，请退出 Codex 后重试";
+constexpr auto none_writable = "这些对话的文件无法写入，Codex 也无法打开它们";
+
 std::string problem_of(const Moved& moved, std::string_view what_failed) {
     return fmt::format("{}(备份在 {}): {}", what_failed, paths::text_of(moved.backup),
                        *moved.problem);
@@ -74,20 +78,20 @@ Adoption adopt(const Path& codex_home) {
     }
     if (legacy.count.active == 0) return {};
 
-    const auto models = current_models(codex_home);
     std::vector<Move> moves;
     for (auto& thread : find_threads(*database, legacy.condition, {our_provider})) {
-        auto model = models.instead_of(thread.model);
-        moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
+        moves.push_back({std::move(thread), std::string(our_provider)});
     }
+    const auto open = keep_possible(codex_home, moves);
+    if (moves.empty()) return {.skipped = open > 0 ? all_open : none_writable};
+    const auto models = current_models(codex_home);
+    for (auto& move : moves) move.model = models.instead_of(move.thread.model);
+
     const auto moved = move_threads(
         codex_home, *database, std::move(moves),
         {.backup = backup_name,
          .remember = [&](const std::vector<Move>& moves) { remember_adopted(codex_home, moves); }});
     if (moved.problem) return {moved.count, problem_of(moved, "接入失败")};
-    if (moved.count == 0) {
-        return {.skipped = "这些对话正在 Codex 中打开，请退出 Codex 后重试"};
-    }
     return {moved.count};
 }
 
@@ -111,6 +115,8 @@ std::uint64_t migrate_provider(const std::string& from, const std::string& to) {
         const auto model = thread.model;
         moves.push_back({std::move(thread), to, model});
     }
+    keep_possible(codex_home, moves);
+    if (moves.empty()) return 0;
     const auto moved =
         move_threads(codex_home, *database, std::move(moves), {.backup = backup_name});
     if (moved.problem) throw Failure(problem_of(moved, "迁移失败"));

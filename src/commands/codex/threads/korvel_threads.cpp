@@ -1,11 +1,14 @@
 #include "commands/codex/threads/korvel_threads.h"
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/json/records.h"
 #include "base/log.h"
+#include "base/times.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/rollout/lifecycle.h"
+#include "commands/codex/threads/stand_in.h"
 #include "commands/codex/threads/terminal_server.h"
 
 namespace desktop_lib::commands::codex_migrate {
@@ -17,24 +20,30 @@ namespace {
 // What is known of a thread of Korvel's beside what Codex's database says.
 struct Past {
     std::optional<std::string> provider;  // which it was adopted from
-    // Its model on the other side, where the present provider doesn't have that.
-    std::optional<std::string> model;
+    // The last ones that it had without Korvel and with it, where the other side doesn't know them.
+    std::optional<std::string> own_model, korvel_model;
 
     static constexpr auto fields = std::tuple{
         json::left_out("provider", &Past::provider),
-        json::left_out("model", &Past::model),
+        json::left_out("ownModel", &Past::own_model),
+        json::left_out("korvelModel", &Past::korvel_model),
     };
 };
-using Pasts = std::map<std::string, Past>;
 
-Path file_of(const Path& codex_home) {
-    return codex_home / ".korvel-threads.json";
-}
+struct Memory {
+    std::int64_t switched_at_ms = 0;  // a Codex that runs since before works with another provider
+    std::map<std::string, Past> threads;
 
-Pasts read_pasts(const Path& codex_home) {
-    const auto text = files::read_if_exists(file_of(codex_home));
+    static constexpr auto fields = std::tuple{
+        json::defaulted("switchedAtMs", &Memory::switched_at_ms),
+        json::defaulted("threads", &Memory::threads),
+    };
+};
+
+Memory read_memory(const Path& codex_home) {
+    const auto text = files::read_if_exists(codex_home / ".korvel-threads.json");
     try {
-        return text ? json::read<Pasts>(*text) : Pasts();
+        return text ? json::read<Memory>(*text) : Memory();
     } catch (const Failure& failure) {
         // Then they go to the present provider, and the user can adopt them again.
         log_line("[codex-threads] where threads came from is lost: {}", failure.message());
@@ -42,111 +51,118 @@ Pasts read_pasts(const Path& codex_home) {
     }
 }
 
-// Notes that these threads are Korvel's, and the models that the moves replace.
-void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
+void change_memory(const Path& codex_home, const std::function<void(Memory&)>& change) {
     static std::mutex one_at_a_time;
     const std::scoped_lock alone(one_at_a_time);
-    auto pasts = read_pasts(codex_home);
-    for (const auto& [thread, provider, model] : moves) {
-        auto& past = pasts[thread.id];
-        if (adopted) past.provider = thread.provider;
-        past.model = model == thread.model ? std::nullopt : thread.model;
-    }
-    files::write_atomic(file_of(codex_home), json::to_text(pasts));
+    auto memory = read_memory(codex_home);
+    change(memory);
+    files::write_atomic(codex_home / ".korvel-threads.json", json::to_text(memory));
+}
+
+// Notes that these threads are Korvel's, and the models that the moves replace.
+void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
+    change_memory(codex_home, [&](Memory& memory) {
+        for (const auto& [thread, provider, model] : moves) {
+            auto& past = memory.threads[thread.id];
+            if (adopted) past.provider = thread.provider;
+            if (adopted || model != thread.model) {
+                (provider == our_provider ? past.own_model : past.korvel_model) = thread.model;
+            }
+        }
+    });
 }
 
 // ---- Where to
 
-bool has_provider(const toml::Document& config, const std::string& id) {
-    constexpr std::string_view built_in[] = {"openai", "ollama", "lmstudio", "amazon-bedrock"};
-    return std::ranges::find(built_in, id) != std::end(built_in) ||
-           config.root()["model_providers"][id].exists();
-}
-
-std::vector<Move> moves_back(const Path& database, const Pasts& pasts) {
+std::vector<Move> moves_back(const Path& database, const Memory& memory) {
     json::Array ids;
-    for (const auto& [id, past] : pasts) ids.push_back(id);
+    for (const auto& [id, past] : memory.threads) ids.push_back(id);
     std::vector<Move> moves;
     for (auto& thread :
          find_threads(database, "model_provider <> ?1 and id in (select value from json_each(?2))",
                       {our_provider, json::write(ids)})) {
-        const auto& past = pasts.at(thread.id);
-        auto model = past.model ? past.model : thread.model;
+        const auto& past = memory.threads.at(thread.id);
+        auto model = past.korvel_model ? past.korvel_model : thread.model;
         moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
     }
     return moves;
 }
 
-std::vector<Move> moves_away(const Path& codex_home, const Path& database,
-                             const toml::Document& config, const Pasts& pasts) {
-    auto threads = find_threads(database, "model_provider = ?1", {our_provider});
-    if (threads.empty()) return {};
+Past past_of(const Memory& memory, const Thread& thread) {
+    const auto found = memory.threads.find(thread.id);
+    return found == memory.threads.end() ? Past() : found->second;
+}
+
+std::vector<Move> moves_away(const Path& database, const toml::Document& config,
+                             const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
-    const auto models = current_models(codex_home);
     std::vector<Move> moves;
-    for (auto& thread : threads) {
-        const auto found = pasts.find(thread.id);
-        const auto past = found == pasts.end() ? Past() : found->second;
-        const bool goes_home = past.provider && has_provider(config, *past.provider);
-        auto model = models.instead_of(past.model ? past.model : thread.model);
-        moves.push_back(
-            {std::move(thread), goes_home ? *past.provider : present, std::move(model)});
+    for (auto& thread : find_threads(database, "model_provider = ?1", {our_provider})) {
+        const auto home = past_of(memory, thread).provider;
+        moves.push_back({std::move(thread),
+                         home && codex_config::has_provider(config, *home) ? *home : present});
     }
     return moves;
 }
 
-// Gives those that have to wait until Codex closes them.
-std::vector<std::string> settle() {
+void choose_own_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
+                       std::vector<Move>& moves) {
+    const auto models = current_models(codex_home);
+    for (auto& [thread, provider, model] : moves) {
+        const auto past = past_of(memory, thread);
+        model = past.own_model ? past.own_model : thread.model;
+        if (!config.root()["model_providers"][provider].exists()) {
+            model = models.instead_of(model);
+        } else if (past.provider != provider && !models.target.empty()) {
+            // Codex's list says nothing about a provider of the user's own.
+            model = models.target;
+        }
+    }
+}
+
+// Gives whether some will follow later.
+bool settle() {
     static std::mutex one_at_a_time;
     const std::scoped_lock alone(one_at_a_time);
     const auto codex_home = codex::codex_dir();
     const auto database = thread_database(codex_home);
     // The service has never been on where no copy of Codex's files was made.
-    if (!database || !files::is_folder(codex_home / ".korvel-backups")) return {};
+    if (!database || !files::is_folder(codex_home / ".korvel-backups")) return false;
+
+    const auto memory = read_memory(codex_home);
+    const auto make = [&](std::vector<Move> moves) {
+        const auto moved = move_threads(
+            codex_home, *database, std::move(moves),
+            {.remember = [&](const auto& done) { remember(codex_home, done, false); }});
+        if (moved.problem) throw Failure(*moved.problem);
+    };
+    if (codex::relay_currently_applied()) {
+        auto moves = moves_back(*database, memory);
+        const auto waiting = keep_possible(codex_home, moves);
+        if (!moves.empty()) make(std::move(moves));
+        return waiting > 0;
+    }
 
     const auto config = codex_config::read().value_or(toml::Document());
-    const auto pasts = read_pasts(codex_home);
-    std::vector<Move> moves;
-    if (codex::relay_currently_applied()) {
-        moves = moves_back(*database, pasts);
-    } else if (!has_provider(config, std::string(our_provider))) {
-        moves = moves_away(codex_home, *database, config, pasts);
+    const bool stands_in = has_stand_in(config);
+    // A provider of the user's own may have the name.
+    if (!stands_in && config.root()["model_providers"][our_provider].exists()) return false;
+    auto moves = moves_away(*database, config, memory);
+    const auto waiting = keep_possible(codex_home, moves);
+    if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
+    if (!moves.empty()) {
+        choose_own_models(codex_home, config, memory, moves);
+        make(std::move(moves));
     }
-    if (moves.empty()) return {};
-
-    const auto moved = move_threads(
-        codex_home, *database, std::move(moves),
-        {.backup = "state-before-service-switch",
-         .most_backups = 3,
-         .remember = [&](const std::vector<Move>& moves) { remember(codex_home, moves, false); }});
-    if (moved.problem) throw Failure(*moved.problem);
-    return moved.open;
+    // Codex goes on with the provider that it knows, and may begin other threads with it.
+    if (waiting > 0 || any_is_open(codex_home)) return true;
+    remove_stand_in();
+    return false;
 }
 
-std::vector<std::string> settle_or_log() {
-    try {
-        return settle();
-    } catch (const Failure& failure) {
-        log_line("[codex-threads] conversations stay with their provider: {}", failure.message());
-        return {};
-    }
-}
+// ---- The terminal's server
 
-Wakeup& some_are_open() {
-    static Wakeup wakeup;
-    return wakeup;
-}
-
-bool all_are_open(const std::vector<std::string>& threads) {
-    const auto codex_home = codex::codex_dir();
-    return std::ranges::all_of(threads, [&](const auto& id) { return is_open(codex_home, id); });
-}
-
-bool any_works(const Path& codex_home, const std::vector<std::string>& ids) {
-    const auto database = thread_database(codex_home);
-    if (!database) return false;
-    const auto threads =
-        find_threads(*database, "id in (select value from json_each(?1))", {json::to_text(ids)});
+bool any_works(const std::vector<Thread>& threads) {
     return std::ranges::any_of(threads, [](const Thread& thread) {
         const auto latest = codex_rollout::latest_lifecycle_event(thread.rollout_path, thread.id);
         return latest && latest->event &&
@@ -154,31 +170,60 @@ bool any_works(const Path& codex_home, const std::vector<std::string>& ids) {
     });
 }
 
-// Whether the terminal's server has one of them open and can be away for a moment.
-bool terminal_server_can_rest(const std::vector<std::string>& threads) {
+// Lets its threads follow the switch as soon as nothing works there any more. `old` are those that
+// it had open then. Gives whether that is still to come.
+bool renew_terminal_server(std::vector<std::string>& old) {
     const auto codex_home = codex::codex_dir();
-    auto held = threads_in_terminal_server(codex_home);
-    const auto waits = [&](const std::string& id) {
-        return std::ranges::find(threads, id) != threads.end();
+    const auto server = terminal_server(codex_home);
+    const auto database = thread_database(codex_home);
+    if (!server || !database) return false;
+    if (server->started_ms > read_memory(codex_home).switched_at_ms) return false;
+
+    const auto is_old = [&](const std::string& id) {
+        return std::ranges::find(old, id) != old.end();
     };
-    if (std::ranges::none_of(held, waits)) return false;
-    // What works through a service that was switched off waits for it in vain.
-    if (!codex::relay_currently_applied()) std::erase_if(held, waits);
-    return !any_works(codex_home, held);
+    auto threads = find_threads(*database, "id in (select value from json_each(?1))",
+                                {json::to_text(server->threads)});
+    if (codex::relay_currently_applied()) {
+        // The user's own account goes on serving those that aren't Korvel's.
+        if (std::ranges::find(threads, our_provider, &Thread::provider) == threads.end()) {
+            return false;
+        }
+    } else {
+        if (std::ranges::none_of(server->threads, is_old)) return false;
+        // What works through a service that was switched off waits for it in vain.
+        std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
+    }
+    if (server->runs_commands || any_works(threads)) return true;
+    restart(codex_home, *server);
+    return false;
 }
 
-// Gives those that still have to wait.
-std::vector<std::string> look_again(std::vector<std::string> open, bool at_terminal_server) {
-    if (!all_are_open(open)) return settle_or_log();
-    if (!at_terminal_server) return open;
+// ---- Following the switch
+
+Wakeup& has_switched() {
+    static Wakeup wakeup;
+    return wakeup;
+}
+
+// Gives whether something is left to do.
+bool try_to(const std::function<bool()>& work) {
+    static Guarded<std::string> last_problem;
     try {
-        if (terminal_server_can_rest(open)) {
-            without_terminal_server(codex::codex_dir(), [&] { open = settle_or_log(); });
-        }
+        return work();
     } catch (const Failure& failure) {
-        log_line("[codex-threads] {}", failure.message());
+        // It is tried again every second.
+        const auto problem = failure.message();
+        const bool is_new = last_problem.with(
+            [&](std::string& last) { return std::exchange(last, problem) != problem; });
+        if (is_new) log_line("[codex-threads] {}", problem);
+        return true;
     }
-    return open;
+}
+
+std::vector<std::string> threads_in_terminal_server() {
+    const auto server = terminal_server(codex::codex_dir());
+    return server ? server->threads : std::vector<std::string>();
 }
 
 }  // namespace
@@ -187,21 +232,35 @@ void remember_adopted(const Path& codex_home, const std::vector<Move>& moves) {
     remember(codex_home, moves, true);
 }
 
+void note_switch() {
+    try {
+        const auto codex_home = codex::codex_dir();
+        if (!any_is_open(codex_home)) return;
+        change_memory(codex_home, [](Memory& memory) { memory.switched_at_ms = times::now_ms(); });
+        // What it has open may still become a thread of Korvel's.
+        if (!codex::relay_currently_applied()) add_stand_in();
+    } catch (const Failure& failure) {
+        log_line("[codex-threads] {}", failure.message());
+    }
+}
+
 void settle_threads() {
-    if (!settle_or_log().empty()) some_are_open().notify();
+    try_to(settle);
+    has_switched().notify();
 }
 
 Task<void> follow_codex() {
-    // Whoever starts Codex again at once finds them where they belong.
-    constexpr auto pause = 250ms;
     for (;;) {
-        co_await some_are_open().wait();
-        auto open = co_await blocking(settle_or_log);
-        for (int look = 0; !open.empty(); ++look) {
-            co_await sleep_for(pause);
-            // Whether it works stands in files that may be long: that is asked every five seconds.
-            const bool at_terminal_server = look % 20 == 0;
-            open = co_await blocking([&] { return look_again(open, at_terminal_server); });
+        co_await has_switched().wait();
+        auto old = co_await blocking(threads_in_terminal_server);
+        const auto look = [&] {
+            const bool some_wait = try_to(settle);
+            return try_to([&] { return renew_terminal_server(old); }) || some_wait;
+        };
+        while (co_await blocking(look)) {
+            if (co_await within(1s, has_switched().wait())) {
+                old = co_await blocking(threads_in_terminal_server);
+            }
         }
     }
 }

@@ -1,22 +1,28 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
 #include "commands/codex/home.h"
 
-// Codex in a terminal leaves a server behind ("app-server daemon"), which keeps every thread open
-// that it has worked with, also when the terminal is gone.
+// Codex in a terminal leaves a server behind ("app-server daemon"). It keeps every thread open that
+// it has worked with, also when the terminal is gone, and goes on with the provider that a thread
+// had when it was opened.
 namespace desktop_lib::commands::codex_migrate {
 
 using codex::Path;
 
-// The threads that it has open, by their ids. Never fails.
-std::vector<std::string> threads_in_terminal_server(const Path& codex_home);
+struct TerminalServer {
+    pid_t process;
+    std::int64_t started_ms;           // since 1970
+    std::vector<std::string> threads;  // that it has open, by their ids
+    bool runs_commands;                // for agents, also when their turn is over
+};
+// Never fails.
+std::optional<TerminalServer> terminal_server(const Path& codex_home);
 
-// Does the work, which may not fail, while that server is away. Terminals that are open wait for it
-// and go on. Fails when it doesn't stop. Blocks.
-void without_terminal_server(const Path& codex_home, const std::function<void()>& work);
+// Codex starts it anew. What it has open is interrupted, and goes on in the terminals that show it.
+// Blocks for a moment; fails when Codex can't be started.
+void restart(const Path& codex_home, const TerminalServer& server);
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -92,17 +92,7 @@ Models current_models(const Path& codex_home) {
 
 namespace {
 
-void remove_oldest(const Path& folder, std::string_view name, std::size_t most) {
-    std::vector<Path> copies;
-    for (auto& entry : files::entries(folder)) {
-        if (entry.filename().native().starts_with(name)) copies.push_back(std::move(entry));
-    }
-    // The numbers in their names have the same number of digits.
-    std::ranges::sort(copies);
-    for (std::size_t i = 0; i + most < copies.size(); ++i) files::remove_file(copies[i]);
-}
-
-Path back_up(const Path& codex_home, const Path& database, const Manner& manner) {
+Path back_up(const Path& codex_home, const Path& database, std::string_view name) {
     const auto folder = codex_home / ".korvel-backups";
     try {
         files::make_private_folder(folder);
@@ -112,15 +102,13 @@ Path back_up(const Path& codex_home, const Path& database, const Manner& manner)
     // The number is the second, or the next one that is free: each copy is the only one of its
     // time.
     for (auto number = std::max<std::int64_t>(times::now_ms(), 0) / 1000;; ++number) {
-        const auto path = folder / fmt::format("{}-{}.sqlite", manner.backup, number);
+        const auto path = folder / fmt::format("{}-{}.sqlite", name, number);
         if (files::info(path, files::Links::refuse)) continue;
         try {
             files::Replacement copy(path, files::Replacement::own_name(path));
             Database::open_read_only(database, patience_when_writing)
                 .run("VACUUM INTO ?1", {copy.temporary_path().native()});
-            if (!copy.take_place_of({})) continue;
-            remove_oldest(folder, manner.backup, manner.most_backups);
-            return path;
+            if (copy.take_place_of({})) return path;
         } catch (const Failure& failure) {
             throw Failure(fmt::format("备份会话库失败,已放弃迁移: {}", failure.message()));
         }
@@ -131,78 +119,74 @@ Path back_up(const Path& codex_home, const Path& database, const Manner& manner)
 
 // Codex restores its database from the first record of a thread's file, so that must name the
 // provider too.
-struct FirstRecord {
+class FirstRecord {
+ public:
     explicit FirstRecord(const files::Reader& file) {
         constexpr std::size_t usual_size = 64 << 10, longest = 4 << 20;
         for (const auto size : {usual_size, longest}) {
-            text = file.read(0, size);
-            const auto end = text.find('\n');
-            text.resize(std::min(end, text.size()));
-            if (end != text.npos) break;
+            text_ = file.read(0, size);
+            const auto end = text_.find('\n');
+            text_.resize(std::min(end, text_.size()));
+            if (end != text_.npos) break;
         }
+        record_ = json::try_parse(text_).value_or(nullptr);
     }
 
-    // The provider's name in it, in its quotes, with the blanks behind that.
-    std::optional<std::pair<std::size_t, std::size_t>> place() const {
+    std::size_t size() const { return text_.size(); }
+    // Also when it names none.
+    bool is_right(std::string_view provider) const {
+        const auto* present = record_["payload"]["model_provider"].string();
+        return !present || *present == provider;
+    }
+    std::string with(std::string_view provider) const {
+        auto record = record_;
+        record.object()->find("payload")->object()->set("model_provider", provider);
+        return json::write(record);
+    }
+
+    // What to write where, so that the rest stays where it is: that can be done while Codex has the
+    // file open. Nothing when the name needs more room, or a power cut could leave half of it.
+    std::optional<std::pair<std::size_t, std::string>> in_place(std::string_view provider) const {
         constexpr std::string_view key = R"("model_provider":)";
-        const auto found = text.find(key);
-        if (found == text.npos) return {};
+        const auto found = text_.find(key);
+        if (found == text_.npos) return {};
         const auto start = found + key.size();
-        const auto quote = text.find('"', start + 1);
-        const auto end = text.find_first_not_of(' ', quote + 1);
-        if (text[start] != '"' || quote == text.npos || end == text.npos) return {};
-        return std::pair(start, end - start);
-    }
+        const auto quote = text_.find('"', start + 1);
+        const auto end = text_.find_first_not_of(' ', quote + 1);
+        if (text_[start] != '"' || quote == text_.npos || end == text_.npos) return {};
 
-    // What to write there, so that the rest stays where it is. Nothing when that doesn't work: the
-    // name needs more room, or a power cut could leave half of it.
-    std::optional<std::string> name_in_place(std::string_view provider) const {
         constexpr std::size_t sector = 512;
-        const auto found = place();
         auto name = json::quoted(provider);
-        if (!found || name.size() > found->second) return {};
-        const auto [start, size] = *found;
-        if (start / sector != (start + size - 1) / sector) return {};
-        name.resize(size, ' ');
-        return name;
+        if (name.size() > end - start || start / sector != (end - 1) / sector) return {};
+        name.resize(end - start, ' ');
+        auto changed = text_;
+        changed.replace(start, name.size(), name);
+        if (json::try_parse(changed) != json::try_parse(with(provider))) return {};
+        return std::pair(start, std::move(name));
     }
 
-    std::string text;
+ private:
+    std::string text_;
+    json::Value record_;
 };
 
 // The rest of the file stays as it is, its times as well.
-void rewrite_provider(const Path& rollout, std::string_view provider) {
-    if (!files::is_file(rollout)) return;
-    const files::Reader file(rollout);
-    const FirstRecord first(file);
-    auto record = json::try_parse(first.text);
-    auto* const members = record ? record->object() : nullptr;
-    auto* const payload = members ? members->find("payload") : nullptr;
-    const auto* const present = payload ? (*payload)["model_provider"].string() : nullptr;
-    if (!present || *present == provider) return;
-    payload->object()->set("model_provider", provider);
-
-    if (const auto name = first.name_in_place(provider)) {
-        const auto [start, size] = *first.place();
-        auto changed = first.text;
-        if (json::try_parse(changed.replace(start, size, *name)) == record) {
-            return files::overwrite(rollout, start, *name);
-        }
-    }
-
+void replace_first_record(const Path& rollout, const files::Reader& file, const FirstRecord& first,
+                          std::string_view provider) {
     // Codex takes every file for a conversation whose name begins with "rollout-": this one's
     // doesn't. One that a killed program has left has the same name.
     const auto temporary_name = ".korvel-" + rollout.filename().native();
     files::remove_file(rollout.parent_path() / temporary_name);
     const auto written = std::filesystem::last_write_time(rollout);
     files::Replacement replacement(rollout, temporary_name);
-    replacement.write(json::write(*record));
-    replacement.write(file, first.text.size());
+    replacement.reserve(file.size());
+    replacement.write(first.with(provider));
+    replacement.write(file, first.size());
     std::filesystem::last_write_time(replacement.temporary_path(), written);
     replacement.take_place();
 }
 
-// Does that while Codex can't open the thread. False when it has it open already.
+// Does the work while Codex can't open the thread. False when it has it open already.
 bool while_closed(const Path& codex_home, const std::string& thread_id,
                   const std::function<void()>& work) {
     const auto locks = codex_home / "thread-writer-locks";
@@ -215,13 +199,28 @@ bool while_closed(const Path& codex_home, const std::string& thread_id,
     return true;
 }
 
-}  // namespace
+enum class Attempt { look, change };
+enum class Outcome { moves, waits, stays };
 
-bool is_open(const Path& codex_home, const std::string& thread_id) {
-    return !while_closed(codex_home, thread_id, [] {});
+// Makes the thread's file name the provider, or only looks what would come of it.
+Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
+    const Path rollout = move.thread.rollout_path;
+    if (!files::is_file(rollout)) return Outcome::moves;
+    if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::stays;
+    const files::Reader file(rollout);
+    const FirstRecord first(file);
+    if (first.is_right(move.provider)) return Outcome::moves;
+
+    if (const auto change = first.in_place(move.provider)) {
+        if (attempt == Attempt::change) files::overwrite(rollout, change->first, change->second);
+        return Outcome::moves;
+    }
+    // Codex would go on writing into the old file.
+    const bool closed = while_closed(codex_home, move.thread.id, [&] {
+        if (attempt == Attempt::change) replace_first_record(rollout, file, first, move.provider);
+    });
+    return closed ? Outcome::moves : Outcome::waits;
 }
-
-namespace {
 
 // ---- Moving
 
@@ -245,40 +244,42 @@ void update(const Path& path, const std::vector<Move>& moves, const Manner& mann
 
 }  // namespace
 
+std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
+    std::size_t waiting = 0;
+    std::erase_if(moves, [&](const Move& move) {
+        const auto outcome = change_provider(codex_home, move, Attempt::look);
+        if (outcome == Outcome::waits) ++waiting;
+        return outcome != Outcome::moves;
+    });
+    return waiting;
+}
+
 // Files go first: where this is interrupted, Codex itself brings its database in line with them.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const Manner& manner) {
     Moved moved;
+    if (!manner.backup.empty()) moved.backup = back_up(codex_home, database, manner.backup);
     std::erase_if(moves, [&](const Move& move) {
-        const bool stays = is_open(codex_home, move.thread.id);
-        if (stays) moved.open.push_back(move.thread.id);
-        return stays;
-    });
-    if (moves.empty()) return moved;
-    moved.backup = back_up(codex_home, database, manner);
-
-    std::vector<Move> done;
-    try {
-        for (auto& move : moves) {
-            const auto& [thread, provider, model] = move;
-            const auto rewrite = [&] { rewrite_provider(thread.rollout_path, provider); };
-            if (while_closed(codex_home, thread.id, rewrite)) {
-                done.push_back(std::move(move));
-            } else {
-                moved.open.push_back(thread.id);
-            }
+        try {
+            return change_provider(codex_home, move, Attempt::change) != Outcome::moves;
+        } catch (const std::exception& failure) {
+            moved.problem = failure.what();
+            return true;
         }
-    } catch (const std::exception& failure) {
-        // Those that have been moved until now count.
-        moved.problem = failure.what();
-    }
+    });
     try {
-        update(database, done, manner);
-        moved.count = done.size();
+        update(database, moves, manner);
+        moved.count = moves.size();
     } catch (const Failure& failure) {
         moved.problem = failure.message();
     }
     return moved;
+}
+
+bool any_is_open(const Path& codex_home) {
+    return std::ranges::any_of(
+        files::entries_or_none(codex_home / "thread-writer-locks"),
+        [&](const Path& lock) { return !while_closed(codex_home, lock.stem(), [] {}); });
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -8,15 +8,11 @@
 #include "base/sqlite.h"
 #include "commands/codex/home.h"
 
-// Codex's conversations, "threads" in its database, belong to a provider each. Codex opens only
-// those whose provider its configuration has, and lists those of the one that it uses. This gives
-// them to others. The database is copied as a whole before.
+// Codex's conversations, "threads" in its database, belong to a provider each. Codex lists only
+// those of the one that it uses. This gives them to others.
 namespace desktop_lib::commands::codex_migrate {
 
 using codex::Path;
-
-// The provider that Korvel sets up in Codex.
-constexpr std::string_view our_provider = "custom";
 
 // Codex's database, or nothing when there is none. Fails in a full sentence when its path is one
 // that SQLite would take for something else.
@@ -49,24 +45,28 @@ struct Models {
 // Asks Codex. Never fails.
 Models current_models(const Path& codex_home);
 
+// Leaves those that can be made now, and gives how many wait until Codex closes their threads. One
+// whose file nobody may write can never be made; Codex can't open that either. Blocks.
+std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves);
+
 struct Manner {
-    std::string_view backup;        // how the database's copy is called
-    std::size_t most_backups = -1;  // the oldest go
+    // How a copy of the whole database is called that is made before anything is changed. Empty:
+    // none is made.
+    std::string_view backup = {};
     // Called with those that have moved, before others can see it.
     std::function<void(const std::vector<Move>&)> remember = {};
 };
 struct Moved {
     std::uint64_t count = 0;
-    std::vector<std::string> open;       // the ids of those that Codex has open: they have stayed
     std::optional<std::string> problem;  // why others have stayed
     Path backup = {};
 };
-// Codex would go on writing into the file of an open thread, and restores its provider.
-bool is_open(const Path& codex_home, const std::string& thread_id);
-
-// Without a backup it fails, in a full sentence, and nothing is changed. Nothing moves, and no
-// backup is made, while Codex has all of them open. Blocks.
+// Each move counts for itself: one that fails keeps no other back. Without a backup it fails, in a
+// full sentence, and nothing is changed. Blocks.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const Manner& manner);
+
+// Whether Codex has any thread open.
+bool any_is_open(const Path& codex_home);
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -1,0 +1,132 @@
+#include "commands/codex/relay/own_setup.h"
+
+#include "base/files.h"
+#include "base/json/records.h"
+#include "base/log.h"
+#include "commands/codex/configuration/applied_snapshot.h"
+#include "commands/codex/configuration/auth.h"
+#include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/configuration/relay_status.h"
+#include "commands/codex/threads/stand_in.h"
+
+namespace desktop_lib::commands::codex {
+
+using codex_migrate::our_provider;
+
+namespace {
+
+struct OwnSetup {
+    std::string config;   // lines of "config.toml"
+    AuthFields auth;      // members of "auth.json"
+    bool is_due = false;  // Codex's files may lack them since Korvel has cleared up
+
+    static constexpr auto fields = std::tuple{
+        json::defaulted("config", &OwnSetup::config),
+        json::defaulted("auth", &OwnSetup::auth),
+        json::defaulted("isDue", &OwnSetup::is_due),
+    };
+};
+
+Path file_of_own_setup() {
+    return codex_dir() / ".korvel-own-setup.json";
+}
+
+OwnSetup read_own_setup() {
+    const auto text = files::read_if_exists(file_of_own_setup());
+    try {
+        return text ? json::read<OwnSetup>(*text) : OwnSetup();
+    } catch (const Failure& failure) {
+        log_line("[codex] what the user had set before the service is lost: {}", failure.message());
+        return {};
+    }
+}
+
+// Codex doesn't start with a setting that leads nowhere.
+bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
+    const auto text = setting.string().value_or("");
+    if (setting.key() == "model_provider") return codex_config::has_provider(config, text);
+    if (setting.key() == "model_catalog_json") {
+        return files::is_file(text) && !codex_merge::is_our_model_catalog(text);
+    }
+    return setting.exists();
+}
+
+// Copies the settings that the service replaces, where `to` lacks them. One of the two is Codex's
+// configuration.
+void copy_own(const toml::Document& from, toml::Document& to, const toml::Document& config) {
+    const auto& provider = from.root()["model_providers"][our_provider];
+    if (provider.exists() && !codex_merge::config_written_by(from, std::string(our_provider)) &&
+        !codex_migrate::has_stand_in(from)) {
+        auto& providers = to.root().ensure_parent("model_providers");
+        if (providers.is_table() && !providers[our_provider].exists()) {
+            providers.set(our_provider, provider);
+        }
+    }
+    // Whoever has chosen a provider since has chosen the rest with it.
+    if (to.root()["model_provider"].exists()) return;
+    for (const auto* key : {"model_provider", "model", "model_context_window",
+                            "model_auto_compact_token_limit", "model_catalog_json"}) {
+        const auto& setting = from.root()[key];
+        if (leads_somewhere(setting, config) && !to.root()[key].exists()) {
+            to.root().set(key, setting);
+        }
+    }
+}
+
+// Nothing while they are Korvel's, or can't be read.
+std::optional<std::string> own_settings() try {
+    const auto config = codex_config::read().value_or(toml::Document());
+    const auto provider = config.root()["model_provider"].string().value_or("");
+    // An earlier version has called our provider "relay".
+    if (provider == "relay" || codex_merge::config_written_by(config, provider)) return {};
+    toml::Document own;
+    copy_own(config, own, config);
+    return own.text();
+} catch (const Failure&) {
+    return {};
+}
+
+}  // namespace
+
+bool our_key_is_left() {
+    const auto key = auth_field("OPENAI_API_KEY");
+    if (!key) return false;
+    const auto applied = applied_config_expectation();
+    return is_local_token(*key) ||
+           (applied && applied->key_fingerprint == secret_fingerprint(*key));
+}
+
+void keep_own_setup(Before before) {
+    auto own = read_own_setup();
+    // What clearing has taken away is not what the user has removed.
+    const auto config = own_settings();
+    if (config && !(own.is_due && config->empty())) own.config = *config;
+    const auto auth = own_auth_fields();
+    if (!our_key_is_left() && !(own.is_due && auth.empty())) own.auth = auth;
+
+    own.is_due = before == Before::clearing;
+    const bool is_empty = own.config.empty() && own.auth.empty();
+    if (is_empty)
+        files::remove_file(file_of_own_setup());
+    else
+        files::write_atomic(file_of_own_setup(), json::to_text(own));
+}
+
+bool own_setup_is_due() {
+    return read_own_setup().is_due;
+}
+
+void put_back_own_setup() {
+    const auto own = read_own_setup();
+    if (!own.config.empty()) {
+        codex_config::edit({.scope = codex_config::Removals{}, .who = "desktop"},
+                           [&](codex_config::Session& session) {
+                               auto& config = session.document;
+                               copy_own(toml::parse(own.config), config, config);
+                           });
+    }
+    if (!own.auth.empty()) put_back_auth_fields(own.auth);
+    files::remove_file(file_of_own_setup());
+}
+
+}  // namespace desktop_lib::commands::codex

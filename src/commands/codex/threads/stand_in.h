@@ -1,0 +1,20 @@
+#pragma once
+
+#include "base/toml/document.h"
+
+// Codex opens only conversations whose provider its configuration has. So while conversations still
+// belong to Korvel's provider and the service is off, Codex's configuration keeps one of that name,
+// which leads where the user's own does. Codex then opens them whatever Korvel does, also when it
+// is gone.
+namespace desktop_lib::commands::codex_migrate {
+
+// The provider that Korvel sets up in Codex.
+constexpr std::string_view our_provider = "custom";
+
+bool has_stand_in(const toml::Document& config);
+// These change "config.toml". A provider of the user's own that has the name stays. They fail as
+// other edits do.
+void add_stand_in();
+void remove_stand_in();
+
+}  // namespace desktop_lib::commands::codex_migrate
