@@ -15,15 +15,14 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s, pause = 120ms, abandoned_after = 60s;
 
-// Who makes this file in the lock's folder holds the system's lock on Codex home as long as it
-// lives.
-constexpr auto held_by_system = "flock";
+// Who makes this file in the lock's folder holds the system's lock as long as it lives.
+constexpr auto held_by_system = "locked";
 
 constexpr auto busy = "另一个程序正在修改本机配置，请稍后重试。";
 
-// An empty path is the working folder.
-files::Lock take_home(const files::Path& codex_home) {
-    auto lock = files::Lock::take(codex_home / ".", patience);
+// Of a file that nobody else can open: who could would keep us from it.
+files::Lock take_system_lock(const files::Path& codex_home) {
+    auto lock = files::Lock::take(codex_home / ".korvel-lock", patience);
     if (!lock) throw Failure(busy);
     return std::move(*lock);
 }
@@ -37,12 +36,13 @@ bool create(const files::Path& folder) {
 }
 
 // Asked by whoever holds the system's lock. Other programs, such as older versions of this one,
-// have only left their number, which may be somebody else's since.
-bool owner_is_gone(const files::Path& folder) {
-    if (files::is_file(folder / held_by_system)) return true;
+// have only left their number, which may be somebody else's since. After a power cut there may be
+// nothing at all, as in the moment before they write it.
+bool is_abandoned(const files::Path& folder, std::chrono::nanoseconds age) {
+    if (age > abandoned_after || files::is_file(folder / held_by_system)) return true;
     constexpr std::string_view start = "pid=";
     const auto text = files::read_if_exists(folder / "owner", 1000).value_or("");
-    if (!text.starts_with(start)) return false;
+    if (!text.starts_with(start)) return abs(age) > 1s;
     const auto number = std::string_view(text).substr(start.size(), text.find('\n') - start.size());
     const auto id = text::to_number<pid_t>(number);
     return id && *id > 0 && kill(*id, 0) != 0 && errno == ESRCH;
@@ -51,9 +51,9 @@ bool owner_is_gone(const files::Path& folder) {
 bool remove_abandoned(const files::Path& folder) {
     try {
         const auto info = files::info(folder, files::Links::refuse);
-        if (!info) return false;
-        const auto age = times::now_ms() * 1ms - info->modified_ns * 1ns;
-        if (age <= abandoned_after && !owner_is_gone(folder)) return false;
+        if (!info || !is_abandoned(folder, times::now_ms() * 1ms - info->modified_ns * 1ns)) {
+            return false;
+        }
         files::remove_tree(folder);
         return true;
     } catch (const SystemFailure&) {
@@ -64,7 +64,7 @@ bool remove_abandoned(const files::Path& folder) {
 }  // namespace
 
 ConfigLock::ConfigLock(const files::Path& codex_home, std::string_view who) try
-    : folder_(codex_home / ".korvel.lock"), alone_(take_home(codex_home)) {
+    : folder_(codex_home / ".korvel.lock"), alone_(take_system_lock(codex_home)) {
     const auto deadline = times::steady_now() + patience;
     while (!create(folder_)) {
         if (remove_abandoned(folder_)) continue;

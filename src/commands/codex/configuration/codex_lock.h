@@ -10,7 +10,8 @@ namespace desktop_lib::commands::codex_lock {
 // Held by whoever edits "config.toml", among all programs and threads. Korvel's own writers are
 // kept apart by the system, which lets go of whoever dies. For others there is a folder in Codex
 // home with a file that tells people who made it; one that a dead program has left is taken over at
-// once, or after a minute where nobody can tell. The thread that holds it can't take it again.
+// once, or after a minute where its number has gone to another. The thread that holds it can't take
+// it again.
 class ConfigLock {
  public:
     // Waits up to five seconds for others. `who` names the writer. Fails in full sentences.

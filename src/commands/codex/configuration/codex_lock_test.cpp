@@ -19,7 +19,7 @@ struct CodexHome : TestHome {
     CodexHome() { files::make_folders(path); }
 
     // As a program leaves it that died so long ago.
-    void leave_lock(std::chrono::seconds age, std::string_view owner = "") const {
+    void leave_lock(std::chrono::seconds age, std::string_view owner) const {
         write(".codex/.korvel.lock/owner", owner);
         std::filesystem::last_write_time(lock, std::filesystem::file_time_type::clock::now() - age);
     }
@@ -57,7 +57,7 @@ TEST_CASE("the lock names its holder and vanishes with it") {
 
 TEST_CASE("whoever finds the lock taken waits five seconds") {
     const CodexHome home;
-    home.leave_lock(-24h);
+    home.leave_lock(-24h, "pid=1\nwho=somebody else\n");
     times::StoppedClock clock(times::now_ms());
 
     auto waiting =
@@ -73,7 +73,10 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
         std::string owner;
     };
     const Case cases[] = {
-        {61s, ""},
+        {61s, "pid=1\nwho=somebody else\n"},
+        // Cut off from power, with its clock right or wrong.
+        {2s, ""},
+        {-24h, ""},
         // No process ever gets this number. The clock was wrong then.
         {-24h, "pid=2000000000\nwho=desktop\n"},
     };
@@ -84,7 +87,17 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
     }
     // A computer that has started anew may have given the number to somebody else.
     const CodexHome home;
-    home.write(".codex/.korvel.lock/flock", "");
+    home.write(".codex/.korvel.lock/locked", "");
     home.leave_lock(-24h, "pid=1\nwho=desktop\n");
     take_over(home);
+}
+
+TEST_CASE("others who can look into Codex home can't keep anybody from the lock") {
+    const CodexHome home;
+    const auto held = files::Lock::take(home.path, 0ms);
+    const ConfigLock lock(home.path, "desktop");
+    for (const auto& file : files::entries(home.path)) {
+        const auto rights = std::filesystem::status(file).permissions();
+        if (files::is_file(file)) CHECK(rights == std::filesystem::perms(0600));
+    }
 }

@@ -380,6 +380,11 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         CHECK(provider() == "other");
         CHECK_FALSE(model());
         CHECK_FALSE(auth_field("OPENAI_API_KEY"));
+
+        // The last member of the file leaves in two steps.
+        korvel.home.write(".codex/auth.json", "");
+        finish_clearing();
+        CHECK_FALSE(korvel.has("auth.json"));
     }
 }
 
