@@ -15,10 +15,10 @@ class CodexSessions(ServiceTest):
         self.work = self.home / "work"
         self.work.mkdir()
 
-    def use_provider(self, name):
+    def use_provider(self, name, model="gpt-5.5"):
         """What Codex used before Korvel."""
         self.write(".codex/config.toml", f"""
-            model = "gpt-5.5"
+            model = "{model}"
             model_provider = "{name}"
             openai_base_url = "{self.service.address}/v1"
             [model_providers.{name}]
@@ -159,18 +159,18 @@ class CodexSessions(ServiceTest):
                 self.assertIn("say: 3", json.dumps(turns))
 
     def test_conversations_go_on_while_the_service_is_off_and_after(self):
-        self.use_provider("old")
+        self.use_provider("old", model="gpt-6-sol")
         old, = self.talk("say: 3")
         self.connect_codex()
         self.korvel.call("adopt_codex_legacy_threads")
         self.korvel.call("apply_codex_model_catalog", menuModels=["gpt-5.5"],
-                         specs=[{"relayKey": "mine", "relayLabel": "Mine", "customModels": ["glm-9"]}])
+                         specs=[{"relayKey": "mine", "relayLabel": "Mine", "customModels": ["gpt-5.5"]}])
         with AppServer(self.environment) as codex:
-            own = codex.open_thread(self.work, model="mine--glm-9")
+            own = codex.open_thread(self.work, model="mine--gpt-5.5")
             codex.say(own, "say: 3")
             threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
         self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
-        with_korvel = ["custom gpt-5.5", "custom mine--glm-9"] + 3 * ["custom gpt-5.5"]
+        with_korvel = ["custom gpt-6-sol", "custom mine--gpt-5.5"] + 3 * ["custom gpt-5.5"]
         self.assertEqual(self.providers(*threads), with_korvel)
 
         for _ in range(2):
@@ -178,11 +178,15 @@ class CodexSessions(ServiceTest):
             with AppServer(self.environment) as codex:
                 codex.ask("thread/resume", threadId=threads[2])
                 self.korvel.call("clear_relay_config", providerId="custom")
-                self.assertEqual(self.providers(*threads), 5 * ["old gpt-5.5"])
+                self.assertEqual(self.providers(*threads), 5 * ["old gpt-6-sol"])
                 codex.say(threads[2], "still here")
+            self.service.forget()
             self.go_on(*threads[:-1])
+            # Nobody is asked for a model that only Korvel knows.
+            asked = [json.loads(request.body)["model"] for request in self.service.requests("/v1/responses")]
+            self.assertNotIn("mine--gpt-5.5", asked)
             # A Codex that was open has noted its old provider once more.
-            self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-5.5"])
+            self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
             answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "resume", threads[2], "and on")
             self.assertEqual(answer.returncode, 0, answer.stderr)
 

@@ -183,6 +183,9 @@ void Models::inject(const CatalogInjectionSpec& spec) {
         auto entry = entry_for(name);
         const auto slug = fmt::format("{}--{}", spec.relay_key, name);
         if (find(entries_, slug)) continue;
+        // Where this differs, Codex has the former model sum a conversation up before the next one
+        // goes on. When the service is off, nobody knows this one.
+        entry.erase("comp_hash");
         entry.set("display_name",
                   fmt::format("{} · {}", spec.relay_label, *entry.find("display_name")->string()));
         if (const auto reasoning = spec.model_reasoning.find(name);
