@@ -131,9 +131,10 @@ bool settle() {
 
     const auto memory = read_memory(codex_home);
     const auto make = [&](std::vector<Move> moves) {
-        const auto moved = move_threads(
-            codex_home, *database, std::move(moves),
-            {.remember = [&](const auto& done) { remember(codex_home, done, false); }});
+        const auto moved =
+            move_threads(codex_home, *database, std::move(moves),
+                         {.remember = [&](const auto& done) { remember(codex_home, done, false); },
+                          .patience = 1s});
         if (moved.problem) throw Failure(*moved.problem);
     };
     if (codex::relay_currently_applied()) {

@@ -15,7 +15,6 @@ using sqlite::Database;
 namespace {
 
 constexpr auto patience_when_reading = 1500ms;
-constexpr auto patience_when_writing = 10s;
 
 }  // namespace
 
@@ -92,7 +91,7 @@ Models current_models(const Path& codex_home) {
 
 namespace {
 
-Path back_up(const Path& codex_home, const Path& database, std::string_view name) {
+Path back_up(const Path& codex_home, const Path& database, const Manner& manner) {
     const auto folder = codex_home / ".korvel-backups";
     try {
         files::make_private_folder(folder);
@@ -102,11 +101,11 @@ Path back_up(const Path& codex_home, const Path& database, std::string_view name
     // The number is the second, or the next one that is free: each copy is the only one of its
     // time.
     for (auto number = std::max<std::int64_t>(times::now_ms(), 0) / 1000;; ++number) {
-        const auto path = folder / fmt::format("{}-{}.sqlite", name, number);
+        const auto path = folder / fmt::format("{}-{}.sqlite", manner.backup, number);
         if (files::info(path, files::Links::refuse)) continue;
         try {
             files::Replacement copy(path, files::Replacement::own_name(path));
-            Database::open_read_only(database, patience_when_writing)
+            Database::open_read_only(database, manner.patience)
                 .run("VACUUM INTO ?1", {copy.temporary_path().native()});
             if (copy.take_place_of({})) return path;
         } catch (const Failure& failure) {
@@ -225,7 +224,7 @@ Outcome change_provider(const Path& codex_home, const Move& move, Attempt attemp
 // ---- Moving
 
 void update(const Path& path, const std::vector<Move>& moves, const Manner& manner) {
-    const auto database = Database::open(path, patience_when_writing);
+    const auto database = Database::open(path, manner.patience);
     const bool has_models = has_column(database, "model");
     sqlite::Transaction transaction(database);
     for (const auto& [thread, provider, model] : moves) {
@@ -258,7 +257,7 @@ std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const Manner& manner) {
     Moved moved;
-    if (!manner.backup.empty()) moved.backup = back_up(codex_home, database, manner.backup);
+    if (!manner.backup.empty()) moved.backup = back_up(codex_home, database, manner);
     std::erase_if(moves, [&](const Move& move) {
         try {
             return change_provider(codex_home, move, Attempt::change) != Outcome::moves;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -55,6 +56,7 @@ struct Manner {
     std::string_view backup = {};
     // Called with those that have moved, before others can see it.
     std::function<void(const std::vector<Move>&)> remember = {};
+    std::chrono::milliseconds patience{10'000};  // while Codex writes into its database
 };
 struct Moved {
     std::uint64_t count = 0;
