@@ -203,7 +203,9 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
     const auto service = compacting_service(destination, model);
     const auto* known = before_model.json ? &*before_model.json : nullptr;
     try {
-        outgoing.compaction = co_await work_on(outgoing.body->size(), [&] {
+        // A known body is mostly only looked through, which takes no time.
+        const bool is_quick = known && service != deepseek_compaction::Service::deepseek;
+        outgoing.compaction = co_await work_on(is_quick ? 0 : outgoing.body->size(), [&] {
             return deepseek_compaction::prepare(*outgoing.body, service, known);
         });
     } catch (const deepseek_compaction::CompactionFailure& failure) {

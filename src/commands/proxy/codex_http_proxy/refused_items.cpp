@@ -33,7 +33,9 @@ std::vector<json::Outline::Change> RefusedItems::changes_for(const std::string& 
                                                              const json::Outline& request) const {
     std::vector<json::Outline::Change> changes;
     for (const auto& item : request.root()["input"].items()) {
-        const auto refused = readable_.find(name_of(key, item));
+        // Mostly nothing was refused, and long conversations have thousands of items.
+        const auto refused =
+            readable_.empty() ? readable_.end() : readable_.find(name_of(key, item));
         if (refused != readable_.end()) {
             changes.push_back({item, refused->second});
         } else if (every_service_may_read(item)) {
