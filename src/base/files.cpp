@@ -293,15 +293,22 @@ Replacement::~Replacement() {
 }
 
 void Replacement::reserve(std::size_t size) {
-    const auto keep = [&] {
-        return fallocate(file_.number(), FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size));
+    constexpr std::size_t spare_size = 512 << 10;
+    const auto keep = [](const Descriptor& file, std::size_t size) {
+        const auto allocate = [&] {
+            return fallocate(file.number(), FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size));
+        };
+        // Not every file system can.
+        if (retry(allocate) != 0 && errno != EOPNOTSUPP) fail();
     };
-    // Not every file system can.
-    if (retry(keep) != 0 && errno != EOPNOTSUPP) fail();
+    keep(file_, size);
+    spare_ = Descriptor(::open(folder_of(target_).c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
+    if (spare_) keep(spare_, spare_size);
 }
 
 void Replacement::write(std::string_view bytes) {
     flushed_ = false;
+    spare_.close();
     write_all(file_, bytes);
 }
 

@@ -110,6 +110,8 @@ class Replacement {
  private:
     Path target_, temporary_;
     Descriptor file_;
+    // btrfs needs more room for writing into the room that it keeps. It gets this back for that.
+    Descriptor spare_;
     bool flushed_ = false;
 };
 
