@@ -37,10 +37,15 @@ class DesktopPet(KorvelTest):
             self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": False, "visible": False})
 
     def test_its_tasks_have_titles_and_open_in_codex(self):
+        self.environment["SHELL"] = "/bin/true"
+        self.program("codex", f'echo "$PWD" "$@" >{self.home}/opened')
+        self.program("kitty", 'exec "$1"')
+        folder = self.home / "app"
+        folder.mkdir()
         self.codex_home.mkdir()
         with sqlite3.connect(self.codex_home / "state_5.sqlite") as database:
             database.execute("create table threads (id text, title text, cwd text, archived int, updated_at int)")
-            database.execute("insert into threads values (?, 'Fix build', '/work/app', 0, 7)", [THREAD])
+            database.execute("insert into threads values (?, 'Fix build', ?, 0, 7)", [THREAD, str(folder)])
             database.execute("insert into threads values ('x', '  ', '/work/app', 0, 8), ('y', 'no folder', null, 0, 9)")
         self.assertEqual(self.korvel.call("desktop_pet_task_titles"), [
             {"threadHash": HASH, "title": "Fix build", "projectName": "app", "updatedAtMs": 7000}])
@@ -52,6 +57,11 @@ class DesktopPet(KorvelTest):
             self.korvel.call("open_desktop_pet_task", threadHash="00000000")
         snapshot = self.korvel.call("desktop_pet_task_panel_snapshot")
         self.assertEqual((snapshot["total"], snapshot["expanded"]), (2, True))
+
+        # Here without ChatGPT's application.
+        self.korvel.call("open_desktop_pet_task", threadHash=HASH, taskKey="k0", terminal="kitty")
+        self.assertEqual((self.home / "opened").read_text(), f"{folder} resume {THREAD}\n")
+        self.assertEqual(self.korvel.call("desktop_pet_task_panel_snapshot")["total"], 1)
 
 
 if __name__ == "__main__":

@@ -14,9 +14,9 @@ import { Select } from "../ui/fields";
 import { Notice } from "../ui/Notice";
 import { StoredText, useWatched } from "../watched";
 import { foldersOf, withFolder } from "./rules";
+import { codexTerminal } from "./terminal";
 import { useVscodeBridge, VscodeBridge } from "./VscodeBridge";
 
-const terminal = new StoredText("korvel.codexTerminal", "");
 const stored = new StoredText("korvel.codexCliDirectories", "null");
 
 const failures: Record<string, Text> = {
@@ -34,7 +34,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
     queryKey: ["terminals"],
     queryFn: () => call("list_terminal_apps"),
   });
-  const wanted = useWatched(terminal);
+  const wanted = useWatched(codexTerminal);
   const folders = foldersOf(useWatched(stored));
   const [folder, setFolder] = useState(folders.lastDirectory ?? folders.directories[0] ?? null);
   const [gone, setGone] = useState<string | null>(null);
@@ -48,7 +48,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
       await call("open_codex_cli", { terminal: chosen!.id, directory: folder! });
     } catch (error) {
       if (error === "terminal_missing" || error === "vscode_missing") {
-        terminal.set("");
+        codexTerminal.set("");
         void apps.refetch();
       }
       if (error === "directory_unavailable") setGone(folder);
@@ -57,7 +57,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
       if (!known) failureText(error, "codex.launch");
       throw new Problem(t((known ?? "terminal.launch.failed") as "terminal.launch.failed"));
     }
-    terminal.set(chosen!.id);
+    codexTerminal.set(chosen!.id);
     stored.set(JSON.stringify(withFolder(folders, folder!)));
     onClose();
   };
@@ -82,7 +82,7 @@ export function LaunchDialog({ onClose }: { onClose: () => void }) {
               <Select
                 label={t("terminal.pick.label")}
                 value={chosen!.id}
-                onChange={terminal.set}
+                onChange={codexTerminal.set}
                 options={list.map(({ id, name }) => ({ value: id, label: name }))}
                 problem={wanted && chosen!.id !== wanted ? t("terminal.pick.missing") : null}
               />

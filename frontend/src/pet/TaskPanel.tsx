@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp, CircleAlert, CircleCheck, CirclePause, LoaderCircle } from "lucide-react";
 import { useEffect, useState } from "react";
+import { codexTerminal } from "../codex/terminal";
 import { t } from "../i18n";
 import { call, on } from "../native";
 import type { DesktopPetTaskPanelItem, DesktopPetTaskPanelSnapshot } from "../native/contract";
@@ -102,7 +103,11 @@ function Item({ item: { key, title, state, threadHash } }: { item: DesktopPetTas
     opening = true;
     setFailed(false);
     try {
-      await call("open_desktop_pet_task", { threadHash, taskKey: state === "success" ? key : null });
+      await call("open_desktop_pet_task", {
+        threadHash,
+        taskKey: state === "success" ? key : null,
+        terminal: codexTerminal.get() || null,
+      });
     } catch {
       setFailed(true);
     } finally {

@@ -47,16 +47,16 @@ path codex_program() {
 }
 
 // What the terminal runs, once. Afterwards the user's shell keeps what Codex has said in sight.
-std::string script_text(const path& script, const path& directory) {
+std::string script_text(const path& script, const path& directory, const std::string& codex) {
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
         "#!/bin/sh\nrm -f -- {}\n{}{}cd -- {} || exit 1\n{}\nexec \"${{SHELL:-/bin/sh}}\"\n",
         shell_word(script),
         codex_home ? fmt::format("export CODEX_HOME={}\n", shell_word(codex_home)) : "",
-        codex::loopback_script, shell_word(directory), shell_word(codex_program()));
+        codex::loopback_script, shell_word(directory), codex);
 }
 
-path write_script(App& app, const path& directory) {
+path write_script(App& app, const path& directory, const std::string& codex) {
     const auto folder = app.folders().cache / "terminal";
     try {
         files::make_private_folder(folder);
@@ -64,7 +64,7 @@ path write_script(App& app, const path& directory) {
         throw Failure(fmt::format("无法定位应用缓存目录: {}", failure.message()));
     }
     const auto script = folder / fmt::format("codex-{}.sh", crypto::new_uuid());
-    const auto text = script_text(script, directory);
+    const auto text = script_text(script, directory, codex);
 
     const Descriptor file(open(script.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700));
     if (!file) throw Failure(fmt::format("创建启动脚本失败: {}", SystemFailure(errno).message()));
@@ -72,6 +72,28 @@ path write_script(App& app, const path& directory) {
         throw Failure(fmt::format("写入启动脚本失败: {}", SystemFailure(errno).message()));
     }
     return script;
+}
+
+void run_in(App& app, const Terminal& terminal, const path& directory, const std::string& codex) {
+    const auto script = write_script(app, directory, codex);
+    process::Command command{terminal.program};
+    command.environment = app.on_window_thread(shell::launch_environment);
+    if (*terminal.run_option) command.arguments.push_back(terminal.run_option);
+    command.arguments.push_back(script);
+    try {
+        process::Child window(command, process::Stdio::null, process::Stdio::null,
+                              process::Stdio::null);
+        // Some terminals end at once and leave the window to a server, others last as long as it.
+        for (int i = 0; i < 10 && !window.has_ended(); ++i) std::this_thread::sleep_for(100ms);
+        if (window.has_ended() && !window.wait().succeeded()) {
+            files::remove_file(script);
+            throw Failure("未能打开终端");
+        }
+        process::detach(std::move(window));
+    } catch (const SystemFailure& failure) {
+        files::remove_file(script);
+        throw Failure(fmt::format("调用 open 失败: {}", failure.message()));
+    }
 }
 
 }  // namespace
@@ -103,26 +125,21 @@ void open_codex_cli(App& app, const std::string& id, const std::string& director
     if (terminal == std::end(terminals) || !process::find_program(id)) {
         throw Failure("terminal_missing");
     }
+    run_in(app, *terminal, directory, shell_word(codex_program()));
+}
 
-    const auto script = write_script(app, directory);
-    process::Command command{id};
-    command.environment = app.on_window_thread(shell::launch_environment);
-    if (*terminal->run_option) command.arguments.push_back(terminal->run_option);
-    command.arguments.push_back(script);
-    try {
-        process::Child window(command, process::Stdio::null, process::Stdio::null,
-                              process::Stdio::null);
-        // Some terminals end at once and leave the window to a server, others last as long as it.
-        for (int i = 0; i < 10 && !window.has_ended(); ++i) std::this_thread::sleep_for(100ms);
-        if (window.has_ended() && !window.wait().succeeded()) {
-            files::remove_file(script);
-            throw Failure("未能打开终端");
-        }
-        process::detach(std::move(window));
-    } catch (const SystemFailure& failure) {
-        files::remove_file(script);
-        throw Failure(fmt::format("调用 open 失败: {}", failure.message()));
+void resume_codex(App& app, const std::string& wanted, const std::string& thread_id,
+                  const std::string& directory) {
+    const auto there = [](const Terminal& terminal) {
+        return process::find_program(terminal.program).has_value();
+    };
+    auto terminal = std::ranges::find(terminals, wanted, &Terminal::program);
+    if (terminal == std::end(terminals) || !there(*terminal)) {
+        terminal = std::ranges::find_if(terminals, there);
     }
+    if (terminal == std::end(terminals)) throw Failure("terminal_missing");
+    run_in(app, *terminal, directory,
+           fmt::format("{} resume {}", shell_word(codex_program()), shell_word(thread_id)));
 }
 
 }  // namespace desktop_lib::commands::codex_cli

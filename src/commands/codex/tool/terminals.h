@@ -28,4 +28,8 @@ std::vector<TerminalApp> list_terminal_apps();
 // Opens Codex in one of them, in the given folder. Fails with codes that the page knows.
 void open_codex_cli(App& app, const std::string& terminal, const std::string& directory);
 
+// Goes on with a conversation in the terminal that the user wants, or another one.
+void resume_codex(App& app, const std::string& wanted, const std::string& thread_id,
+                  const std::string& directory);
+
 }  // namespace desktop_lib::commands::codex_cli

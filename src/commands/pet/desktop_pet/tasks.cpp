@@ -8,6 +8,7 @@
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
 #include "commands/codex/rollout/lifecycle.h"
+#include "commands/codex/tool/terminals.h"
 #include "commands/pet/desktop_pet/desktop_pet.h"
 #include "commands/pet/desktop_pet/task_panel.h"
 #include "commands/sessions/codex_cleanup/working_folders.h"
@@ -134,21 +135,26 @@ std::string_view step_of(const sqlite::Error& error) {
     }
 }
 
-std::string find_thread(const path& file, const std::string& hash) {
+struct Thread {
+    std::string id;
+    std::string folder;  // May be gone.
+};
+
+Thread find_thread(const path& file, const std::string& hash) {
     const auto database = open(file);
     if (!database) throw Failure("invalid Codex state database path");
-    std::optional<std::string> found;
-    for (const auto& row : database->query("select id from threads")) {
+    std::optional<Thread> found;
+    for (const auto& row : database->query("select id, cwd from threads")) {
         auto id = row.get<std::string>(0);
         if (hash_thread_id(id) != hash) continue;
         if (found) throw Failure("ambiguous Codex thread hash");
-        found = std::move(id);
+        found = {std::move(id), row.get<std::optional<std::string>>(1).value_or("")};
     }
     if (!found) throw Failure("Codex thread not found");
     return *found;
 }
 
-std::string resolve_thread_id_from_hash(const path& file, const std::string& hash) {
+Thread resolve_thread_from_hash(const path& file, const std::string& hash) {
     if (!valid_thread_hash(hash)) throw Failure("invalid thread hash");
     try {
         return find_thread(file, hash);
@@ -157,10 +163,23 @@ std::string resolve_thread_id_from_hash(const path& file, const std::string& has
     }
 }
 
-void open_task(App& app, const std::string& hash, const std::optional<std::string>& key) {
+// In ChatGPT's application, or without it in a terminal.
+void show(App& app, const Thread& thread, const std::optional<std::string>& terminal) {
+    try {
+        codex_app::open_codex_thread(thread.id);
+    } catch (const Failure&) {
+        const auto folder = files::is_folder(thread.folder)
+                                ? thread.folder
+                                : paths::home_folder().value_or("/").native();
+        codex_cli::resume_codex(app, terminal.value_or(""), thread.id, folder);
+    }
+}
+
+void open_task(App& app, const std::string& hash, const std::optional<std::string>& key,
+               const std::optional<std::string>& terminal) {
     try {
         const auto database = codex::state_db_path(codex::codex_dir());
-        codex_app::open_codex_thread(resolve_thread_id_from_hash(database, hash));
+        show(app, resolve_thread_from_hash(database, hash), terminal);
     } catch (const Failure& failure) {
         log_line("[desktop_pet] open Codex thread from pet panel: {}", failure.message());
         throw Failure("无法打开对应的本机会话，请稍后重试。");
@@ -187,7 +206,7 @@ bool valid_thread_hash(std::string_view text) {
 
 void add_task_commands(Commands& commands) {
     commands.in_background("desktop_pet_task_titles", task_titles, "threadId");
-    commands.in_background("open_desktop_pet_task", open_task, "threadHash", "taskKey");
+    commands.in_background("open_desktop_pet_task", open_task, "threadHash", "taskKey", "terminal");
     commands.event(dismissed_event);
 }
 
