@@ -24,6 +24,15 @@ std::size_t backups(const TestHome& home) {
     return files::is_folder(folder) ? files::entries(folder).size() : 0;
 }
 
+// What stands beside the configuration and the file on which the system's lock lies.
+std::vector<std::string> others_in(const TestHome& home) {
+    std::vector<std::string> names;
+    for (const auto& file : files::entries(home / ".codex")) names.push_back(file.filename());
+    std::erase(names, "config.toml");
+    std::erase(names, ".korvel-lock");
+    return names;
+}
+
 }  // namespace
 
 TEST_CASE("an edit changes its own line, keeps the old file and leaves no lock") {
@@ -34,7 +43,7 @@ TEST_CASE("an edit changes its own line, keeps the old file and leaves no lock")
     CHECK(home.read(".codex/config.toml") ==
           "# mine\r\nmodel = \"gpt-5\" # why\r\n\r\n[ tui ]\r\nx=1");
     CHECK(backups(home) == 1);
-    CHECK(files::entries(home / ".codex").size() == 2);
+    CHECK(others_in(home) == std::vector<std::string>{".korvel-backups"});
 
     CHECK(edit(plain, [](Session& session) { session.mark_unchanged(); }) == Outcome::unchanged);
     CHECK(backups(home) == 1);
@@ -73,7 +82,7 @@ TEST_CASE("a file that can't be edited safely stays as it is, and the user learn
         home.write(".codex/config.toml", content);
         CHECK(failure_of([&] { edit(plain, mutate); }) == message);
         CHECK(home.read(".codex/config.toml") == content);
-        CHECK(files::entries(home / ".codex").size() == 1);
+        CHECK(others_in(home).empty());
     }
 }
 
