@@ -13,8 +13,7 @@
 // Anything else is answered with "You said: …".
 //
 // The model reasons where it is asked to, and sums up. Both are sealed for the account that asks,
-// which is known by its key. After a POST to "/control/models" a conversation that holds another's
-// is refused.
+// which is known by its key; a conversation that holds another's is refused.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand.h"
@@ -107,14 +106,13 @@ Object usage_of(const Use& use) {
 }
 
 std::string seal(const Request& request, std::string_view text) {
-    const auto account = crypto::sha256_hex(request.headers.get("authorization")).substr(0, 8);
-    return fmt::format("gAAAA{}:{}", account, text);
+    // ChatGPT's accounts get new keys from time to time.
+    const auto* id = request.headers.find("chatgpt-account-id");
+    const auto account = id ? *id : request.headers.get("authorization");
+    return fmt::format("gAAAA{}:{}", crypto::sha256_hex(account).substr(0, 8), text);
 }
 
-std::atomic<bool> is_strict = false;
-
 bool can_read(const Request& request, const Value& item) {
-    if (!is_strict) return true;
     if (item["type"] != "reasoning" && item["type"] != "compaction") return true;
     return item["encrypted_content"].text().starts_with(seal(request, ""));
 }
@@ -264,10 +262,6 @@ Task<void> list_models(const Request&, http::Exchange& exchange) {
 void add_models(Stand& stand) {
     stand.on("POST", "/v1/responses", [&stand](const Request& request, http::Exchange& exchange) {
         return respond(stand, request, exchange);
-    });
-    stand.on("POST", "/control/models", [](const Request&, http::Exchange& exchange) -> Task<void> {
-        is_strict = true;
-        co_await answer_json(exchange, 200, Object());
     });
     stand.on("GET", "/v1/models", list_models);
     stand.on("POST", "/v1/images/generations", make_image);

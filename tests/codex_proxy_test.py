@@ -126,7 +126,6 @@ class CodexProxy(ServiceTest):
         self.assertEqual(self.keys(), ["Bearer other-key"])
 
     def test_a_conversation_goes_on_with_every_service(self):
-        self.service.tell("models")
         go_on, summed_up = ("resume", "--last"), ("-c", "model_auto_compact_token_limit=11000")
         self.ask("run: seq 1 4000")
         self.ask(*go_on, *summed_up, "on")

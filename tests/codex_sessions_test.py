@@ -158,10 +158,15 @@ class CodexSessions(ServiceTest):
                 turns = codex.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
                 self.assertIn("say: 3", json.dumps(turns))
 
+    def connect(self):
+        """As the page does: to others, what a service has sealed is of no use."""
+        self.connect_codex_to_proxy(upstream={"baseUrl": self.service.address + "/v1", "apiKey": "korvel"})
+        self.korvel.call("set_codex_catalog_routes", routes=[{"relayKey": "mine"}])
+
     def test_conversations_go_on_while_the_service_is_off_and_after(self):
         self.use_provider("old", model="gpt-6-sol")
         old, = self.talk("say: 3")
-        self.connect_codex()
+        self.connect()
         self.korvel.call("adopt_codex_legacy_threads")
         self.korvel.call("apply_codex_model_catalog", menuModels=["gpt-5.5"],
                          specs=[{"relayKey": "mine", "relayLabel": "Mine", "customModels": ["gpt-5.5"]}])
@@ -180,17 +185,17 @@ class CodexSessions(ServiceTest):
                 self.korvel.call("clear_relay_config", providerId="custom")
                 self.assertEqual(self.providers(*threads), 5 * ["old gpt-6-sol"])
                 codex.say(threads[2], "still here")
+            # A Codex that was open has noted its old provider once more.
+            self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
             self.service.forget()
             self.go_on(*threads[:-1])
             # Nobody is asked for a model that only Korvel knows.
             asked = [json.loads(request.body)["model"] for request in self.service.requests("/v1/responses")]
             self.assertNotIn("mine--gpt-5.5", asked)
-            # A Codex that was open has noted its old provider once more.
-            self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
             answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "resume", threads[2], "and on")
             self.assertEqual(answer.returncode, 0, answer.stderr)
 
-            self.connect_codex()
+            self.connect()
             self.assertEqual(self.providers(*threads), with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])

@@ -32,20 +32,33 @@ class Answers {
 
 }  // namespace
 
+std::optional<std::string> provider_from(const json::Outline& record) {
+    if (record.string({"payload", "type"}) != "thread_settings_applied") return {};
+    return record.string({"payload", "thread_settings", "model_provider_id"});
+}
+
 History history_of(const std::filesystem::path& rollout) {
     History history;
     Answers answers;
+    std::string provider;
     read_conversation(rollout, [&](const json::Outline& record) {
+        history.time = record.string({"timestamp"}).value_or("");
+        history.number = record.value({"ordinal"}).value_or(nullptr).unsigned_integer();
+        if (auto next = provider_from(record)) provider = std::move(*next);
+
         const auto type = record.string({"type"});
         const auto content = record.root()["payload"];
-        if (type == "response_item") {
-            history.items.emplace_back(content.text());
+        const auto add = [&](const json::Outline::Place& item) {
+            history.items.push_back({std::string(item.text()), provider});
+        };
+        if (type == "response_item" && content["type"].string() != hidden_reasoning) {
+            add(content);
             answers.take(content);
         }
         const auto replacement = content["replacement_history"];
         if (type == "compacted" && replacement.is_array()) {
             history.items.clear();
-            for (const auto& item : replacement.items()) history.items.emplace_back(item.text());
+            for (const auto& item : replacement.items()) add(item);
             history.answers_before = answers.all;
         }
     });

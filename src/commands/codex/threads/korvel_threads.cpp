@@ -8,6 +8,7 @@
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/rollout/lifecycle.h"
+#include "commands/codex/rollout/readable_history.h"
 #include "commands/codex/threads/stand_in.h"
 #include "commands/codex/threads/terminal_server.h"
 
@@ -120,6 +121,18 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
     }
 }
 
+// Each conversation counts for itself. What stays as it is goes on with the service that it had.
+void change_histories(const std::vector<Move>& moves,
+                      const std::function<void(const Path&)>& change) {
+    for (const auto& move : moves) {
+        try {
+            if (files::is_file(move.thread.rollout_path)) change(move.thread.rollout_path);
+        } catch (const std::exception& failure) {
+            log_line("[codex-threads] {} can't be changed: {}", move.thread.id, failure.what());
+        }
+    }
+}
+
 // Gives whether some will follow later.
 bool settle() {
     static std::mutex one_at_a_time;
@@ -140,6 +153,7 @@ bool settle() {
     if (codex::relay_currently_applied()) {
         auto moves = moves_back(*database, memory);
         const auto waiting = keep_possible(codex_home, moves);
+        change_histories(moves, codex_rollout::restore_history);
         if (!moves.empty()) make(std::move(moves));
         return waiting > 0;
     }
@@ -151,6 +165,9 @@ bool settle() {
     auto moves = moves_away(*database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
     if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
+    change_histories(moves, [](const Path& rollout) {
+        codex_rollout::make_history_readable(rollout, our_provider);
+    });
     if (!moves.empty()) {
         choose_own_models(codex_home, config, memory, moves);
         make(std::move(moves));

@@ -1,0 +1,100 @@
+#include "commands/codex/rollout/readable_history.h"
+
+#include <fstream>
+
+#include "base/files.h"
+#include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/history.h"
+#include "commands/codex/rollout/sealed_items.h"
+
+namespace desktop_lib::codex_rollout {
+
+using std::filesystem::path;
+
+namespace {
+
+// False when the provider has never answered in this file.
+bool hide_reasoning(const path& rollout, std::string_view provider) {
+    constexpr std::string_view reasoning = R"("payload":{"type":"reasoning")",
+                               settings = R"("payload":{"type":"thread_settings_applied")";
+    bool was_used = false, is_used = false;
+    std::ifstream file(rollout, std::ios::binary);
+    std::uint64_t start = 0;
+    for (std::string line; std::getline(file, line); start += line.size() + 1) {
+        // Before it stand only a time, a number and a type.
+        const auto head = std::string_view(line).substr(0, 200);
+        if (head.contains(settings)) {
+            const auto record = json::Outline::of(line);
+            is_used = record && provider_from(*record) == provider;
+            was_used |= is_used;
+        }
+        const auto found = is_used ? head.find(reasoning) : head.npos;
+        if (found == head.npos) continue;
+        const auto type = found + reasoning.size() - 1 - hidden_reasoning.size();
+        files::overwrite(rollout, start + type, hidden_reasoning);
+    }
+    return was_used;
+}
+
+// Anything else needs a history of its own, which one more record gives. This is its end, by which
+// it is found again: Codex writes the type of its own first. It can rest until it is needed again.
+constexpr std::string_view counts = R"(,"type":"compacted"})", rests = R"(,"type":"compacte_"})";
+
+bool ends_with(const path& rollout, std::string_view record_end) {
+    const files::Reader file(rollout);
+    const auto size = record_end.size() + 1;
+    return file.size() > size &&
+           file.read(file.size() - size, size) == std::string(record_end) + "\n";
+}
+
+void replace_end(const path& rollout, std::string_view record_end) {
+    const auto size = std::filesystem::file_size(rollout);
+    files::overwrite(rollout, size - record_end.size() - 1, record_end);
+}
+
+// The history for everybody else, or nothing when it has no need to change.
+std::optional<std::string> readable_items(const History& history, std::string_view provider) {
+    std::vector<std::string> items;
+    bool changes = false;
+    for (const auto& [item, whose] : history.items) {
+        std::optional<std::string> other;
+        if (whose == provider) {
+            other = readable(json::Outline::of(item)->root(), history.answers_before);
+        }
+        changes = changes || other;
+        if (other != "") items.push_back(other.value_or(item));
+    }
+    return changes ? std::optional(fmt::format("[{}]", fmt::join(items, ","))) : std::nullopt;
+}
+
+}  // namespace
+
+void make_history_readable(const path& rollout, std::string_view provider) {
+    const bool was_used = hide_reasoning(rollout, provider);
+    if (!was_used && session_facts(rollout)["history_base"].is_null()) return;
+    if (ends_with(rollout, rests)) return replace_end(rollout, counts);
+
+    const auto size = std::filesystem::file_size(rollout);
+    const auto history = history_of(rollout);
+    const auto items = readable_items(history, provider);
+    // A crash may have cut the last record: Codex will mend that first.
+    if (!items || !ends_with(rollout, "")) return;
+
+    // Codex counts its records, and may be about to write the next one: this one has no number of
+    // its own.
+    const auto number = history.number ? fmt::format(R"("ordinal":{},)", *history.number) : "";
+    const auto record =
+        fmt::format(R"({{"timestamp":{},{}"payload":{{"message":"","replacement_history":{}}}{})",
+                    json::quoted(history.time), number, *items, counts);
+    const auto written_at = std::filesystem::last_write_time(rollout);
+    if (std::filesystem::file_size(rollout) != size)
+        return make_history_readable(rollout, provider);
+    files::append(rollout, record + "\n");
+    std::filesystem::last_write_time(rollout, written_at);
+}
+
+void restore_history(const path& rollout) {
+    if (ends_with(rollout, counts)) replace_end(rollout, rests);
+}
+
+}  // namespace desktop_lib::codex_rollout
