@@ -14,7 +14,8 @@ namespace korvel::files {
 
 namespace {
 
-constexpr mode_t private_file = 0600, private_folder = 0700;
+// Whoever may write to a folder may replace what is in it, whatever the files' own rights.
+constexpr mode_t private_file = 0600, private_folder = 0700, own_folder = 0755;
 
 [[noreturn]] void fail() {
     throw SystemFailure(errno);
@@ -448,17 +449,25 @@ void append(const Path& path, std::string_view bytes) {
 
 // ---- Folders, moving and deleting
 
+namespace {
+
+void make_folder(const Path& folder, mode_t rights) {
+    if (mkdir(name_for_system(folder), rights) == 0) return;
+    if (errno != EEXIST) fail();
+    if (!is_folder(folder)) throw SystemFailure(ENOTDIR);
+}
+
+}  // namespace
+
 void make_folders(const Path& folder) {
-    if (folder.empty()) return;  // the working folder
-    std::error_code error;
-    std::filesystem::create_directories(name_for_system(folder), error);
-    check(error);
+    if (folder.empty() || is_folder(folder)) return;  // an empty path is the working folder
+    if (const auto parent = paths::parent_of(folder)) make_folders(*parent);
+    make_folder(folder, own_folder);
 }
 
 void make_private_folder(const Path& folder) {
     if (const auto parent = paths::parent_of(folder)) make_folders(*parent);
-    if (mkdir(name_for_system(folder), private_folder) == 0) return;
-    if (errno != EEXIST || !is_folder(folder)) fail();
+    make_folder(folder, private_folder);
     chmod(folder.c_str(), private_folder);
 }
 

@@ -138,7 +138,7 @@ void append(const Path& path, std::string_view bytes);
 
 // ---- Folders, moving and deleting
 
-// With all missing parents.
+// With all missing parents. Only the owner may change what is in them.
 void make_folders(const Path& folder);
 // The same, and nobody but the owner may enter the last one.
 void make_private_folder(const Path& folder);

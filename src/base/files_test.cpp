@@ -183,15 +183,18 @@ TEST_CASE("deleting a tree leaves what its links point to") {
     CHECK(files::is_file(home / "kept/file"));
 }
 
-TEST_CASE("folders and appended files are private") {
+TEST_CASE("folders and appended files are private, whatever the user gives new files") {
     const TestHome home;
+    const auto usual = umask(0);
     mkdir((home / "open").c_str(), 0755);
     files::make_private_folder(home / "open");
     files::make_private_folder(home / "a/b");
     files::append(home / "a/b/log", "1\n");
     files::append(home / "a/b/log", "2\n");
+    umask(usual);
 
     CHECK(mode_of(home / "open") == 0700);
+    CHECK(mode_of(home / "a") == 0755);
     CHECK(mode_of(home / "a/b") == 0700);
     CHECK(mode_of(home / "a/b/log") == 0600);
     CHECK(home.read("a/b/log") == "1\n2\n");

@@ -1,5 +1,6 @@
 #include "shell/gtk/web_context.h"
 
+#include "base/files.h"
 #include "base/log.h"
 #include "shell/page_server.h"
 
@@ -90,6 +91,8 @@ void allow_automation(WebKitWebContext* context, std::string name,
 
 Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
                                              std::function<WebKitWebView*()> driven_view) {
+    // Others could read what WebKit keeps there, and under some users' rules change it.
+    files::make_private_folder(application.cache_folder / "page");
     const Reference<WebKitWebsiteDataManager> storage(webkit_website_data_manager_new(
         "base-data-directory", (application.data_folder / "page").c_str(), "base-cache-directory",
         (application.cache_folder / "page").c_str(), nullptr));
