@@ -1,7 +1,10 @@
+import { act, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import { FakeCodex } from "../../test/fakeCodex";
 import { refusal } from "../../test/fakeService";
 import { bridge, service } from "../../test/setup";
+import { show } from "../../test/show";
 import { request } from "../account/client";
 import { serviceGate } from "../session/gate";
 import { appDialog, place } from "../navigation";
@@ -35,6 +38,17 @@ test("a session that makes no sense counts as none, and Codex needs none either"
   bridge.files["session.json"] = { session: { token: "" } };
   await restoreSession();
   expect([session.get().phase, codex.way]).toEqual(["signedOut", "own"]);
+});
+
+test("why WorkBuddy can't answer is told, after what is being asked", async () => {
+  bridge.answer("workbuddy_session", () => {
+    throw "端口被占用";
+  });
+  show(null);
+  act(() => void ask({ title: "关闭 Korvel 服务", yes: "关闭服务" }));
+  signIn(current);
+  await userEvent.click(await screen.findByRole("button", { name: "关闭服务" }));
+  await screen.findByRole("dialog", { name: "WorkBuddy 现在无法使用你的模型", description: "端口被占用" });
 });
 
 test("signing out does every step, whichever fails", async () => {
