@@ -42,7 +42,7 @@ bool hold_port(std::uint16_t port) {
 
 void leave_held_ports(const std::filesystem::path& file) {
     // It does nothing but wait, and ends when the file has gone.
-    process::Command keeper{.program = "tail", .arguments = {"--follow=name", file}};
+    process::Command keeper{.program = "tail", .arguments = {"--follow=name", file}, .folder = "/"};
     held().with([&](auto& held) {
         for (const auto& [port, socket] : held) {
             stop_listening(socket.number());
