@@ -44,11 +44,11 @@ void leave_held_ports(const std::filesystem::path& file) {
     // It does nothing but wait, and ends when the file has gone.
     process::Command keeper{.program = "tail", .arguments = {"--follow=name", file}, .folder = "/"};
     held().with([&](auto& held) {
+        if (held.empty()) return;
         for (const auto& [port, socket] : held) {
             stop_listening(socket.number());
             keeper.descriptors.insert(socket.number());
         }
-        if (held.empty()) return;
         files::write_atomic(file, "");
         process::start_detached(keeper);
     });
