@@ -1,5 +1,7 @@
 #include "commands/codex/configuration/hidden_config.h"
 
+#include <set>
+
 #include "base/text.h"
 #include "base/toml/syntax.h"
 #include "commands/codex/configuration/secrets.h"
@@ -73,10 +75,21 @@ std::string with_windows_line_ends(std::string_view text) {
 
 HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
     auto shown = config_;
+    std::set<const toml::Item*> of_other_programs;
     shown.root().walk([&](toml::Item& item) {
+        if (item.key() == "env_http_headers") return false;  // The names of variables.
+        if (holds_any_names(item.key())) {
+            for (const auto& setting : item.items()) {
+                if (!setting.key().starts_with("x-korvel-")) of_other_programs.insert(&setting);
+            }
+        }
+        const auto value = item.string();
         // A text that looks like a placeholder would become a secret when it is saved.
-        const bool misleads = item.string().value_or("").contains(mark);
-        if (!misleads && !is_sensitive_key(item.key())) return true;
+        const bool misleads = value && value->contains(mark);
+        const bool may_be_secret =
+            value && (may_name_secret(item.key()) ||
+                      (of_other_programs.contains(&item) && !is_harmless(*value)));
+        if (!misleads && !may_be_secret && !is_sensitive_key(item.key())) return true;
         auto secret = item.replace(next_placeholder());
         auto text = written(secret);
         secrets_.push_back({std::move(secret), std::move(text)});

@@ -155,7 +155,7 @@ CodexConfigManagedStatus config_managed_status() {
 namespace {
 
 std::string shown_value(const std::string& name, const std::string& value) {
-    if (is_sensitive_key(name)) return mask_secret(value);
+    if (may_name_secret(name)) return mask_secret(value);
     // The address of a proxy may come without "http://".
     constexpr std::string_view scheme_end = "://";
     if (value.contains(scheme_end)) return mask_secrets_within(value);

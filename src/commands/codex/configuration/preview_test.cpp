@@ -90,6 +90,13 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         "args = [\n  \"--api-key\", # the \"old\" one\n  '$',\n  \"--api-key=$\",\n]",
         "args = [\"--header\", \"Authorization: Bearer $\", \"-e\", \"A_TOKEN=$\"]",
         "url = \"https://me:$@a/?x=1&apiKey=$\"",
+        "args = [\"--header=Authorization: Bearer $\"]",
+        "args = [\"-c\", \"X=1 server --verbose --api-key $\", \"$\"]",
+        "args = ['-c', 'curl -H \"Cookie: a=$\" https://a']",
+        "[p.x.http_headers]\nCookie = \"a=$\"\nOcp-Apim-Subscription-Key = \"$\"",
+        "[s.x]\nenv = { STRIPE_KEY = \"$\", GITHUB_PAT = \"$\", OTHER = \"$\" }",
+        "url = \"https://a/mcp/$/sse\"",
+        "notify = [\"$\"]",
     };
     for (const auto& form : toml) {
         const auto text = with_secret(form);
@@ -117,6 +124,22 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         CHECK_FALSE(shown(text + ",").contains("Xq7Lw"));
         CHECK_FALSE(shown(text.substr(0, text.rfind("Nt5"))).contains("Xq7Lw"));
     }
+}
+
+TEST_CASE("what is known to be harmless stays readable") {
+    constexpr auto text = R"(model = "gpt-5.1-codex-max-2025-11-19"
+preferred_auth_method = "apikey"
+developer_instructions = "The primary key: id. Never write a password: ask."
+# See https://host/docs for auth: it is "one" page.
+[model_providers.custom]
+env_key = "OPENAI_API_KEY"
+requires_openai_auth = false
+http_headers = { x-korvel-client = "desktop" }
+env_http_headers = { X-Key = "MY_KEY" }
+[mcp_servers.x]
+args = ["-y", "@scope/mcp-server@1.2.3", "--port", "8080", "-e", "GITHUB_TOKEN", "ghcr.io/a/b"]
+env = { HOME = "/home/me", HOST = "https://a/b", LEVEL = "info" })";
+    CHECK(shown(text) == text);
 }
 
 TEST_CASE("a preview tells what can't be read and cuts long files off") {

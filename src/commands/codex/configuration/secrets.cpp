@@ -11,6 +11,23 @@ namespace {
 constexpr std::string_view all_hidden = "••••";
 constexpr std::size_t longest_short_secret = 8;
 
+bool is_letter_or_digit(char c) {
+    return std::isalnum(static_cast<unsigned char>(c));
+}
+
+// In lower case: "OPENAI_API-keyName" has four.
+std::vector<std::string> words_of(std::string_view name) {
+    std::vector<std::string> words(1);
+    bool was_lower = false;
+    for (const char c : name) {
+        const bool is_upper = c >= 'A' && c <= 'Z';
+        if (!is_letter_or_digit(c) || (is_upper && was_lower)) words.emplace_back();
+        if (is_letter_or_digit(c)) words.back() += text::lower_ascii({&c, 1});
+        was_lower = c >= 'a' && c <= 'z';
+    }
+    return words;
+}
+
 }  // namespace
 
 bool is_sensitive_key(std::string_view key) {
@@ -20,6 +37,39 @@ bool is_sensitive_key(std::string_view key) {
     std::ranges::replace(name, '-', '_');
     return name == "token" || name.ends_with("_token") ||
            std::ranges::any_of(signs, [&](auto sign) { return name.contains(sign); });
+}
+
+bool may_name_secret(std::string_view name) {
+    // Settings of Codex that say where a secret is, or how it is kept.
+    constexpr std::array<std::string_view, 7> harmless = {"env_key",
+                                                          "env_key_instructions",
+                                                          "bearer_token_env_var",
+                                                          "auth_mode",
+                                                          "preferred_auth_method",
+                                                          "cli_auth_credentials_store",
+                                                          "mcp_oauth_credentials_store"};
+    constexpr std::array<std::string_view, 5> ends = {"key", "pass", "pwd", "cookie", "token"};
+    constexpr std::array<std::string_view, 13> words = {
+        "auth",       "bearer", "credential", "creds", "dsn", "jwt",      "oauth",
+        "passphrase", "passwd", "pat",        "pw",    "sig", "signature"};
+    if (is_sensitive_key(name)) return true;
+    if (name == "key" || std::ranges::count(harmless, name) > 0) return false;
+    return std::ranges::any_of(words_of(name), [&](std::string_view word) {
+        if (word.ends_with('s') && !word.ends_with("ss")) word.remove_suffix(1);
+        return std::ranges::count(words, word) > 0 ||
+               std::ranges::any_of(ends, [&](auto end) { return word.ends_with(end); });
+    });
+}
+
+bool holds_any_names(std::string_view key) {
+    constexpr std::array<std::string_view, 5> tables = {"env", "set", "http_headers", "headers",
+                                                        "query_params"};
+    return std::ranges::count(tables, key) > 0;
+}
+
+bool is_harmless(std::string_view text) {
+    constexpr std::size_t too_short = 4;
+    return text.size() <= too_short || text.starts_with('/') || text.contains("://");
 }
 
 std::string mask_secret(std::string_view secret) {
@@ -37,7 +87,7 @@ void sanitize_json_value(json::Value& value) {
         for (auto& element : *array) sanitize_json_value(element);
     } else if (auto* object = value.object()) {
         for (auto& [key, member] : *object) {
-            if (!is_sensitive_key(key)) {
+            if (!is_sensitive_key(key) && !(member.string() && may_name_secret(key))) {
                 sanitize_json_value(member);
             } else if (const auto* secret = member.string()) {
                 member = mask_secret(*secret);
@@ -132,10 +182,12 @@ std::size_t end_of_value(std::string_view text, std::size_t start) {
 bool has_sensitive_name(std::string_view key) {
     // An escape may spell any letter.
     if (key.contains('\\')) return true;
+    // Part of an address.
+    if (key.contains("//")) return false;
     return std::ranges::any_of(std::views::split(key, '.'), [](auto part) {
         std::string name{std::string_view(part)};
         std::erase_if(name, [](char c) { return std::string_view("[]\"' \t\r").contains(c); });
-        return is_sensitive_key(name);
+        return may_name_secret(name) || holds_any_names(name);
     });
 }
 
@@ -195,27 +247,28 @@ std::string replace_address_tokens(std::string_view text, const Replace& replace
         while (start > 0 && is_in_name(text[start - 1])) --start;
         if (start == 0 || !std::string_view("?&;#").contains(text[start - 1])) continue;
         const auto name = text.substr(start, at - start);
-        if (!is_sensitive_key(name) && text::lower_ascii(name) != "key") continue;
+        if (!may_name_secret(name) && text::lower_ascii(name) != "key") continue;
         exchange.part(at + 1, std::min(text.find_first_of(value_ends, at + 1), text.size()));
     }
     return exchange.result();
 }
 
-// Where the secret begins in "--api-key=…" or "Authorization: …"; nowhere in other texts.
-std::optional<std::size_t> secret_behind_name(std::string_view string) {
-    const auto name_end = std::ranges::find_if_not(string, is_in_name) - string.begin();
-    const auto value = string.find_first_not_of(" \t", name_end + 1);
-    const bool is_named = std::cmp_less(name_end, string.size()) &&
-                          std::string_view("=:").contains(string[name_end]) && value != string.npos;
-    const auto name = string.substr(0, name_end);
-    if (!is_named || !is_sensitive_key(text::strip(name, "-"))) return {};
-    return value;
-}
-
-// Whether the next argument of a command is a secret.
-bool announces_secret(std::string_view argument) {
-    return argument.starts_with('-') && std::ranges::all_of(argument, is_in_name) &&
-           is_sensitive_key(text::strip(argument, "-"));
+// Where a secret begins in a command or in one of its arguments: behind "--api-key ", "--api-key="
+// or "Authorization: ". That is the end where the next argument is the secret. Where the secret
+// ends depends on what reads it, so nothing behind it is shown.
+std::optional<std::size_t> secret_in_command(std::string_view command) {
+    for (std::size_t at = 0; at < command.size(); ++at) {
+        const auto start = at;
+        while (at < command.size() && is_in_name(command[at])) ++at;
+        // Addresses have ends.
+        if (start > 0 && std::string_view("?&;").contains(command[start - 1])) continue;
+        const auto name = command.substr(start, at - start);
+        const auto value = std::min(command.find_first_not_of(" \t=:\"'", at), command.size());
+        const auto between = command.substr(at, value - at);
+        const bool is_named = between.find_first_of("=:") != between.npos || name.starts_with('-');
+        if (is_named && may_name_secret(text::strip(name, "-"))) return value;
+    }
+    return {};
 }
 
 // A comment counts by itself: an argument may stand behind one.
@@ -225,10 +278,9 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
     while (true) {
         const auto at = text.substr(0, end).find_first_of(in_comment ? "\"'" : "\"'#", place);
         if (at == text.npos) return;
+        const auto before = text.substr(place, at - place);
         // Another list or another key begins.
-        if (text.substr(place, at - place).find_first_of("[]{}=:") != text.npos) {
-            next_is_secret = false;
-        }
+        if (before.find_first_of("[]{}=:") != before.npos) next_is_secret = false;
         if (text[at] == '#') {
             place = std::min(text.find('\n', at), end);
             exchange_arguments(text, at, place, true, exchange);
@@ -246,9 +298,11 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
         auto string = text.substr(start, place - start);
         if (string.ends_with(quote)) string.remove_suffix(quote.size());
 
-        const auto secret = next_is_secret ? 0 : secret_behind_name(string);
+        // What is written for models may speak of a "key:" anywhere.
+        if (before.contains("instructions") || before.contains("prompt")) continue;
+        const auto secret = next_is_secret ? 0 : secret_in_command(string);
         if (secret) exchange.part(start + *secret, start + string.size());
-        next_is_secret = announces_secret(string);
+        next_is_secret = secret == string.size();
     }
 }
 
@@ -258,11 +312,48 @@ std::string replace_arguments(std::string_view text, const Replace& replace) {
     return exchange.result();
 }
 
+// Digits, small letters and capitals take turns, as in "Xq7Lw0pZr9Vb". What people write has longer
+// parts: "gpt-5-2025-08-07".
+bool looks_random(std::string_view word) {
+    constexpr std::size_t shortest = 12, shortest_part = 4;
+    const auto kind = [](char c) {
+        return std::isdigit(static_cast<unsigned char>(c))   ? 0
+               : std::isupper(static_cast<unsigned char>(c)) ? 1
+                                                             : 2;
+    };
+    std::size_t parts = 1;
+    for (std::size_t at = 1; at < word.size(); ++at) {
+        const bool is_capital = kind(word[at - 1]) == 1 && kind(word[at]) == 2;
+        if (kind(word[at - 1]) != kind(word[at]) && !is_capital) ++parts;
+    }
+    return word.size() >= shortest && parts * shortest_part > word.size();
+}
+
+std::string replace_random_words(std::string_view text, const Replace& replace) {
+    Exchange exchange(text, replace);
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const auto start = at;
+        bool is_random = false;
+        while (at < text.size() &&
+               (is_letter_or_digit(text[at]) || text[at] == '_' || text[at] == '-')) {
+            const auto part = at;
+            while (at < text.size() && is_letter_or_digit(text[at])) ++at;
+            is_random = is_random || looks_random(text.substr(part, at - part));
+            if (at == part) ++at;
+        }
+        if (is_random) exchange.part(start, at);
+    }
+    return exchange.result();
+}
+
 }  // namespace
 
 std::string replace_secrets_within(std::string_view text, const Replace& replace) {
-    return replace_address_tokens(replace_passwords(replace_arguments(text, replace), replace),
-                                  replace);
+    auto result = replace_arguments(text, replace);
+    for (const auto step : {replace_passwords, replace_address_tokens, replace_random_words}) {
+        result = step(result, replace);
+    }
+    return result;
 }
 
 std::string mask_secrets_within(std::string_view text) {

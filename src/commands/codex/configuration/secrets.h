@@ -10,8 +10,13 @@
 // Which texts in Codex's files are secrets, and what people see of them.
 namespace desktop_lib::commands::codex {
 
-// Whether what stands under this key is a secret.
+// Whether everything that stands under this key is a secret.
 bool is_sensitive_key(std::string_view key);
+// Whether a text that stands under this name, also in a command or an address, may be one.
+bool may_name_secret(std::string_view name);
+// Tables in which other programs' settings stand under any name: only what `is_harmless` is shown.
+bool holds_any_names(std::string_view key);
+bool is_harmless(std::string_view text);
 
 // Of a long secret its beginning and end, of a short one nothing.
 std::string mask_secret(std::string_view secret);
@@ -27,9 +32,9 @@ std::string sanitize_assignment_line(std::string_view line);
 // takes several lines or has parts is not shown at all; nor is an empty text.
 std::string mask_written_value(std::string_view value);
 
-// Texts that are no secrets as a whole may hold some: a password or a token in an address, and what
-// a command gets as "--api-key=…", as "Authorization: …" or right behind "--api-key". Everything
-// else stays readable.
+// Texts that are no secrets as a whole may hold some: a password or a token in an address, what a
+// command gets as "--api-key=…", as "Authorization: …" or right behind "--api-key", and any word
+// that looks random. Everything else stays readable.
 std::string replace_secrets_within(
     std::string_view text, const std::function<std::string(std::string_view secret)>& replace);
 std::string mask_secrets_within(std::string_view text);
