@@ -193,6 +193,14 @@ class Opening(StoreTest):
         self.assertEqual(self.runnable(), ["old", "new"])
         self.assertEqual(self.sql("PRAGMA integrity_check"), [("ok",)])
         aside = self.korvel.wait_for("zelvo-store-damaged")
+
+        # SQLite doesn't notice what the end of a long text has become.
+        for thread, text in ("old", "{"), ("new", b"\xff"):
+            self.accept(f"long {thread}", thread)
+            self.sql("UPDATE zelvo_operations SET request_json = CAST(? AS TEXT) WHERE client_operation_id = ?",
+                     text, f"long {thread}")
+            self.assertEqual(self.runnable(), ["old", "new"])
+            aside = self.korvel.wait_for("zelvo-store-damaged")
         self.restart()
         self.assertEqual(self.call("store_initialize")["setAside"], aside)
 
@@ -302,8 +310,7 @@ class Turns(StoreTest):
             "prompt": "do c1", "artifactIds": ["a", ""], "attachmentPaths": [], "model": "m", "effort": None,
             "codexThreadId": "codex-1", "runtimeCwd": "/code", "workspaceId": "w1", "billingScopeId": "b1", "projectId": "p1"})
         for request, text in (('{"prompt":" "}', "operation request 缺少 prompt"),
-                              ('{"prompt":"x"}', "operation request 缺少 billingScopeId"),
-                              ("{", "operation request 已损坏：")):
+                              ('{"prompt":"x"}', "operation request 缺少 billingScopeId")):
             self.sql("UPDATE zelvo_operations SET request_json = ?", request)
             self.assertIn(text, self.refusal("dispatchable_operations"))
 

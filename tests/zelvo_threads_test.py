@@ -7,7 +7,6 @@ import sqlite3
 import time
 import unittest
 
-from korvel import Refused
 from zelvo import ProjectTest
 
 PNG = b"\x89PNG\r\n\x1a\n" + bytes(8)
@@ -139,10 +138,8 @@ class Directory(ThreadsTest):
         self.sql("UPDATE zelvo_operations SET state = 'cancelled' WHERE operation_id = ?", held)
         self.assertNotIn("queueBlockedByOperationId", self.listed()["t1"])
 
-        for request, text in (("{}", "会话目录 operation 缺少 prompt"), ("{", "会话目录 operation request 已损坏：.+")):
-            self.sql("UPDATE zelvo_operations SET request_json = ?", request)
-            with self.assertRaisesRegex(Refused, f"^{text}$"):
-                self.listed()
+        self.sql("UPDATE zelvo_operations SET request_json = '{}'")
+        self.assertEqual(self.refusal_of(self.listed), "会话目录 operation 缺少 prompt")
         self.assertEqual(self.refusal("directory_threads", phoneDeviceId=" "), "phoneDeviceId 非法")
 
 

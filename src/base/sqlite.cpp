@@ -112,7 +112,7 @@ void Row::read(int column, std::string& value) const {
     if (!bytes) fail(Step::read, statement_);
     value.assign(bytes, sqlite3_column_bytes(statement_, column));
     if (!text::is_valid_utf8(value)) {
-        throw Error(Step::read, SQLITE_MISMATCH,
+        throw Error(Step::read, SQLITE_CORRUPT,
                     fmt::format("column {} is no UTF-8", sqlite3_column_name(statement_, column)));
     }
 }

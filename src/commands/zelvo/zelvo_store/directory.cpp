@@ -89,8 +89,7 @@ void give_tokens(const Store& store, const std::string& phone_device_id,
 }
 
 std::string prompt_of(const std::string& request) {
-    const auto document =
-        attempt("会话目录 operation request 已损坏", [&] { return json::parse(request); });
+    const auto document = parse_stored("会话目录 operation request 已损坏", request);
     const auto* prompt = document["prompt"].string();
     if (!prompt) throw Failure("会话目录 operation 缺少 prompt");
     return *prompt;
@@ -109,8 +108,7 @@ void add_pending_approvals(const Store& store, std::vector<ThreadRow>& rows) {
                    const auto thread = threads.find(row.get<std::string>(0));
                    if (thread == threads.end()) return;
                    const auto payload = row.get<std::string>(4);
-                   const auto request =
-                       attempt("待审批 request 已损坏", [&] { return json::parse(payload); });
+                   const auto request = parse_stored("待审批 request 已损坏", payload);
                    const auto* summary = request["summary"].string();
                    thread->second->pending_approvals.push_back(
                        {.approval_id = row.get<std::string>(1),

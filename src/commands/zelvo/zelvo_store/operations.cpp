@@ -131,8 +131,7 @@ ThreadExecutionContext thread_execution_context(const Store& store, const std::s
             " JOIN zelvo_operations o ON o.thread_id=t.thread_id"
             " WHERE t.thread_id=?1 ORDER BY o.accepted_seq DESC LIMIT 1",
             {thread_id});
-    const auto request =
-        attempt("Zelvo 会话执行上下文已损坏", [&] { return json::parse(request_json); });
+    const auto request = parse_stored("Zelvo 会话执行上下文已损坏", request_json);
     const auto* billing_scope_id = request["billingScopeId"].string();
     if (!billing_scope_id || billing_scope_id->empty()) {
         throw Failure("Zelvo 会话缺少 billingScopeId");

@@ -18,7 +18,7 @@ std::string needed_text(const json::Value& request, std::string_view key) {
 }
 
 void read_request(const std::string& text, DispatchableOperation& operation) {
-    const auto request = attempt("operation request 已损坏", [&] { return json::parse(text); });
+    const auto request = parse_stored("operation request 已损坏", text);
     operation.prompt = needed_text(request, "prompt");
     operation.artifact_ids = json::texts_in(request["artifactIds"]);
     operation.attachment_paths = json::texts_in(request["attachmentPaths"]);

@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/json/json.h"
 #include "base/log.h"
 #include "base/sqlite.h"
 #include "commands/zelvo/zelvo_store/schema.h"
@@ -59,6 +60,16 @@ class DamagedTable {
     std::optional<Row> row_;
 };
 
+// Nobody but us would notice that the end of a long text is gone.
+bool is_whole(const std::vector<std::string>& columns, const json::Value& row) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+        const bool is_json = columns[i].ends_with("_json") || columns[i].ends_with("_payload");
+        const auto* text = (*row.array())[i].string();
+        if (is_json && text && !json::try_parse(*text)) return false;
+    }
+    return true;
+}
+
 void copy_rows(const Database& from, const Database& to, const std::string& table) {
     std::vector<std::string> columns, values;
     for (const auto& row : to.query("SELECT name FROM pragma_table_info(?1)", {table})) {
@@ -70,7 +81,9 @@ void copy_rows(const Database& from, const Database& to, const std::string& tabl
                                                names, fmt::join(values, ", ")));
     DamagedTable rows(from, table, names);
     for (auto row = rows.next(1); row; row = rows.next(std::get<0>(*row) + 1)) {
-        insert.run({std::get<1>(*row)});
+        const auto& [number, text] = *row;
+        const auto values = json::try_parse(text);
+        if (values && is_whole(columns, *values)) insert.run({text});
     }
 }
 

@@ -33,6 +33,14 @@ void fail_step(std::string_view step, const Failure& cause) {
     throw Failure(message);
 }
 
+json::Value parse_stored(std::string_view step, std::string_view text) {
+    try {
+        return json::parse(text);
+    } catch (const Failure& failure) {
+        throw Damage(fmt::format("{}：{}", step, failure.message()));
+    }
+}
+
 std::int64_t Store::run(std::string_view step, std::string_view sql, sqlite::Values values) const {
     return attempt(step, [&] { return database_.run(sql, values); });
 }

@@ -24,6 +24,9 @@ namespace desktop_lib::commands::zelvo_store {
 template <class F>
 decltype(auto) attempt(std::string_view step, F&& work);
 
+// JSON that the store holds. Anything else is damage.
+json::Value parse_stored(std::string_view step, std::string_view text);
+
 // What a list of rows says when it fails: before the first row, with its values, with a row.
 struct ListSteps {
     std::string_view prepare, start, read;

@@ -9,7 +9,7 @@ TimelineRecord timeline_from_row(const sqlite::Row& row, std::string_view payloa
                          row.get<std::optional<std::string>>(3), row.get<std::string>(4)};
     const auto payload = row.get<std::string>(5);
     event.created_at = row.get<std::int64_t>(6);
-    event.payload = attempt(payload_step, [&] { return json::parse(payload); });
+    event.payload = parse_stored(payload_step, payload);
     return event;
 }
 
