@@ -50,6 +50,8 @@ export class FakeCodex {
         return this.proxyStatus();
       })
       .answer("codex_port_was_taken", () => false)
+      .answer("codex_legacy_thread_count", () => ({ active: 0, archived: 0 }))
+      .answer("codex_threads_left", () => 0)
       .answer("apply_relay_config", ({ config }) => {
         Object.assign(this, { owner: "desktop", baseUrl: config.baseUrl, drift: [] });
         return this.status();

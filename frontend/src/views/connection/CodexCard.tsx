@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { failureText } from "../../account/reporter";
 import { InstallDialog } from "../../codex/InstallDialog";
 import { codexAppQuery } from "../../codex/restart";
@@ -7,14 +7,13 @@ import { codexCliQuery, codexPreference, useCodex } from "../../codex/target";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import { Problem } from "../../problem";
-import { korvelService } from "../../service/control";
+import { earlierConversationsSeen, useEarlierConversations } from "../../service/conversations";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Row } from "../../ui/Row";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { toast } from "../../ui/toasts";
-import { useWatched } from "../../watched";
 
 /** The Codex on this computer, and its conversations of the time before Korvel. */
 export function CodexCard() {
@@ -67,16 +66,13 @@ export function CodexCard() {
   );
 }
 
-/** Codex lists only the conversations of the service that it works with. */
 function EarlierConversations() {
-  // While the service is off, they are all where Codex finds them.
-  const isOn = useWatched(korvelService.state).phase === "active";
-  const { data, refetch } = useQuery({
-    queryKey: ["codex-legacy-threads", isOn],
-    queryFn: () => call("codex_legacy_thread_count"),
-    enabled: isOn,
-  });
+  const { data, refetch } = useEarlierConversations();
   const [asking, setAsking] = useState(false);
+  const isShown = Boolean(data?.active);
+  useEffect(() => {
+    if (isShown) earlierConversationsSeen.set("yes");
+  }, [isShown]);
   if (!data?.active) return null;
 
   const adopt = async () => {

@@ -9,6 +9,7 @@ import { LongList } from "../../ui/LongList";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
 import { AccountCard } from "./AccountCard";
+import { Conversations } from "./Conversations";
 import { ServiceCard } from "./ServiceCard";
 import { TodayCard } from "./TodayCard";
 
@@ -23,6 +24,7 @@ export default function Overview() {
   return (
     <Page title={t("nav.overview")}>
       <ServiceCard />
+      <Conversations />
       <div className="grid gap-4 min-[900px]:grid-cols-2">
         <AccountCard />
         <TodayCard />

@@ -126,6 +126,7 @@ std::uint64_t migrate_provider(const std::string& from, const std::string& to) {
 void add_commands(Commands& commands) {
     commands.in_background("codex_legacy_thread_count", codex_legacy_thread_count);
     commands.in_background("adopt_codex_legacy_threads", adopt_codex_legacy_threads);
+    commands.in_background("codex_threads_left", threads_left);
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

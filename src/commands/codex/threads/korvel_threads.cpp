@@ -283,4 +283,18 @@ Task<void> follow_codex() {
     }
 }
 
+std::uint64_t threads_left() {
+    try {
+        const auto codex_home = codex::codex_dir();
+        const auto database = thread_database(codex_home);
+        const auto config = codex_config::read();
+        if (!database || !config || !has_stand_in(*config)) return 0;
+        auto moves = moves_away(*database, *config, read_memory(codex_home));
+        const auto waiting = keep_possible(codex_home, moves);
+        return waiting + moves.size();
+    } catch (const Failure&) {
+        return 0;
+    }
+}
+
 }  // namespace desktop_lib::commands::codex_migrate

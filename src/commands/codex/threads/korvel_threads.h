@@ -21,4 +21,7 @@ void settle_threads();
 // Goes on with that as long as the program runs, for what Codex has open.
 Task<void> follow_codex();
 
+// How many are not yet where Codex lists them, now that the service is off. Never fails. Blocks.
+std::uint64_t threads_left();
+
 }  // namespace desktop_lib::commands::codex_migrate
