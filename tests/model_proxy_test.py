@@ -2,6 +2,7 @@ import json
 import unittest
 import urllib.error
 import urllib.request
+from concurrent.futures import ThreadPoolExecutor
 
 from korvel import KorvelTest, patience
 from network_test import Relay, preferences
@@ -13,11 +14,11 @@ class ModelProxyTest(KorvelTest):
         self.proxy = self.korvel.call("start_codex_proxy", options={
             "upstream": {"baseUrl": upstream + "/v1", "apiKey": "key"}, "preferredPort": 0})
 
-    def ask(self, timeout=None):
+    def ask(self, timeout=None, **headers):
         """The status of the answer to a request for a model."""
         request = urllib.request.Request(
             f"http://127.0.0.1:{self.proxy['port']}/v1/responses", b'{"model":"gpt-5.5"}',
-            {"authorization": f"Bearer {self.proxy['localToken']}"})
+            {"authorization": f"Bearer {self.proxy['localToken']}"} | headers)
         try:
             with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request, timeout=timeout) as answer:
                 return answer.status
@@ -52,6 +53,20 @@ class ModelProxy(ModelProxyTest):
         for _ in range(5):
             self.assertEqual(self.ask(), 200)
             self.assertTrue(relay.farewells.acquire(timeout=patience))
+
+    def test_a_login_page_ends_no_turn_with_a_service_that_has_answered_before(self):
+        relay = TlsRelay(self)
+        self.surroundings = relay.trusted()
+        turn = {"x-codex-turn-metadata": "{}"}
+        with relay.behind_login_page():
+            self.start(relay.origin)
+            self.assertEqual(self.ask(**turn), 502)
+        self.assertEqual(self.ask(**turn), 200)
+        with ThreadPoolExecutor() as others:
+            with relay.behind_login_page():
+                answer = others.submit(self.ask, **turn)
+                self.korvel.wait_for("codex-proxy-event", where=lambda event: event["phase"] == "waiting_network")
+            self.assertEqual(answer.result(), 200)
 
     def test_three_failures_in_a_row_lead_to_another_route(self):
         self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"

@@ -20,7 +20,8 @@ class RequestError : public Failure {
     std::vector<std::string> causes;
     bool timed_out = false;
     bool connecting = false;  // No connection was made: name, TCP, proxy or TLS.
-    // Nobody was there who could have said no: the same request may get through later.
+    // Nobody was there who could have said no, or only somebody on the way to a server that has
+    // answered before: the same request may get through later.
     bool unreachable = false;
 
     // Set apart for those who tell the user why.

@@ -4,6 +4,7 @@
     self.surroundings = relay.trusted()  # Before the application starts.
 """
 
+import contextlib
 import http.server
 import ssl
 import subprocess
@@ -16,12 +17,9 @@ class TlsRelay:
     name = "relay.test"
 
     def __init__(self, test, address="127.0.0.1", pause=0.05):
-        self.certificate = test.write("tls/certificate.pem", "")
+        self.certificate, self.foreign = (
+            self.make_certificate(test.write(f"tls/{whose}.pem", ""), address) for whose in ("own", "foreign"))
         self.hosts = test.write("tls/hosts", "")
-        key = self.certificate.with_name("key.pem")
-        subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
-                        "-subj", "/CN=relay", "-addext", f"subjectAltName=IP:{address},DNS:{self.name}", "-days", "2",
-                        "-keyout", key, "-out", self.certificate], check=True, capture_output=True)
         self.farewells = farewells = threading.Semaphore(0)
         self.tunnels = tunnels = []  # That it was asked for as a proxy, and refused.
 
@@ -57,13 +55,26 @@ class TlsRelay:
 
         self.server = http.server.ThreadingHTTPServer((address, 0), Handler)
         self.server.daemon_threads = True
-        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        context.load_cert_chain(self.certificate, key)
-        self.server.socket = context.wrap_socket(self.server.socket, server_side=True)
+        self.context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        self.context.load_cert_chain(self.certificate)
+        self.server.socket = self.context.wrap_socket(self.server.socket, server_side=True)
         threading.Thread(target=self.server.serve_forever, daemon=True).start()
         test.addCleanup(self.server.server_close)
         test.addCleanup(self.server.shutdown)
         self.origin = f"https://{address}:{self.server.server_port}"
+
+    def make_certificate(self, file, address):
+        subprocess.run(["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
+                        "-subj", f"/CN={file.stem}", "-addext", f"subjectAltName=IP:{address},DNS:{self.name}", "-days", "2",
+                        "-keyout", file, "-out", file], check=True, capture_output=True)
+        return file
+
+    @contextlib.contextmanager
+    def behind_login_page(self):
+        """Somebody else answers in its place, as networks do to guests."""
+        self.context.load_cert_chain(self.foreign)
+        yield
+        self.context.load_cert_chain(self.certificate)
 
     def trusted(self):
         """Surroundings in which its certificate is the only one that the system trusts, and its name the only known one."""
