@@ -142,6 +142,7 @@ std::optional<Database> open_damaged(const std::filesystem::path& path) {
 }
 
 void rescue(const Database& from, const Database& to) {
+    from.run("BEGIN");  // One long reading takes less time than many.
     to.run_script("PRAGMA foreign_keys = OFF");
     sqlite::Transaction change(to);
     for (const auto* table : {"zelvo_workspaces", "zelvo_threads", "zelvo_thread_tokens",
