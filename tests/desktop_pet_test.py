@@ -29,6 +29,14 @@ class DesktopPet(KorvelTest):
         self.eventually(lambda: saved()["desktopPet.enabled"] is False)
         self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": False, "visible": False})
 
+    def test_it_makes_room_for_a_panel_and_comes_back(self):
+        self.korvel.call("save_desktop_pet_position", x=700, y=955)
+        self.korvel.call("set_desktop_pet_enabled", enabled=True)
+        for panel, y in ((0, 955), (40, 920), (0, 955)):
+            self.korvel.user("put_panel", height=panel)
+            place = self.korvel.call("plugin:window|outer_position", window="pet-overlay")
+            self.assertEqual(place, {"x": 700, "y": y})
+
     def test_the_last_of_quick_clicks_holds(self):
         for _ in range(20):
             for on in (True, False):

@@ -47,6 +47,10 @@ struct Rectangle {
     std::int32_t x = 0, y = 0;
     std::uint32_t width = 0, height = 0;
     bool operator==(const Rectangle&) const = default;
+
+    bool holds(std::int64_t at_x, std::int64_t at_y) const {
+        return at_x >= x && at_x - x < width && at_y >= y && at_y - y < height;
+    }
 };
 struct Monitor {
     Rectangle bounds;
@@ -131,6 +135,8 @@ struct Handlers {
     std::function<void(const std::string& event, const json::Value& payload)> page_event;
     std::function<void(const std::string& window)> close_requested;
     std::function<void(const std::string& window, Position)> moved;
+    // Monitors or panels have come or gone, or the size of text and with it that of windows.
+    std::function<void()> rearranged;
     std::function<void(const std::string& item)> tray_item_chosen;
     // The user started the program once more.
     std::function<void()> started_again;

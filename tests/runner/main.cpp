@@ -5,8 +5,9 @@
 //     ← {"event":"network-proxy-changed","payload":{…},"window":null}
 //
 // The user's part, with null as result: {"id":2,"user":"close_window","window":"main"},
-// {"id":3,"user":"choose_tray_item","item":"tray_show"}, {"id":4,"user":"start_again"} and, for all
-// questions to come, {"id":5,"user":"answer","button":0}.
+// {"id":3,"user":"choose_tray_item","item":"tray_show"}, {"id":4,"user":"start_again"},
+// {"id":5,"user":"put_panel","height":40} and, for all questions to come,
+// {"id":6,"user":"answer","button":0}.
 //
 // The end of the input ends the application as quitting does, once every call has its answer.
 #include <unistd.h>
@@ -118,6 +119,7 @@ void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
     if (action == "close_window") shell.close_window(text("window"));
     if (action == "choose_tray_item") shell.choose_tray_item(text("item"));
     if (action == "start_again") shell.start_again();
+    if (action == "put_panel") shell.put_panel(line["height"].unsigned_integer().value_or(0));
     if (action == "answer") {
         shell.on_question(
             [button = line["button"].unsigned_integer()](const auto&) { return button; });

@@ -73,7 +73,8 @@ class Korvel:
         return self._send({"command": command, "args": arguments, "window": window})
 
     def user(self, action, **details):
-        """What the user does: "close_window" (window), "choose_tray_item" (item), "start_again", "answer" (button)."""
+        """What the user does: "close_window" (window), "choose_tray_item" (item), "start_again", "put_panel" (height),
+        "answer" (button)."""
         self._send({"user": action, **details}).result()
 
     def _send(self, line):

@@ -83,18 +83,9 @@ class GtkShell final : public CommonShell {
         };
         gtk_accel_group_connect(keys_.get(), GDK_KEY_q, GDK_CONTROL_MASK, GtkAccelFlags(0),
                                 g_cclosure_new_swap(G_CALLBACK(on_quit), this, nullptr));
-        const auto on_monitors = +[](GdkScreen*, gpointer self) {
-            constexpr guint until_the_desktop_is_rearranged_ms = 1000;
-            const auto bring_back = [](gpointer self) -> gboolean {
-                for (const auto& [label, window] : static_cast<GtkShell*>(self)->windows_) {
-                    window->return_to_monitors();
-                }
-                return G_SOURCE_REMOVE;
-            };
-            g_timeout_add(until_the_desktop_is_rearranged_ms, bring_back, self);
-        };
-        g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors),
-                         this);
+        watch_arrangement([this] {
+            if (handlers().rearranged) handlers().rearranged();
+        });
         instance_->on_started_again = [this] {
             if (handlers().started_again) handlers().started_again();
         };

@@ -1,5 +1,9 @@
 #include "shell/gtk/monitors.h"
 
+#include <X11/Xlib.h>
+#include <gdk/gdkx.h>
+#include <gtk/gtk.h>
+
 namespace korvel::shell {
 
 namespace {
@@ -30,6 +34,47 @@ std::vector<Monitor> all_monitors() {
         monitors.insert(place, describe(monitor));
     }
     return monitors;
+}
+
+namespace {
+
+std::function<void()> rearranged;
+guint settling = 0;  // The timer that waits until the desktop is done with it.
+
+void note_change() {
+    constexpr guint settling_ms = 1000;
+    if (settling) g_source_remove(settling);
+    const auto on_settled = [](gpointer) -> gboolean {
+        settling = 0;
+        rearranged();
+        return G_SOURCE_REMOVE;
+    };
+    settling = g_timeout_add(settling_ms, on_settled, nullptr);
+}
+
+// GDK doesn't tell of panels that come and go.
+GdkFilterReturn look_for_panels(GdkXEvent* event, GdkEvent*, gpointer) {
+    const auto& seen = *static_cast<XEvent*>(event);
+    if (seen.type == PropertyNotify &&
+        seen.xproperty.atom == gdk_x11_get_xatom_by_name("_NET_WORKAREA")) {
+        note_change();
+    }
+    return GDK_FILTER_CONTINUE;
+}
+
+}  // namespace
+
+void watch_arrangement(std::function<void()> changed) {
+    rearranged = std::move(changed);
+    auto* screen = gdk_screen_get_default();
+    g_signal_connect(screen, "monitors-changed", G_CALLBACK(note_change), nullptr);
+    g_signal_connect(gtk_settings_get_default(), "notify::gtk-xft-dpi", G_CALLBACK(note_change),
+                     nullptr);
+    auto* root = gdk_screen_get_root_window(screen);
+    if (!GDK_IS_X11_WINDOW(root)) return;
+    gdk_window_set_events(root,
+                          GdkEventMask(gdk_window_get_events(root) | GDK_PROPERTY_CHANGE_MASK));
+    gdk_window_add_filter(root, look_for_panels, nullptr);
 }
 
 Pointer pointer() {

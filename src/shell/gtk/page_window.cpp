@@ -129,7 +129,6 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
                        "is-controlled-by-automation", automation == Automation::on, nullptr))) {
     gtk_window_set_title(window_, options.title.c_str());
     gtk_window_set_default_size(window_, options.size.width, options.size.height);
-    gtk_window_set_resizable(window_, options.resizable);
     gtk_window_set_decorated(window_, options.decorated);
     // Beside a window that is merely kept above the others, GNOME opens new ones behind those that
     // are there. A dock is above them too, on every workspace.
@@ -139,7 +138,10 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
     // X's own input method would smear a transparent window.
     if (!options.focusable) webkit_web_view_set_input_method_context(view_, nullptr);
     gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
-    if (!options.resizable) set_size(options.size);
+    if (!options.resizable) {
+        fixed_size_ = options.size;
+        set_size(options.size);
+    }
     if (options.transparent) make_transparent();
     gtk_style_context_add_provider(gtk_widget_get_style_context(GTK_WIDGET(window_)),
                                    GTK_STYLE_PROVIDER(background_.get()),
@@ -267,7 +269,7 @@ void PageWindow::note_position() {
 
 void PageWindow::note_normal_frame() {
     constexpr guint change_ms = 300;
-    if (!gtk_window_get_resizable(window_)) return;
+    if (fixed_size_) return;
     if (changing_) g_source_remove(changing_);
     const auto on_changed = [](gpointer self) -> gboolean {
         auto& window = *static_cast<PageWindow*>(self);
@@ -359,8 +361,7 @@ void PageWindow::set_size(Size size) {
     const auto zoom = page_zoom();
     auto width = static_cast<int>(std::ceil(size.width * zoom)),
          height = static_cast<int>(std::ceil(size.height * zoom));
-    const bool resizable = gtk_window_get_resizable(window_);
-    if (const auto screen = monitor(); screen && resizable) {
+    if (const auto screen = monitor(); screen && !fixed_size_) {
         constexpr int margin = 32;  // For the frame too.
         const auto& area = screen->work_area;
         width = std::min(width, static_cast<int>(area.width / screen->scale_factor) - margin);
@@ -374,15 +375,17 @@ void PageWindow::set_size(Size size) {
         frame,
         {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
 
-    if (resizable) {
-        normal_.reset();
-        gtk_window_resize(window_, width, height);
-    } else {
-        // Such a window is as big as what it holds.
+    normal_.reset();
+    if (fixed_size_) {
         fixed_size_ = size;
-        gtk_widget_set_size_request(GTK_WIDGET(window_), width, height);
-        gtk_widget_queue_resize(GTK_WIDGET(window_));
+        // What GTK calls "not resizable" grows with its page and never shrinks.
+        GdkGeometry only{};
+        only.min_width = only.max_width = width;
+        only.min_height = only.max_height = height;
+        gtk_window_set_geometry_hints(window_, nullptr, &only,
+                                      GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
     }
+    gtk_window_resize(window_, width, height);
 }
 
 void PageWindow::set_position(Position position) {
@@ -390,20 +393,6 @@ void PageWindow::set_position(Position position) {
     const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
     place_ = GdkPoint{position.x / scale, position.y / scale};
     gtk_window_move(window_, place_->x, place_->y);
-}
-
-void PageWindow::return_to_monitors() {
-    const auto screen = monitor();
-    if (!screen || !visible() || gtk_window_get_decorated(window_)) return;
-    const auto& area = screen->work_area;
-    const auto inside = [](std::int32_t at, std::int32_t start, std::int64_t room) {
-        return std::clamp<std::int32_t>(at, start, start + std::max<std::int64_t>(room, 0));
-    };
-    const auto [width, height] = size();
-    const auto now = position();
-    const Position place = {inside(now.x, area.x, area.width - std::int64_t(width)),
-                            inside(now.y, area.y, area.height - std::int64_t(height))};
-    move(place);
 }
 
 void PageWindow::set_title(const std::string& title) {

@@ -23,10 +23,6 @@ class PageWindow final : public Window {
     WebKitWebView* view() const { return view_; }
     WebKitUserContentManager* content_manager() { return bridge_.content_manager(); }
 
-    // For when monitors have gone or become smaller. Window managers care only for windows with a
-    // frame, of which they keep something to take hold of.
-    void return_to_monitors();
-
     // Without a tray, what is put away stays in the task bar.
     void set_has_tray(bool has_tray);
     // Where the desktop finds what can be done with the program.

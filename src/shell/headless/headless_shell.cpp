@@ -4,9 +4,10 @@ namespace korvel::shell {
 
 namespace {
 
-const Monitor monitor_in_memory = {
+constexpr std::uint32_t free_height = 1048;
+Monitor monitor_in_memory = {
     .bounds = {0, 0, 1920, 1080},
-    .work_area = {0, 32, 1920, 1048},
+    .work_area = {0, 32, 1920, free_height},
 };
 
 // A window as the user would find it: shown, hidden, moved. Nothing covers or minimises it.
@@ -71,6 +72,11 @@ void HeadlessShell::choose_tray_item(const std::string& item) {
 
 void HeadlessShell::start_again() {
     if (handlers().started_again) handlers().started_again();
+}
+
+void HeadlessShell::put_panel(std::uint32_t height) {
+    monitor_in_memory.work_area.height = free_height - height;
+    if (handlers().rearranged) handlers().rearranged();
 }
 
 void HeadlessShell::on_question(std::function<std::optional<std::size_t>(const Question&)> answer) {

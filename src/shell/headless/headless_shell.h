@@ -23,6 +23,8 @@ class HeadlessShell final : public CommonShell {
     void close_window(const std::string& label);
     void choose_tray_item(const std::string& item);
     void start_again();
+    // At the lower edge. Another one takes its place.
+    void put_panel(std::uint32_t height);
     // Answers the questions from now on. Without it every question is closed at once.
     void on_question(std::function<std::optional<std::size_t>(const Question&)> answer);
 

@@ -78,31 +78,29 @@ std::optional<Position> saved_position(App& app) {
     }
 }
 
-bool holds_centre(const Rectangle& bounds, const Rectangle& pet) {
-    const auto x = std::int64_t{pet.x} + pet.width / 2 - bounds.x;
-    const auto y = std::int64_t{pet.y} + pet.height / 2 - bounds.y;
-    return x >= 0 && x < bounds.width && y >= 0 && y < bounds.height;
+// Where it was left, or next to it where all of it can be seen. Nothing when that monitor is gone.
+std::optional<Position> old_place(App& app, const shell::Window& window) {
+    const auto saved = saved_position(app);
+    if (!saved) return std::nullopt;
+    auto pet = frame_of(window);
+    pet.x = saved->x;
+    pet.y = saved->y;
+    const auto shows = [&](const shell::Monitor& monitor) {
+        return monitor.bounds.holds(std::int64_t{pet.x} + pet.width / 2,
+                                    std::int64_t{pet.y} + pet.height / 2);
+    };
+    if (std::ranges::none_of(app.shell().monitors(), shows)) return std::nullopt;
+    return clamp_pet_position_to_work_areas(pet, work_areas(app));
 }
 
-// Where it was left, unless that monitor is gone; else in the corner.
-void place(App& app, shell::Window& window) {
-    const auto monitors = app.shell().monitors();
-    if (monitors.empty()) return;
-    auto pet = frame_of(window);
-    if (const auto saved = saved_position(app)) {
-        pet.x = saved->x;
-        pet.y = saved->y;
-        const auto shows = [&](const auto& monitor) { return holds_centre(monitor.bounds, pet); };
-        if (std::ranges::any_of(monitors, shows)) {
-            const auto inside = clamp_pet_position_to_work_areas(pet, work_areas(app));
-            window.set_position(inside);
-            if (inside != *saved) app.background().start(save_position_later(app, inside));
-            return;
-        }
-    }
-    const auto& area = monitors.front().work_area;
-    window.set_position({static_cast<std::int32_t>(area.x + area.width - pet.width - 28),
-                         static_cast<std::int32_t>(area.y + area.height - pet.height - 48)});
+void take_place(App& app, shell::Window& window) {
+    if (const auto place = old_place(app, window)) return window.set_position(*place);
+    const auto areas = work_areas(app);
+    if (areas.empty()) return;
+    const auto [x, y, width, height] = areas.front();
+    const auto pet = frame_of(window);
+    window.set_position({static_cast<std::int32_t>(x + width - pet.width - 28),
+                         static_cast<std::int32_t>(y + height - pet.height - 48)});
 }
 
 // ---- The switch
@@ -218,7 +216,10 @@ shell::Window& ensure_pet_window(App& app) {
     if (auto* window = app.shell().window(overlay_label)) return *window;
     auto& window = app.shell().create_window(
         floating_window(overlay_label, "Mibo", "index.html?window=pet", pet_size));
-    place(app, window);
+    take_place(app, window);
+    if (const auto place = old_place(app, window); place && place != saved_position(app)) {
+        app.background().start(save_position_later(app, *place));
+    }
     return window;
 }
 
@@ -240,6 +241,17 @@ void on_moved(App& app, const std::string& window, Position position) {
         reposition_after_pet_move(app, position);
     } catch (const Failure& failure) {
         log_line("[desktop_pet] refresh task panel follow geometry: {}", failure.message());
+    }
+}
+
+void on_rearranged(App& app) {
+    auto* pet = app.shell().window(overlay_label);
+    if (!pet) return;
+    take_place(app, *pet);
+    try {
+        apply_task_panel(app);
+    } catch (const Failure& failure) {
+        log_line("[desktop_pet] refresh task panel on a changed desktop: {}", failure.message());
     }
 }
 

@@ -24,6 +24,8 @@ shell::Window& ensure_pet_window(App& app);
 // The user closes a window of the pet by the desktop's own means.
 void on_close_requested(App& app, const std::string& window);
 void on_moved(App& app, const std::string& window, shell::Position position);
+// Its place may have gone or come back.
+void on_rearranged(App& app);
 
 void on_start(App& app);
 void add_commands(Commands& commands);

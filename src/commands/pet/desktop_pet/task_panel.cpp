@@ -87,13 +87,6 @@ void follow_travel(Position pet) {
     }
 }
 
-bool is_in_work_area(Position pet, const TaskPanelGeometry& geometry) {
-    const auto& area = geometry.work_area;
-    const auto x = pet.x + geometry.pet_width / 2 - area.x;
-    const auto y = pet.y + geometry.pet_height / 2 - area.y;
-    return x >= 0 && x < area.width && y >= 0 && y < area.height;
-}
-
 }  // namespace
 
 double task_panel_height(const DesktopPetTaskPanelSnapshot& panel) {
@@ -203,7 +196,8 @@ void reposition_after_pet_move(App& app, Position pet) {
     const bool was_below = now.below();
     follow_travel(pet);
     if (!now.shown) return;
-    if (!now.geometry || !is_in_work_area(pet, *now.geometry)) {
+    if (!now.geometry || !now.geometry->work_area.holds(pet.x + now.geometry->pet_width / 2,
+                                                        pet.y + now.geometry->pet_height / 2)) {
         apply_task_panel(app);
         return;
     }
