@@ -331,6 +331,8 @@ void PageWindow::unminimise() {
 }
 
 void PageWindow::focus() {
+    // Xfce leaves windows where a monitor has been.
+    if (!centre_is_on_monitor()) center();
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
     if (surface && GDK_IS_X11_WINDOW(surface)) {
         // From another workspace, MATE's would only let the task bar blink.
@@ -464,6 +466,13 @@ double PageWindow::page_zoom() const {
     int resolution = 0;
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &resolution, nullptr);
     return resolution > 0 ? resolution / 1024.0 / 96 : 1;
+}
+
+bool PageWindow::centre_is_on_monitor() const {
+    const auto [x, y] = position();
+    const auto [width, height] = size();
+    const auto nearest = monitor();
+    return !nearest || nearest->bounds.holds(x + width / 2, y + height / 2);
 }
 
 std::optional<Monitor> PageWindow::monitor() const {

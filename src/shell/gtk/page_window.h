@@ -62,6 +62,7 @@ class PageWindow final : public Window {
     void note_position();
     void note_normal_frame();
     void move(Position place);
+    bool centre_is_on_monitor() const;
     // WebKit draws pages larger where the user wants large text. Windows grow with them.
     double page_zoom() const;
     void show_once_placed();
