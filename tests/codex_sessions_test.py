@@ -221,19 +221,24 @@ class CodexSessions(ServiceTest):
         self.go_on(*threads)
 
     def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
-        self.connect_codex()
         ended, calls = self.home / "ended", self.home / "calls"
-        with AppServer(self.environment) as codex:
-            server = codex.process.pid
-            self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": server}))
-            self.write(".codex/packages/app-server-daemon/current/bin/codex", f"""#!/bin/sh
-                echo "$*, $(cat '{ended}')" >>'{calls}'
-                kill {server}
-            """).chmod(0o755)
-            codex.talk(self.work, f"run: sleep 3; echo all has ended >'{ended}'")
-            self.korvel.call("clear_relay_config", providerId="custom")
-            self.eventually(calls.exists)
-        self.assertEqual(calls.read_text(), "app-server daemon restart, all has ended\n")
+        for quits in (False, True):
+            self.connect_codex()
+            with self.subTest(quits=quits), AppServer(self.environment) as codex:
+                server = codex.process.pid
+                self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": server}))
+                self.write(".codex/packages/app-server-daemon/current/bin/codex", f"""#!/bin/sh
+                    echo "$*, $(cat '{ended}')" >>'{calls}'
+                    kill {server}
+                """).chmod(0o755)
+                codex.talk(self.work, f"run: sleep 3; echo all has ended >'{ended}'")
+                self.korvel.call("clear_relay_config", providerId="custom")
+                if quits:
+                    self.restart()
+                self.eventually(lambda: calls.exists() and calls.read_text())
+            self.assertEqual(calls.read_text(), "app-server daemon restart, all has ended\n")
+            calls.unlink()
+            ended.unlink()
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")

@@ -32,7 +32,9 @@ struct Past {
 };
 
 struct Memory {
-    std::int64_t switched_at_ms = 0;  // a Codex that runs since before works with another provider
+    // A server of Codex's terminals that runs since before may work with another provider. 0: none
+    // does.
+    std::int64_t switched_at_ms = 0;
     std::map<std::string, Past> threads;
 
     static constexpr auto fields = std::tuple{
@@ -188,29 +190,41 @@ bool any_works(const std::vector<Thread>& threads) {
     });
 }
 
+void note_switch_at(const Path& codex_home, std::int64_t time_ms) {
+    change_memory(codex_home, [&](Memory& memory) { memory.switched_at_ms = time_ms; });
+}
+
+// Nothing when it has begun after the switch.
+std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
+    auto server = terminal_server(codex_home);
+    const bool is_old = server && server->started_ms <= read_memory(codex_home).switched_at_ms;
+    return is_old ? std::move(server) : std::nullopt;
+}
+
 // Lets its threads follow the switch as soon as nothing works there any more. `old` are those that
 // it had open then. Gives whether that is still to come.
-bool renew_terminal_server(std::vector<std::string>& old) {
+bool renew_terminal_server(const std::vector<std::string>& old) {
     const auto codex_home = codex::codex_dir();
-    const auto server = terminal_server(codex_home);
+    const auto server = old_terminal_server(codex_home);
     const auto database = thread_database(codex_home);
     if (!server || !database) return false;
-    if (server->started_ms > read_memory(codex_home).switched_at_ms) return false;
 
     const auto is_old = [&](const std::string& id) {
         return std::ranges::find(old, id) != old.end();
     };
     auto threads = find_threads(*database, "id in (select value from json_each(?1))",
                                 {json::to_text(server->threads)});
+    bool is_concerned = std::ranges::any_of(server->threads, is_old);
     if (codex::relay_currently_applied()) {
         // The user's own account goes on serving those that aren't Korvel's.
-        if (std::ranges::find(threads, our_provider, &Thread::provider) == threads.end()) {
-            return false;
-        }
+        is_concerned = std::ranges::find(threads, our_provider, &Thread::provider) != threads.end();
     } else {
-        if (std::ranges::none_of(server->threads, is_old)) return false;
         // What works through a service that was switched off waits for it in vain.
         std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
+    }
+    if (!is_concerned) {
+        note_switch_at(codex_home, 0);
+        return false;
     }
     if (server->runs_commands || any_works(threads)) return true;
     restart(codex_home, *server);
@@ -280,6 +294,16 @@ Task<void> follow_codex() {
                 old = co_await blocking(threads_in_terminal_server);
             }
         }
+    }
+}
+
+void on_exit(App&) {
+    try {
+        const auto codex_home = codex::codex_dir();
+        if (codex::relay_currently_applied()) return;
+        if (const auto server = old_terminal_server(codex_home)) restart_later(codex_home, *server);
+    } catch (const Failure& failure) {
+        log_line("[codex-threads] {}", failure.message());
     }
 }
 

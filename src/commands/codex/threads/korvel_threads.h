@@ -20,6 +20,8 @@ void note_switch();
 void settle_threads();
 // Goes on with that as long as the program runs, for what Codex has open.
 Task<void> follow_codex();
+// Leaves the rest to Codex's own programs.
+void on_exit(App& app);
 
 // How many are not yet where Codex lists them, now that the service is off. Never fails. Blocks.
 std::uint64_t threads_left();

@@ -48,18 +48,39 @@ std::optional<TerminalServer> terminal_server(const Path& codex_home) {
     }
 }
 
-void restart(const Path& codex_home, const TerminalServer& server) {
-    // Its services' keys may stand in the environment of the terminal that has started it.
-    process::Command command{codex_home / "packages/app-server-daemon/current/bin/codex",
-                             {"app-server", "daemon", "restart"}};
+namespace {
+
+// Its services' keys may stand in the environment of the terminal that has started it.
+void start_as_its_terminal(const TerminalServer& server, process::Command command) {
     for (auto& [name, value] : processes::environment_of(server.process)) {
         command.environment[name] = value;
     }
     process::start_detached(command);
+}
+
+Path codex_of_server(const Path& codex_home) {
+    return codex_home / "packages/app-server-daemon/current/bin/codex";
+}
+
+}  // namespace
+
+void restart(const Path& codex_home, const TerminalServer& server) {
+    start_as_its_terminal(server,
+                          {codex_of_server(codex_home), {"app-server", "daemon", "restart"}});
     // Codex would wait for a minute for turns that wait in vain, unless it is told twice. After a
     // second it has noted them, and begins them anew.
     std::this_thread::sleep_for(1s);
     kill(server.process, SIGTERM);
+}
+
+void restart_later(const Path& codex_home, const TerminalServer& server) {
+    constexpr auto script = R"(
+        while kill -0 "$1" && ps -o sid= --ppid "$1" | grep -qvw "$2"; do sleep 2; done
+        kill -0 "$1" && exec "$3" app-server daemon restart)";
+    start_as_its_terminal(server,
+                          {"/bin/sh",
+                           {"-c", script, "sh", std::to_string(server.process),
+                            std::to_string(getsid(server.process)), codex_of_server(codex_home)}});
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -25,4 +25,7 @@ std::optional<TerminalServer> terminal_server(const Path& codex_home);
 // Blocks for a moment; fails when Codex can't be started.
 void restart(const Path& codex_home, const TerminalServer& server);
 
+// The same as soon as its commands have ended, also when this program is gone by then.
+void restart_later(const Path& codex_home, const TerminalServer& server);
+
 }  // namespace desktop_lib::commands::codex_migrate
