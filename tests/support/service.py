@@ -76,7 +76,9 @@ class ServiceTest(KorvelTest):
             "providerName": "Korvel"} | relay)
         # Memories ask models in the background.
         config = self.codex_home / "config.toml"
-        config.write_text(config.read_text().replace("memories = true", "memories = false"))
+        changed = self.write("config.new", config.read_text().replace("memories = true", "memories = false"))
+        # Korvel may read it at any moment: an empty one would mean that the service is off.
+        changed.replace(config)
 
     def connect_codex_to_proxy(self, **options):
         """Starts Korvel's own proxy, and lets Codex work through it."""
