@@ -128,12 +128,15 @@ class ProxyOfTheSystem(KorvelTest):
         self.assertEqual({name: value for name, value in found.items() if value}, info)
         self.environment = before
 
-    def test_follows_environment_then_fixed_proxy_then_script(self):
+    def test_follows_codexs_settings_then_environment_then_fixed_proxy_then_script(self):
         here = f"127.0.0.1:{self.port}"
         self.check(False, {}, {"HTTPS_PROXY": here}, mode="direct")
         self.check(True, {}, {"HTTPS_PROXY": here})
         self.check(True, {}, {"all_proxy": f"http://{here}", "no_proxy": "example.com"})
         self.check(False, {}, {"https_proxy": here, "NO_PROXY": "example.com, 192.0.2.0/24"})
+        settings = self.write(".codex/.env", f"HTTPS_PROXY={here}")
+        self.check(True, {}, {"HTTPS_PROXY": "http://127.0.0.1:1"})
+        settings.unlink()
 
         fixed = f"[system/proxy]\nmode='manual'\nignore-hosts=[%s]\n[system/proxy/https]\nhost='127.0.0.1'\nport={self.port}\n"
         self.check(True, {"fixed": True}, settings=fixed % "'10.0.0.0/8'")

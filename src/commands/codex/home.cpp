@@ -1,5 +1,6 @@
 #include "commands/codex/home.h"
 
+#include "base/codex_environment.h"
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/paths.h"
@@ -7,24 +8,15 @@
 
 namespace desktop_lib::commands::codex {
 
-namespace {
-
-Path usual_dir() {
-    const auto home = paths::home_folder();
-    if (!home) throw Failure("无法定位用户主目录");
-    return *home / ".codex";
-}
-
-}  // namespace
-
 Path codex_dir() {
     const auto* chosen = std::getenv("CODEX_HOME");
-    return chosen ? Path(chosen) : usual_dir();
+    return chosen ? Path(chosen) : codex_own_dir();
 }
 
 Path codex_own_dir() {
-    const auto dir = codex_dir();
-    return dir.empty() ? usual_dir() : dir;
+    const auto home = codex_environment::home();
+    if (!home) throw Failure("无法定位用户主目录");
+    return *home;
 }
 
 Path user_skills_root() {

@@ -2,7 +2,7 @@
 
 #include <ranges>
 
-#include "base/files.h"
+#include "base/codex_environment.h"
 #include "base/paths.h"
 #include "base/processes.h"
 #include "base/text.h"
@@ -37,24 +37,6 @@ std::vector<Variables> running_environments() {
         if (paths::same(home, codex_dir())) found.push_back(std::move(variables));
     }
     return found;
-}
-
-// Codex takes the variables in this file of its home in place of those of its environment.
-Path settings_file() {
-    return codex_dir() / ".env";
-}
-
-void add_settings(Variables& variables) {
-    const auto content = files::read_if_exists(settings_file()).value_or("");
-    for (auto line : text::lines(content)) {
-        line = text::trim(line);
-        if (line.starts_with("export ")) line.remove_prefix(7);
-        const auto equals = line.find('=');
-        if (equals == line.npos || line.starts_with('#')) continue;
-        const auto value = line.substr(equals + 1);
-        variables[std::string(text::trim(line.substr(0, equals)))] =
-            text::strip(text::trim(value.substr(0, value.find(" #"))), "\"'");
-    }
 }
 
 // The exceptions that count for Codex: of the two spellings the large one.
@@ -111,10 +93,11 @@ const std::string_view loopback_script =
 std::optional<CodexDetour> codex_detour() {
     auto environments = running_environments();
     environments.push_back(own_environment());
+    const auto settings = codex_environment::settings();
     for (auto& variables : environments) {
-        add_settings(variables);
+        for (const auto& [name, value] : settings) variables[name] = value;
         if (finds_its_way(variables)) continue;
-        return CodexDetour{paths::text_of(settings_file()),
+        return CodexDetour{paths::text_of(codex_dir() / ".env"),
                            "NO_PROXY=" + with_loopback(exceptions(variables))};
     }
     return {};

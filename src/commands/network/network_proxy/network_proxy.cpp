@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <ranges>
 
+#include "base/codex_environment.h"
 #include "base/files.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -75,7 +76,7 @@ std::filesystem::path environment_path() {
 void leave_environment() {
     json::Object variables;
     for (const auto* name : variable_names) {
-        if (const auto* value = std::getenv(name)) variables.add(name, value);
+        if (const auto value = codex_environment::variable(name)) variables.add(name, *value);
     }
     if (variables.empty()) {
         files::remove_file(environment_path());
@@ -134,22 +135,15 @@ ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& 
 
 namespace {
 
-// The first of the environment's variables that says something, in small or large letters.
-std::string variable(std::initializer_list<const char*> names) {
-    for (const auto* name : names) {
-        std::string large = name;
-        std::ranges::transform(large, large.begin(), [](char c) { return std::toupper(c); });
-        for (const auto* spelling : {name, large.c_str()}) {
-            const auto* value = std::getenv(spelling);
-            if (value && *value) return value;
-        }
-    }
-    return {};
+// Codex asks for the name in large letters first, and then takes what it finds.
+std::string variable(const std::string& name) {
+    if (const auto value = codex_environment::variable(name)) return *value;
+    return codex_environment::variable(text::lower_ascii(name)).value_or("");
 }
 
 std::vector<std::string> excepted_by_environment() {
     std::vector<std::string> hosts;
-    const auto all = variable({"no_proxy"});
+    const auto all = variable("NO_PROXY");
     for (const auto part : std::views::split(std::string_view(all), ',')) {
         const auto host = text::trim(std::string_view(part));
         if (!host.empty()) hosts.emplace_back(host);
@@ -158,7 +152,8 @@ std::vector<std::string> excepted_by_environment() {
 }
 
 std::string proxy_of_environment(bool secure) {
-    auto proxy = variable({secure ? "https_proxy" : "http_proxy", "all_proxy"});
+    auto proxy = variable(secure ? "HTTPS_PROXY" : "HTTP_PROXY");
+    if (proxy.empty()) proxy = variable("ALL_PROXY");
     // Desktops write it so for any version; libcurl would speak the fourth.
     if (proxy.starts_with("socks:")) proxy.replace(0, 5, "socks5h");
     return proxy;
