@@ -24,7 +24,7 @@ std::string shown(std::string_view text) {
     return preview_of(text).content;
 }
 
-constexpr std::string_view secret = "sk-Xq7Lw0pZr9Vb3Nt5";
+constexpr std::string_view secret = "open-sesame-door";
 
 // The text with the secret for each "$".
 std::string with_secret(std::string_view text) {
@@ -58,6 +58,8 @@ TEST_CASE("a preview shows the beginning and end of long secrets and keeps their
          "url = \"https://a/mcp?x=1&api_key=••••#y\" # https://b/?key=••••\n"
          "args = [\"-y\", \"--api-key\", \"••••\", '--token=••••', \"-H\",\n"
          "  \"Authorization: ••••\",\n  \"A_TOKEN=••••\", \"--region=eu\"]"},
+        {"url = \"https://a/mcp/Xq7Lw0pZr9Vb3Nt5/sse\" # or sk-Xq7Lw0pZr9Vb3Nt5",
+         "url = \"https://a/mcp/Xq7L…3Nt5/sse\" # or sk-X…3Nt5"},
         {R"({"tokens":{"id_token":"0123456789","n":1.50},"secret":[1],"apikey":null,"a":[{"token":5}]})",
          "{\n  \"a\": [\n    {\n      \"token\": \"••••\"\n    }\n  ],\n  \"apikey\": null,\n"
          "  \"secret\": \"••••\",\n  \"tokens\": {\n    \"id_token\": \"0123…6789\",\n    \"n\": "
@@ -91,24 +93,24 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         "args = [\"--header\", \"Authorization: Bearer $\", \"-e\", \"A_TOKEN=$\"]",
         "url = \"https://me:$@a/?x=1&apiKey=$\"",
         "args = [\"--header=Authorization: Bearer $\"]",
-        "args = [\"-c\", \"X=1 server --verbose --api-key $\", \"$\"]",
+        "args = [\"-c\", \"A=b server --verbose --api-key $\", \"-c\", \"A=b DB_PASS=$ server\"]",
         "args = ['-c', 'curl -H \"Cookie: a=$\" https://a']",
         "[p.x.http_headers]\nCookie = \"a=$\"\nOcp-Apim-Subscription-Key = \"$\"",
         "[s.x]\nenv = { STRIPE_KEY = \"$\", GITHUB_PAT = \"$\", OTHER = \"$\" }",
-        "url = \"https://a/mcp/$/sse\"",
-        "notify = [\"$\"]",
+        "args = [\"-u\", \"me:$\", \"--user=me:$\"]",
+        "[s.x.env]\nDB_PASS = \"$\"\nOTHER = \"$\"",
     };
     for (const auto& form : toml) {
         const auto text = with_secret(form);
         CAPTURE(text);
-        CHECK_FALSE(shown(text).contains("Xq7Lw"));
-        CHECK_FALSE(HiddenConfig(toml::parse(text)).text().contains("Xq7Lw"));
+        CHECK_FALSE(shown(text).contains("sesame"));
+        CHECK_FALSE(HiddenConfig(toml::parse(text)).text().contains("sesame"));
         // Broken before it, behind it or within, or cut off.
         const auto second_line = std::min(text.find('\n'), text.size());
-        CHECK_FALSE(shown(std::string(text).insert(second_line, "\n[x")).contains("Xq7Lw"));
-        CHECK_FALSE(shown(text + "\n= broken").contains("Xq7Lw"));
-        CHECK_FALSE(shown("broken = \"\n" + text).contains("Xq7Lw"));
-        CHECK_FALSE(shown(text.substr(0, text.rfind("Nt5"))).contains("Xq7Lw"));
+        CHECK_FALSE(shown(std::string(text).insert(second_line, "\n[x")).contains("sesame"));
+        CHECK_FALSE(shown(text + "\n= broken").contains("sesame"));
+        CHECK_FALSE(shown("broken = \"\n" + text).contains("sesame"));
+        CHECK_FALSE(shown(text.substr(0, text.rfind("door"))).contains("sesame"));
     }
 
     const std::string json[] = {
@@ -120,9 +122,9 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
     for (const auto& form : json) {
         const auto text = with_secret(form);
         CAPTURE(text);
-        CHECK_FALSE(shown(text).contains("Xq7Lw"));
-        CHECK_FALSE(shown(text + ",").contains("Xq7Lw"));
-        CHECK_FALSE(shown(text.substr(0, text.rfind("Nt5"))).contains("Xq7Lw"));
+        CHECK_FALSE(shown(text).contains("sesame"));
+        CHECK_FALSE(shown(text + ",").contains("sesame"));
+        CHECK_FALSE(shown(text.substr(0, text.rfind("door"))).contains("sesame"));
     }
 }
 

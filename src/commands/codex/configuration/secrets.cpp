@@ -266,7 +266,9 @@ std::optional<std::size_t> secret_in_command(std::string_view command) {
         const auto value = std::min(command.find_first_not_of(" \t=:\"'", at), command.size());
         const auto between = command.substr(at, value - at);
         const bool is_named = between.find_first_of("=:") != between.npos || name.starts_with('-');
-        if (is_named && may_name_secret(text::strip(name, "-"))) return value;
+        // "curl -u me:password"
+        const bool is_login = name == "-u" || name == "--user";
+        if (is_login || (is_named && may_name_secret(text::strip(name, "-")))) return value;
     }
     return {};
 }
