@@ -76,6 +76,7 @@ class CodexProxy(ServiceTest):
             self.korvel.call("stop_codex_proxy_cmd")
             self.check_nobody_can_take(proxy["port"])
             self.korvel.call("clear_relay_config", providerId="custom")
+            self.korvel.process.kill()
             self.restart()
             self.check_nobody_can_take(proxy["port"])
             self.korvel.call("codex_proxy_status")

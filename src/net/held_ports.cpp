@@ -1,11 +1,10 @@
 #include "net/held_ports.h"
 
-#include <fcntl.h>
 #include <sys/socket.h>
 
 #include <map>
 
-#include "base/descriptor.h"
+#include "base/crypto.h"
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/process.h"
@@ -15,8 +14,7 @@ namespace korvel {
 
 namespace {
 
-// The sockets that have listened last at each port. As long as one of them is open, the system
-// gives the port to nobody but this user.
+// Sockets that only have their ports.
 Guarded<std::map<std::uint16_t, Descriptor>>& held() {
     static Guarded<std::map<std::uint16_t, Descriptor>> held;
     return held;
@@ -24,34 +22,40 @@ Guarded<std::map<std::uint16_t, Descriptor>>& held() {
 
 }  // namespace
 
-void keep_port_of(int listener) {
-    Descriptor socket(::fcntl(listener, F_DUPFD_CLOEXEC, 0));
-    held().with([&](auto& held) { held[port_of(listener)] = std::move(socket); });
+void keep_port_of(const std::string& address, int listener) {
+    const auto port = port_of(listener);
+    auto socket = bound_socket(address, port);
+    // Or everybody could have the port as soon as nobody listens.
+    const int off = 0;
+    ::setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &off, sizeof off);
+    held().with([&](auto& held) { held[port] = std::move(socket); });
 }
 
 bool hold_port(std::uint16_t port) {
     try {
+        // Beside one that listens the system goes by each socket's own rules.
         const Descriptor listener(listening_socket("127.0.0.1", port));
-        keep_port_of(listener.number());
-        stop_listening(listener.number());
+        keep_port_of("127.0.0.1", listener.number());
         return true;
     } catch (const SystemFailure&) {
         return false;
     }
 }
 
-void leave_held_ports(const std::filesystem::path& file) {
-    // It does nothing but wait, and ends when the file has gone.
-    process::Command keeper{.program = "tail", .arguments = {"--follow=name", file}, .folder = "/"};
-    held().with([&](auto& held) {
+void back_up_held_ports(const std::filesystem::path& folder) {
+    files::make_private_folder(folder);
+    const auto former = files::entries(folder);
+    held().with([&](const auto& held) {
         if (held.empty()) return;
-        for (const auto& [port, socket] : held) {
-            stop_listening(socket.number());
-            keeper.descriptors.insert(socket.number());
-        }
-        files::write_atomic(file, "");
+        const auto file = folder / crypto::new_uuid();
+        files::create(file, files::Existing::refuse);
+        process::Command keeper{.program = "setsid",
+                                .arguments = {"--fork", "tail", "--follow=name", file},
+                                .folder = "/"};
+        for (const auto& [port, socket] : held) keeper.descriptors.insert(socket.number());
         process::start_detached(keeper);
     });
+    for (const auto& file : former) files::remove_file(file);
 }
 
 }  // namespace korvel

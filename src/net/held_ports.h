@@ -11,11 +11,11 @@ namespace korvel {
 // Keeps a port for a server that only begins later. False when somebody else has it.
 bool hold_port(std::uint16_t port);
 
-// For the end of the program: stops listening, and leaves all ports to a tiny process that keeps
-// them until this file is deleted. The next start can have them meanwhile, other users can't.
-void leave_held_ports(const std::filesystem::path& file);
+// Has them held after our end too, whatever it may be: by a tiny process that ends when its file in
+// this folder is deleted. The next call does that, also in the next run, and starts another one.
+void back_up_held_ports(const std::filesystem::path& folder);
 
 // For src/net: the port of a socket that listens.
-void keep_port_of(int listener);
+void keep_port_of(const std::string& address, int listener);
 
 }  // namespace korvel

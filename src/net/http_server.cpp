@@ -70,7 +70,7 @@ Server::Impl::Impl(const ServerOptions& options, Handler handler)
       listener(listening_socket(options.address, options.port)),
       port(port_of(listener)),
       runtime(options.thread_name, options.workers) {
-    keep_port_of(listener);
+    keep_port_of(options.address, listener);
     const auto count = std::max(options.workers, 1u);
     std::latch ready(count);
     for (unsigned i = 0; i < count; ++i) {

@@ -7,7 +7,6 @@
 
 #include <boost/asio/ip/tcp.hpp>
 
-#include "base/descriptor.h"
 #include "base/failure.h"
 #include "base/tcp_sockets.h"
 #include "net/asio_wait.h"
@@ -18,21 +17,19 @@ namespace korvel {
 using namespace std::chrono_literals;
 using boost::asio::ip::tcp;
 
-namespace {
-
-void set(const Descriptor& socket, int level, int option, int value = 1) {
-    ::setsockopt(socket.number(), level, option, &value, sizeof value);
-}
-
 Descriptor bound_socket(const std::string& address, std::uint16_t port) {
     Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    // What holds the port already may be ours, and connections of its last owner's stay for a
-    // minute.
-    set(socket, SOL_SOCKET, SO_REUSEPORT);
-    set(socket, SOL_SOCKET, SO_REUSEADDR);
+    const auto set = [&](int level, int option) {
+        const int on = 1;
+        ::setsockopt(socket.number(), level, option, &on, sizeof on);
+    };
+    // What holds the port already may be ours, and what its last owner has left there goes only
+    // after a minute.
+    set(SOL_SOCKET, SO_REUSEPORT);
+    set(SOL_SOCKET, SO_REUSEADDR);
     // Accepted sockets inherit these.
-    set(socket, IPPROTO_TCP, TCP_NODELAY);
-    set(socket, SOL_SOCKET, SO_KEEPALIVE);
+    set(IPPROTO_TCP, TCP_NODELAY);
+    set(SOL_SOCKET, SO_KEEPALIVE);
 
     sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port)};
     if (::inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) throw SystemFailure(EINVAL);
@@ -42,17 +39,11 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
     return socket;
 }
 
-}  // namespace
-
 int listening_socket(const std::string& address, std::uint16_t port) {
     // Other programs of this user could share it, and would get some of the connections.
     if (port != 0 && TcpSocket::listening_at(port)) throw SystemFailure(EADDRINUSE);
     auto socket = bound_socket(address, port);
-    // One that the system has chosen it takes back when nobody listens, unless it is asked for.
-    if (port == 0) socket = bound_socket(address, port_of(socket.number()));
     if (::listen(socket.number(), 1024) != 0) throw SystemFailure(errno);
-    // Or everybody could have the port as soon as nobody listens.
-    set(socket, SOL_SOCKET, SO_REUSEADDR, 0);
     return socket.release();
 }
 
@@ -63,16 +54,8 @@ std::uint16_t port_of(int socket) {
     return ntohs(place.sin_port);
 }
 
-void stop_listening(int listener) {
-    ::shutdown(listener, SHUT_RD);
-}
-
 Task<void> accept_connections(int listener, std::function<void(int socket)> take) {
     tcp::acceptor owner((co_await this_task()).worker.io(), tcp::v4(), listener);
-    const struct Listening {
-        ~Listening() { stop_listening(listener); }
-        int listener;
-    } listening{listener};
     while (true) {
         const int socket = ::accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (socket >= 0) {

@@ -4,19 +4,21 @@
 #include <functional>
 #include <string>
 
+#include "base/descriptor.h"
 #include "net/task.h"
 
 namespace korvel {
 
-// A socket that takes connections at this address; port 0 lets the system choose one. Throws a
-// Failure with the system's reason. Like all sockets here it is closed in child processes: a child
-// would keep the port or the connection.
+// Both throw a Failure with the system's reason; port 0 lets the system choose one. Like all
+// sockets here they are closed in child processes: a child would keep the port or the connection.
+//
+// A socket that has this address. Others of this user's may have it too, but nobody else's.
+Descriptor bound_socket(const std::string& address, std::uint16_t port);
+// The same that also takes connections there.
 int listening_socket(const std::string& address, std::uint16_t port);
 std::uint16_t port_of(int socket);
-// Nobody can connect any more. The port itself stays ours: see held_ports.h.
-void stop_listening(int listener);
 
-// Hands over the socket of each connection until it is stopped. Nobody can connect then.
+// Hands over the socket of each connection until it is stopped, and stops listening then.
 Task<void> accept_connections(int listener, std::function<void(int socket)> take);
 
 // Others who work on this machine reach our ports on loopback too. Whether a connection comes from

@@ -14,6 +14,7 @@ import contextlib
 import json
 import os
 import pathlib
+import shutil
 import socket
 import subprocess
 import tempfile
@@ -178,7 +179,7 @@ class KorvelTest(unittest.TestCase):
 
     def taken_after_reboot(self, port):
         """A server of another user's, who was faster than Korvel. Nothing has held the port for it."""
-        (self.data / "held-ports").unlink()
+        shutil.rmtree(self.data / "port-keepers")
 
         def take():
             with another_user(), contextlib.suppress(OSError):

@@ -1,6 +1,7 @@
 #include "commands/workbuddy/listener.h"
 
 #include "base/tcp_sockets.h"
+#include "commands/network/port_keeper.h"
 #include "commands/workbuddy/endpoint.h"
 
 namespace desktop_lib::commands::workbuddy {
@@ -38,6 +39,7 @@ void ensure_listener(App& app, Settings& settings) {
     settings.port = server->port();
     write_settings(app, settings);
     listener() = std::move(server);
+    port_keeper::renew(app);
 }
 
 }  // namespace desktop_lib::commands::workbuddy

@@ -8,6 +8,7 @@
 #include "commands/codex/home.h"
 #include "commands/codex/relay/relay.h"
 #include "commands/network/network_proxy/network_proxy.h"
+#include "commands/network/port_keeper.h"
 #include "commands/proxy/codex_http_proxy/forwarding.h"
 #include "commands/proxy/codex_http_proxy/relay_probe.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
@@ -192,7 +193,10 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     try {
         auto server = listen(port, routes(proxy));
-        if (app) remember(*app, {server->port(), proxy->local_token});
+        if (app) {
+            remember(*app, {server->port(), proxy->local_token});
+            port_keeper::renew(*app);
+        }
         auto& tasks = Runtime::shared();
         return {.shared = proxy,
                 .server = std::move(server),
