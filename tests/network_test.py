@@ -55,17 +55,42 @@ def preferences(*origins, manual=None):
     return {"catalog": {"schemaVersion": 1, "version": "1", "routes": routes}, "custom": [], "manualId": manual}
 
 
-class Addresses(KorvelTest):
-    def test_a_server_whose_first_address_is_silent_is_reached_at_the_second(self):
+class Servers(KorvelTest):
+    def ask(self, origin):
+        """The status of the answer."""
+        return self.korvel.call("desktop_route_fetch", url=origin + "/", method="POST", headers={}, body="{}",
+                                timeoutMs=4000, useActiveRoute=False)["status"]
+
+    def test_one_whose_first_address_is_silent_is_reached_at_the_second(self):
         relay = TlsRelay(self, "127.0.0.3")
         port = relay.server.server_port
         relay.lead_to("127.0.0.2", "127.0.0.3")
         self.surroundings = relay.trusted()
         # Whom nobody takes away leaves no room for others.
         with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
-            answer = self.korvel.call("desktop_route_fetch", url=f"https://{relay.name}:{port}/", method="POST",
-                                      headers={}, body="{}", timeoutMs=4000, useActiveRoute=False)
-        self.assertEqual(answer["status"], 200)
+            self.assertEqual(self.ask(f"https://{relay.name}:{port}"), 200)
+
+    def test_authorities_count_that_codex_would_believe(self):
+        relay = TlsRelay(self)
+        own, foreign = relay.certificate, relay.foreign
+        before = self.environment
+        for known_to_system, variables, settings, believed in (
+            (False, {}, "", False),
+            (False, {"SSL_CERT_FILE": own}, "", True),
+            (False, {}, f"SSL_CERT_FILE={own}", True),
+            (False, {"CODEX_CA_CERTIFICATE": own, "SSL_CERT_FILE": foreign}, "", True),
+            (True, {"SSL_CERT_FILE": foreign}, "", False),
+            (True, {"CODEX_CA_CERTIFICATE": foreign}, "", True),
+        ):
+            with self.subTest(known_to_system=known_to_system, variables=variables, settings=settings):
+                self.restart()
+                self.surroundings = relay.trusted() if known_to_system else ()
+                self.environment = before | variables
+                self.write(".codex/.env", settings)
+                if believed:
+                    self.assertEqual(self.ask(relay.origin), 200)
+                else:
+                    self.assertRaisesRegex(Refused, '"cause":"connect"', self.ask, relay.origin)
 
 
 class Proxy(KorvelTest):

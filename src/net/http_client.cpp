@@ -2,10 +2,12 @@
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
+#include <openssl/ssl.h>
 #include <sys/socket.h>
 
 #include "base/guarded.h"
 #include "base/times.h"
+#include "net/authorities.h"
 #include "net/curl_loop.h"
 #include "net/retry.h"
 
@@ -102,10 +104,20 @@ Request checked(Request request) {
     return request;
 }
 
-Task<std::string> proxy_of(const ClientOptions& options, const std::string& url) {
-    if (!options.proxy_for || target_of(url).is_loopback()) co_return std::string();
+struct Way {
+    std::string proxy;  // Empty: none.
+    Authorities authorities;
+};
+
+Task<Way> way_to(const ClientOptions& options, const std::string& url) {
+    const auto target = target_of(url);
+    const bool is_loopback = target.is_loopback();
+    if (is_loopback && target.scheme == "http") co_return Way();
+    const bool may_take_proxy = options.proxy_for && !is_loopback;
     try {
-        co_return co_await blocking([&] { return options.proxy_for(url).url; });
+        co_return co_await blocking([&] {
+            return Way{may_take_proxy ? options.proxy_for(url).url : "", trusted_authorities()};
+        });
     } catch (const Failure& failure) {
         throw not_begun(failure.message());
     }
@@ -145,11 +157,11 @@ Guarded<std::set<std::string>> known_servers;
 
 class Transfer final : public Stream, CurlTransfer {
  public:
-    Transfer(Worker& worker, const ClientOptions& options, Request request, std::string proxy)
+    Transfer(Worker& worker, const ClientOptions& options, Request request, Way way)
         : request_(checked(std::move(request))),
           target_(target_of(request_.url)),
           lines_(header_lines(request_.headers, options.user_agent)),
-          proxy_(std::move(proxy)),
+          way_(std::move(way)),
           loop_(CurlLoop::of(worker)),
           handle_(loop_.take_handle()) {
         furnish(options);
@@ -236,7 +248,7 @@ class Transfer final : public Stream, CurlTransfer {
     Request request_;
     Target target_;
     Lines lines_;
-    std::string proxy_;
+    Way way_;
     CurlLoop& loop_;
     CURL* handle_;
 
@@ -267,19 +279,24 @@ void Transfer::furnish(const ClientOptions& options) {
     set(CURLOPT_HTTPHEADER, lines_.get());
     set(CURLOPT_PATH_AS_IS, 1L);
     // Without this libcurl encodes some bytes. A proxy for plain HTTP needs the whole address.
-    if (proxy_.empty() || target_.scheme == "https") {
+    if (way_.proxy.empty() || target_.scheme == "https") {
         set(CURLOPT_REQUEST_TARGET, target_.path.c_str());
     }
 
     // Unless both are set, libcurl follows the environment's variables.
-    set(CURLOPT_PROXY, proxy_.c_str());
+    set(CURLOPT_PROXY, way_.proxy.c_str());
     set(CURLOPT_NOPROXY, "");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());
-    // With a folder beside the file libcurl reads all certificates anew for each connection.
-    if (!options.ca_file.empty() || curl_version_info(CURLVERSION_NOW)->cainfo) {
-        set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
-    }
+    // libcurl would read the system's for each worker, and again only after a day.
+    set(CURLOPT_CAINFO, static_cast<const char*>(nullptr));
+    set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
+    set(CURLOPT_SSL_CTX_DATA, way_.authorities.get());
+    set(
+        CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* authorities) {
+            SSL_CTX_set1_verify_cert_store(static_cast<SSL_CTX*>(context),
+                                           static_cast<X509_STORE*>(authorities));
+            return CURLE_OK;
+        });
 
     set(CURLOPT_CONNECTTIMEOUT_MS,
         static_cast<long>(request_.connect_limit.value_or(options.connect_limit).count()));
@@ -474,9 +491,8 @@ RequestError Transfer::error_of(CURLcode code) const {
 // on trying.
 Task<std::unique_ptr<Stream>> try_to_open(const ClientOptions& options, Request& request) {
     auto& worker = (co_await this_task()).worker;
-    auto proxy = co_await proxy_of(options, request.url);
-    auto transfer =
-        std::make_unique<Transfer>(worker, options, std::move(request), std::move(proxy));
+    auto way = co_await way_to(options, request.url);
+    auto transfer = std::make_unique<Transfer>(worker, options, std::move(request), std::move(way));
     try {
         co_await transfer->head_arrived();
     } catch (const RequestError& error) {

@@ -102,7 +102,6 @@ struct ClientOptions {
     std::string user_agent;  // Empty: none is sent.
     std::chrono::milliseconds connect_limit{15'000};
     std::optional<std::chrono::milliseconds> limit;
-    std::string ca_file;  // For tests with a certificate of their own.
 };
 
 // Makes requests. HTTP/1.1, nothing added to or undone from bodies; connections are

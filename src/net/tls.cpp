@@ -5,6 +5,8 @@
 
 #include "base/failure.h"
 #include "net/asio_wait.h"
+#include "net/authorities.h"
+#include "net/runtime.h"
 
 namespace korvel {
 
@@ -14,11 +16,12 @@ using boost::asio::ip::tcp;
 Task<TlsStream> secure(tcp::socket socket, std::string host) {
     static asio::ssl::context context = [] {
         asio::ssl::context context(asio::ssl::context::tls_client);
-        context.set_default_verify_paths();
         context.set_verify_mode(asio::ssl::verify_peer);
         return context;
     }();
+    const auto authorities = co_await blocking(trusted_authorities);
     TlsStream stream(std::move(socket), context);
+    SSL_set1_verify_cert_store(stream.native_handle(), authorities.get());
     stream.set_verify_callback(asio::ssl::host_name_verification(host));
     boost::system::error_code no_number;
     asio::ip::make_address(host, no_number);

@@ -1,0 +1,73 @@
+#include "net/authorities.h"
+
+#include <curl/curl.h>
+#include <openssl/err.h>
+#include <openssl/x509_vfy.h>
+
+#include "base/codex_environment.h"
+#include "base/guarded.h"
+
+namespace korvel {
+
+namespace {
+
+struct Place {
+    std::string path;  // Empty: there is none.
+    std::filesystem::file_time_type modified;
+
+    bool operator==(const Place&) const = default;
+};
+
+Place place(const std::string& path) {
+    std::error_code missing;
+    const auto modified = std::filesystem::last_write_time(path, missing);
+    return missing ? Place() : Place{path, modified};
+}
+
+struct Places {
+    Place file, folder, more;
+
+    bool operator==(const Places&) const = default;
+};
+
+Places current_places() {
+    const auto named = [](const char* variable) {
+        return place(codex_environment::variable(variable).value_or(""));
+    };
+    Places places{named("SSL_CERT_FILE"), named("SSL_CERT_DIR"), named("CODEX_CA_CERTIFICATE")};
+    if (places.file.path.empty() && places.folder.path.empty()) {
+        places.file = place(curl_version_info(CURLVERSION_NOW)->cainfo);
+    }
+    return places;
+}
+
+Authorities load(const Places& places) {
+    Authorities authorities(X509_STORE_new(), X509_STORE_free);
+    // An office may name only the one that signs its servers' certificates.
+    X509_STORE_set_flags(authorities.get(), X509_V_FLAG_PARTIAL_CHAIN);
+    for (const auto* file : {&places.file, &places.more}) {
+        if (!file->path.empty()) X509_STORE_load_file(authorities.get(), file->path.c_str());
+    }
+    if (!places.folder.path.empty()) {
+        X509_STORE_load_path(authorities.get(), places.folder.path.c_str());
+    }
+    // Whoever asks OpenSSL next would take them for his own.
+    ERR_clear_error();
+    return authorities;
+}
+
+}  // namespace
+
+Authorities trusted_authorities() {
+    struct Loaded {
+        Places places;
+        Authorities authorities;
+    };
+    static Guarded<Loaded> last;
+    return last.with([places = current_places()](Loaded& last) {
+        if (!last.authorities || last.places != places) last = {places, load(places)};
+        return last.authorities;
+    });
+}
+
+}  // namespace korvel
