@@ -203,29 +203,27 @@ std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
 
 // Lets its threads follow the switch as soon as nothing works there any more. `old` are those that
 // it had open then. Gives whether that is still to come.
-bool renew_terminal_server(const std::vector<std::string>& old) {
+bool renew_terminal_server(const std::set<std::string>& old) {
     const auto codex_home = codex::codex_dir();
     const auto server = old_terminal_server(codex_home);
     const auto database = thread_database(codex_home);
     if (!server || !database) return false;
 
-    const auto is_old = [&](const std::string& id) {
-        return std::ranges::find(old, id) != old.end();
-    };
-    auto threads = find_threads(*database, "id in (select value from json_each(?1))",
-                                {json::to_text(server->threads)});
-    bool is_concerned = std::ranges::any_of(server->threads, is_old);
-    if (codex::relay_currently_applied()) {
-        // The user's own account goes on serving those that aren't Korvel's.
-        is_concerned = std::ranges::find(threads, our_provider, &Thread::provider) != threads.end();
-    } else {
-        // What works through a service that was switched off waits for it in vain.
-        std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
-    }
+    const std::vector ids(server->threads.begin(), server->threads.end());
+    auto threads =
+        find_threads(*database, "id in (select value from json_each(?1))", {json::to_text(ids)});
+    const auto is_old = [&](const std::string& id) { return old.contains(id); };
+    const auto is_korvels = [](const Thread& thread) { return thread.provider == our_provider; };
+    const bool is_on = codex::relay_currently_applied();
+    // The user's own account goes on serving those that aren't Korvel's.
+    const bool is_concerned = is_on ? std::ranges::any_of(threads, is_korvels)
+                                    : std::ranges::any_of(server->threads, is_old);
     if (!is_concerned) {
         note_switch_at(codex_home, 0);
         return false;
     }
+    // What works through a service that was switched off waits for it in vain.
+    if (!is_on) std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
     if (server->runs_commands || any_works(threads)) return true;
     restart(codex_home, *server);
     return false;
@@ -253,9 +251,9 @@ bool try_to(const std::function<bool()>& work) {
     }
 }
 
-std::vector<std::string> threads_in_terminal_server() {
+std::set<std::string> threads_in_terminal_server() {
     const auto server = terminal_server(codex::codex_dir());
-    return server ? server->threads : std::vector<std::string>();
+    return server ? server->threads : std::set<std::string>();
 }
 
 }  // namespace
@@ -268,7 +266,7 @@ void note_switch() {
     try {
         const auto codex_home = codex::codex_dir();
         if (!any_is_open(codex_home)) return;
-        change_memory(codex_home, [](Memory& memory) { memory.switched_at_ms = times::now_ms(); });
+        note_switch_at(codex_home, times::now_ms());
         // What it has open may still become a thread of Korvel's.
         if (!codex::relay_currently_applied()) add_stand_in();
     } catch (const Failure& failure) {
@@ -308,6 +306,7 @@ void on_exit(App&) {
 }
 
 std::uint64_t threads_left() {
+    try_to(settle);
     try {
         const auto codex_home = codex::codex_dir();
         const auto database = thread_database(codex_home);

@@ -13,10 +13,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::vector<std::string> open_threads(pid_t server) {
-    std::vector<std::string> threads;
+std::set<std::string> open_threads(pid_t server) {
+    std::set<std::string> threads;
     for (const auto& file : processes::open_files_of(server)) {
-        if (file.parent_path().filename() == "thread-writer-locks") threads.push_back(file.stem());
+        if (file.parent_path().filename() == "thread-writer-locks") threads.insert(file.stem());
     }
     return threads;
 }

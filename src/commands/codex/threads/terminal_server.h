@@ -1,7 +1,7 @@
 #pragma once
 
+#include <set>
 #include <string>
-#include <vector>
 
 #include "commands/codex/home.h"
 
@@ -14,9 +14,9 @@ using codex::Path;
 
 struct TerminalServer {
     pid_t process;
-    std::int64_t started_ms;           // since 1970
-    std::vector<std::string> threads;  // that it has open, by their ids
-    bool runs_commands;                // for agents, also when their turn is over
+    std::int64_t started_ms;        // since 1970
+    std::set<std::string> threads;  // that it has open, by their ids
+    bool runs_commands;             // for agents, also when their turn is over
 };
 // Never fails.
 std::optional<TerminalServer> terminal_server(const Path& codex_home);

@@ -276,9 +276,11 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
 }
 
 bool any_is_open(const Path& codex_home) {
+    auto locks = files::entries_or_none(codex_home / "thread-writer-locks");
+    // Their names begin with the time: the newest are the likeliest.
+    std::ranges::sort(locks, std::greater(), &Path::native);
     return std::ranges::any_of(
-        files::entries_or_none(codex_home / "thread-writer-locks"),
-        [&](const Path& lock) { return !while_closed(codex_home, lock.stem(), [] {}); });
+        locks, [&](const Path& lock) { return !while_closed(codex_home, lock.stem(), [] {}); });
 }
 
 }  // namespace desktop_lib::commands::codex_migrate
