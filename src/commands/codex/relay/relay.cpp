@@ -37,12 +37,6 @@ bool is_safe_base_url(std::string_view address) {
 
 namespace {
 
-// Held from the first file to the last: the service is either Codex's or it is not.
-std::mutex& one_at_a_time() {
-    static std::mutex mutex;
-    return mutex;
-}
-
 void clear_everywhere(bool in_use) {
     if (in_use) {
         cleanup_config_to_official();
@@ -75,7 +69,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     if (!is_safe_base_url(config.base_url)) {
         throw Failure("中转地址不合法(必须是 https:// 链接),已拒绝写入以防泄漏密钥");
     }
-    const std::scoped_lock alone(one_at_a_time());
+    const std::scoped_lock alone(codex_migrate::while_switching());
     const auto codex_home = codex_dir();
     try {
         files::make_folders(codex_home);
@@ -102,7 +96,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
 }
 
 void clear_relay_config(const std::optional<std::string>& provider_id) {
-    const std::scoped_lock alone(one_at_a_time());
+    const std::scoped_lock alone(codex_migrate::while_switching());
     const bool named = provider_id && !provider_id->empty();
     const auto former_way = way_through_korvel();
     keep_own_setup(Before::clearing);
@@ -112,7 +106,7 @@ void clear_relay_config(const std::optional<std::string>& provider_id) {
 }
 
 void finish_clearing() {
-    const std::scoped_lock alone(one_at_a_time());
+    const std::scoped_lock alone(codex_migrate::while_switching());
     try {
         remove_empty_auth();
         const auto config = codex_config::read();

@@ -137,8 +137,6 @@ void change_histories(const std::vector<Move>& moves,
 
 // Gives whether some will follow later.
 bool settle() {
-    static std::mutex one_at_a_time;
-    const std::scoped_lock alone(one_at_a_time);
     const auto codex_home = codex::codex_dir();
     const auto database = thread_database(codex_home);
     // The service has never been on where no copy of Codex's files was made.
@@ -262,6 +260,11 @@ void remember_adopted(const Path& codex_home, const std::vector<Move>& moves) {
     remember(codex_home, moves, true);
 }
 
+std::mutex& while_switching() {
+    static std::mutex mutex;
+    return mutex;
+}
+
 void note_switch() {
     try {
         const auto codex_home = codex::codex_dir();
@@ -284,6 +287,7 @@ Task<void> follow_codex() {
         co_await has_switched().wait();
         auto old = co_await blocking(threads_in_terminal_server);
         const auto look = [&] {
+            const std::scoped_lock alone(while_switching());
             const bool some_wait = try_to(settle);
             return try_to([&] { return renew_terminal_server(old); }) || some_wait;
         };
@@ -306,6 +310,7 @@ void on_exit(App&) {
 }
 
 std::uint64_t threads_left() {
+    const std::scoped_lock alone(while_switching());
     try_to(settle);
     try {
         const auto codex_home = codex::codex_dir();

@@ -11,10 +11,13 @@ namespace desktop_lib::commands::codex_migrate {
 // Keeps where adopted threads came from. The file is written when this returns.
 void remember_adopted(const Path& codex_home, const std::vector<Move>& moves);
 
-// To be called when Codex's configuration has begun to lead elsewhere: whatever Codex has open
-// knows nothing of that. Never fails.
-void note_switch();
+// Held from the first change of Codex's files to the last: until then nobody can tell where threads
+// belong.
+std::mutex& while_switching();
 
+// To be called, as the next one too, by whoever holds that, when Codex's configuration has begun to
+// lead elsewhere: whatever Codex has open knows nothing of it. Never fails.
+void note_switch();
 // Brings Korvel's threads in line with Codex's configuration as it is now. Never fails: what goes
 // wrong is logged, and tried again. Blocks.
 void settle_threads();
