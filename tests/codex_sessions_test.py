@@ -174,6 +174,9 @@ class CodexSessions(ServiceTest):
             own = codex.open_thread(self.work, model="mine--gpt-5.5")
             codex.say(own, "say: 3")
             threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
+            # One has grown long.
+            codex.ask("thread/compact/start", threadId=threads[3])
+            codex.wait_for(lambda message: message.get("method") == "turn/completed")
         self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
         with_korvel = ["custom gpt-6-sol", "custom mine--gpt-5.5"] + 3 * ["custom gpt-5.5"]
         self.assertEqual(self.providers(*threads), with_korvel)

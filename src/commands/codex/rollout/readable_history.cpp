@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "base/files.h"
+#include "base/text.h"
 #include "commands/codex/rollout/conversation.h"
 #include "commands/codex/rollout/history.h"
 #include "commands/codex/rollout/sealed_items.h"
@@ -13,11 +14,12 @@ using std::filesystem::path;
 
 namespace {
 
-// False when the provider has never answered in this file.
+// Gives whether the provider has sealed anything else.
 bool hide_reasoning(const path& rollout, std::string_view provider) {
     constexpr std::string_view reasoning = R"("payload":{"type":"reasoning")",
-                               settings = R"("payload":{"type":"thread_settings_applied")";
-    bool was_used = false, is_used = false;
+                               settings = R"("payload":{"type":"thread_settings_applied")",
+                               sealed = R"("encrypted_content":")";
+    bool is_used = false, has_more = false;
     std::ifstream file(rollout, std::ios::binary);
     std::uint64_t start = 0;
     for (std::string line; std::getline(file, line); start += line.size() + 1) {
@@ -26,14 +28,17 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
         if (head.contains(settings)) {
             const auto record = json::Outline::of(line);
             is_used = record && provider_from(*record) == provider;
-            was_used |= is_used;
         }
-        const auto found = is_used ? head.find(reasoning) : head.npos;
-        if (found == head.npos) continue;
-        const auto type = found + reasoning.size() - 1 - hidden_reasoning.size();
-        files::overwrite(rollout, start + type, hidden_reasoning);
+        if (!is_used) continue;
+        const auto found = head.find(reasoning);
+        if (found != head.npos) {
+            const auto type = found + reasoning.size() - 1 - hidden_reasoning.size();
+            files::overwrite(rollout, start + type, hidden_reasoning);
+        } else if (text::holds(line, sealed) && !head.contains(hidden_reasoning)) {
+            has_more = true;
+        }
     }
-    return was_used;
+    return has_more;
 }
 
 // Anything else needs a history of its own, which one more record gives. This is its end, by which
@@ -70,8 +75,8 @@ std::optional<std::string> readable_items(const History& history, std::string_vi
 }  // namespace
 
 void make_history_readable(const path& rollout, std::string_view provider) {
-    const bool was_used = hide_reasoning(rollout, provider);
-    if (!was_used && session_facts(rollout)["history_base"].is_null()) return;
+    const bool has_more = hide_reasoning(rollout, provider);
+    if (!has_more && session_facts(rollout)["history_base"].is_null()) return;
     if (ends_with(rollout, rests)) return replace_end(rollout, counts);
 
     const auto size = std::filesystem::file_size(rollout);

@@ -38,6 +38,7 @@ TEST_CASE("a conversation leaves a provider without what only that one can read"
     add("response_item", thought);
     use("korvel");
     add("response_item", thought);
+    add("response_item", R"({"type":"reasoning","encrypted_content":null})");
     add("response_item", R"({"type":"message"})");
     const auto size = std::filesystem::file_size(rollout);
     make_history_readable(rollout, "korvel");
