@@ -350,13 +350,13 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
 TEST_CASE("a service that can't read a conversation gets it once more, in a readable form") {
     const auto refusal = R"({"error":{"code":"invalid_encrypted_content"}})";
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.answer(400, {}, refusal);
+        co_await exchange.answer(502, {}, refusal);
     });
     const TestProxy proxy(upstream.url());
     const auto ask = [&](const std::string& items) {
         const auto answer =
             proxy.ask("POST", "/v1/responses", R"({"input":[{"role":"user"})" + items + "]}");
-        CHECK(answer.status == 400);
+        CHECK(answer.status == 502);
         CHECK(answer.body == refusal);
         std::vector<std::string> received;
         for (const auto& request : upstream.take()) received.push_back(request.body);

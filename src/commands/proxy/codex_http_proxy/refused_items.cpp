@@ -95,8 +95,8 @@ Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& co
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
                               std::unique_ptr<http::Stream>& answer) {
-    const auto status = answer->status;
-    if (status != 400 && status != 404 && status != 422) co_return false;
+    // Relays don't always keep the status of those behind them.
+    if (answer->status < 400) co_return false;
     const auto refusal = co_await peek(answer);
     if (!refusal || !is_about_items(*refusal)) co_return false;
     co_return co_await blocking([&] {
