@@ -160,8 +160,9 @@ std::vector<http::Event> events_in(std::string_view body) {
     }
 }
 
-Value completed_response(std::string_view body) {
+Value completed_response(std::string_view body, Service service) {
     std::optional<Value> response;
+    Array items;
     for (const auto& [name, data] : events_in(body)) {
         if (data.empty() || data == "[DONE]") continue;
         const auto event = parse_answer(data);
@@ -169,11 +170,17 @@ Value completed_response(std::string_view body) {
         if (type == "error" || type == "response.failed" || type == "response.incomplete") {
             throw answer_failure("incomplete");
         }
+        if (type == "response.output_item.done") items.push_back(event["item"]);
         if (type != "response.completed") continue;
         if (response) throw answer_failure("duplicate_completion");
         if (const auto* found = event.object()->find("response")) response = *found;
     }
     if (!response) throw answer_failure("missing_completion");
+    // Codex does without all that the last event repeats, and so do some services.
+    if (auto* members = response->object(); members && service == Service::other) {
+        members->set("status", "completed");
+        members->set("output", std::move(items));
+    }
     return std::move(*response);
 }
 
@@ -242,7 +249,8 @@ std::string encode(const std::string& summary, Service service) {
 }
 
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request) {
-    const auto response = upstream_sse ? completed_response(body) : parse_answer(body);
+    const auto response =
+        upstream_sse ? completed_response(body, request.service) : parse_answer(body);
     const Object item{{"type", "compaction"},
                       {"id", "cmp_" + crypto::new_plain_uuid()},
                       {"encrypted_content", encode(summary_in(response), request.service)}};
@@ -266,7 +274,9 @@ ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared
 }
 
 Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request) {
-    auto converted = co_await within(180s, read_and_convert(answer, request));
+    // Other models may reason about it for long, as about any turn.
+    const auto patience = request.service == Service::deepseek ? 180s : 1800s;
+    auto converted = co_await within(patience, read_and_convert(answer, request));
     if (!converted) throw answer_failure("timeout");
     co_return std::move(*converted);
 }

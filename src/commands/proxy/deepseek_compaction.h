@@ -51,7 +51,7 @@ struct ConvertedAnswer {
 // The answer that Codex expects, made from the model's summary.
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request);
 
-// Reads the model's answer and converts it. At most three minutes.
+// Reads the model's answer and converts it. DeepSeek gets three minutes for it.
 Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request);
 
 // The capsule that holds a summary.

@@ -101,8 +101,9 @@ TEST_CASE("a summary by any other service can be read by all of them") {
     CHECK(asked.is_compaction);
     CHECK(asked.body->contains("Create a concise"));
 
-    const auto answer =
-        json::parse(convert(completed(said), false, {.service = Service::other}).body);
+    const auto stream = event(R"({"type":"response.output_item.done","item":)" + said + "}") +
+                        event(R"({"type":"response.completed","response":{"id":"r"}})");
+    const auto answer = json::parse(convert(stream, true, {.service = Service::other}).body);
     const auto capsule = (*answer["output"].array())[0]["encrypted_content"].text();
     for (const auto& sealed : {capsule, encode("the facts", Service::deepseek)}) {
         CHECK(desktop_lib::codex_rollout::sealed_summary(sealed) == "the facts");
