@@ -3,7 +3,7 @@ import { codexRestart } from "../codex/restart";
 import { call } from "../native";
 import type { CatalogInjectionSpec, CatalogRoute } from "../native/contract";
 import { injections, relayMode } from "../providers/choice";
-import { injectedModels } from "../providers/injection";
+import { injectedModels, writeInjections } from "../providers/injection";
 import { isRetired, nameOf, owner } from "../providers/services";
 import type { Operation } from "../session/gate";
 import { Watched } from "../watched";
@@ -14,8 +14,8 @@ const running = new Map<Operation, Promise<number | null>>();
 let last: Promise<unknown> = Promise.resolve();
 /** The default models that Codex was told of last, as JSON. */
 let applied: string | null = null;
-/** How many models of the user's services stand in Codex's menu; null when others were chosen since. */
-export const addedModels = new Watched<number | null>(0);
+/** What Codex's menu has of the user's services: the choice that it was made from, and the number of models. */
+export const menuHas = new Watched({ choice: "", models: 0 });
 
 /**
  * Tells Codex which models it can use, and the proxy where each of them is served. Gives the number of
@@ -40,8 +40,8 @@ async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<
     if (!managed || (!refreshNeeded && models === applied)) return null;
   }
 
-  addedModels.set(addedModels.get() ?? 0);
   const inject = relayMode() === "inject";
+  const choice = inject ? writeInjections(injections()) : "";
   const services = inject ? await injectedServices(menuModels) : [];
   const specs = services.map(({ spec }) => spec);
   const writeRoutes = () =>
@@ -63,9 +63,8 @@ async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<
     codexRestart.needed.set("settings");
     menuChanges.add(catalog.addedModels, catalog.runningAppServers);
   }
-  const added = catalog?.injected ?? 0;
-  if (addedModels.get() !== null) addedModels.set(added);
-  return added;
+  menuHas.set({ choice, models: catalog?.injected ?? 0 });
+  return menuHas.get().models;
 }
 
 async function hasOwnWindows() {

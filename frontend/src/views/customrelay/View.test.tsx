@@ -141,6 +141,18 @@ test("models of several services come into Codex's menu", async () => {
   expect(codex.catalog!.specs).toMatchObject([{ relayKey: "lab", customModels: ["my-model", "kimi-k2.5"] }]);
   expect(providerName()).toBe("自定义 OpenAI API");
 
+  await click("选择“实验室”的模型");
+  await click("移除 my-model");
+  await click("移除 kimi-k2.5");
+  await click("保存");
+  await click("应用更改");
+  await waitFor(() => expect(codex.catalog!.specs).toEqual([]));
+
+  await click("选择“实验室”的模型");
+  await click("kimi-k2.5");
+  await click("保存");
+  await click("应用更改");
+  await waitFor(() => expect(codex.catalog!.specs).toHaveLength(1));
   await click("删除“实验室”");
   await click("删除");
   await waitFor(() => expect(codex.catalog!.specs).toEqual([]));

@@ -3,14 +3,14 @@ import { Download, Plus, Route } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
 import { storedModels } from "../../catalog/defaultModels";
-import { addedModels } from "../../catalog/sync";
+import { menuHas } from "../../catalog/sync";
 import { showFile } from "../../desktop/showFile";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
 import { chosenService, giveConsent, hasConsent, injections, relayMode } from "../../providers/choice";
-import { injectedModels } from "../../providers/injection";
+import { injectedModels, writeInjections } from "../../providers/injection";
 import { hostOf, isRetired, nameOf, servicesQuery } from "../../providers/services";
 import { korvelService } from "../../service/control";
 import { Cancelled } from "../../session/gate";
@@ -246,9 +246,9 @@ function MenuFooter({
     .flatMap(({ slugKey }) =>
       chosen[slugKey] ? injectedModels(chosen[slugKey], storedModels()) : [],
     ).length;
-  const added = useWatched(addedModels);
+  const { choice, models } = useWatched(menuHas);
   const { phase } = useWatched(korvelService.state);
-  const applied = phase === "active" && count > 0 && count === added;
+  const applied = phase === "active" && count > 0 && count === models && choice === writeInjections(chosen);
   const state = applied ? "catalogInject.menuHas" : "catalogInject.menuCount";
   return (
     <div className="-mx-5 mt-2 -mb-5 rounded-b-xl border-t border-line bg-sunken/50 px-5 py-3">

@@ -1,5 +1,5 @@
 import { overviewQuery } from "../../account/overview";
-import { addedModels, syncCatalog } from "../../catalog/sync";
+import { menuHas, syncCatalog } from "../../catalog/sync";
 import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -90,7 +90,6 @@ export async function sort(ids: string[]) {
 export function setModels(slugKey: string, injection: Injection | null) {
   const { [slugKey]: _, ...others } = injections();
   setInjections(injection ? { ...others, [slugKey]: injection } : others);
-  addedModels.set(null);
 }
 
 export async function changeMode(mode: RelayMode) {
@@ -133,8 +132,9 @@ export async function applyModels() {
   await checkAccess();
   const { services } = await queries.fetchQuery(servicesQuery);
   const chosen = injections();
-  if (!services.some((service) => chosen[service.slugKey] && !isRetired(service)))
-    throw new Problem(t("catalogInject.emptyError"));
+  const isEmpty = !services.some((service) => chosen[service.slugKey] && !isRetired(service));
+  // The last ones may have to leave the menu.
+  if (isEmpty && !menuHas.get().models) throw new Problem(t("catalogInject.emptyError"));
   // The name of Codex's provider depends on the mode, too.
   if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
