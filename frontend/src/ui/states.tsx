@@ -17,16 +17,19 @@ export function Loading({ text = t("common.loading") }: { text?: string }) {
 interface EmptyProps {
   icon: ReactNode;
   title: string;
+  /** The one thing to do now, as a button. */
+  action?: ReactNode;
   children?: ReactNode;
 }
 
 /** Says that there is nothing yet, and what to do about it. */
-export function Empty({ icon, title, children }: EmptyProps) {
+export function Empty({ icon, title, action, children }: EmptyProps) {
   return (
     <div className="flex flex-col items-center gap-1 py-10 text-center">
       <div className="mb-2 grid size-11 place-items-center rounded-full bg-sunken text-ink-faint">{icon}</div>
       <h3>{title}</h3>
       <div className="max-w-sm text-ink-soft">{children}</div>
+      {action && <div className="mt-3">{action}</div>}
     </div>
   );
 }

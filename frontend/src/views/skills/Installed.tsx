@@ -40,15 +40,9 @@ export function Installed({ lists: { installed, backups }, search, ...props }: P
         <Empty
           icon={<Boxes size={20} aria-hidden />}
           title={t(skills.length ? "skills.noMatch" : "skills.noneInstalled")}
+          action={!skills.length && <Button onClick={props.onMarket}>{t("skills.toMarket")}</Button>}
         >
-          {!skills.length && (
-            <>
-              {t("skills.noneInstalledText")}
-              <Button className="mx-auto mt-3 flex" onClick={props.onMarket}>
-                {t("skills.toMarket")}
-              </Button>
-            </>
-          )}
+          {!skills.length && t("skills.noneInstalledText")}
         </Empty>
       )}
       {removed.length > 0 && <Backups {...props} backups={removed} />}

@@ -88,11 +88,12 @@ export function Market({ market, filters, onChange, onShowAll, onRetry, card }: 
   const { skills, total } = catalog.data;
   if (!total)
     return (
-      <Empty icon={<SearchX size={20} aria-hidden />} title={t("skills.noMatch")}>
+      <Empty
+        icon={<SearchX size={20} aria-hidden />}
+        title={t("skills.noMatch")}
+        action={<Button onClick={onShowAll}>{t("skills.showAll")}</Button>}
+      >
         {t("skills.noMatchText")}
-        <Button className="mx-auto mt-3 flex" onClick={onShowAll}>
-          {t("skills.showAll")}
-        </Button>
       </Empty>
     );
   return (

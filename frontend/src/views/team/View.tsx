@@ -106,14 +106,18 @@ function OpenTeam({ team }: { team: Workspace }) {
           <Answer query={billing} failed={t("team.seatsFailed")}>
             {({ seats }) =>
               seats.length === 0 ? (
-                <Empty icon={<UserPlus size={20} aria-hidden />} title={t("team.noSeats")}>
+                <Empty
+                  icon={<UserPlus size={20} aria-hidden />}
+                  title={t("team.noSeats")}
+                  action={
+                    <Button
+                      onClick={() => (selected ? openView("billing") : switchWorkspace(team.id, "billing"))}
+                    >
+                      {t(selected ? "team.buySeats" : "team.buySeatsThere")}
+                    </Button>
+                  }
+                >
                   {t("team.noSeatsText")}
-                  <Button
-                    className="mx-auto mt-3 flex"
-                    onClick={() => (selected ? openView("billing") : switchWorkspace(team.id, "billing"))}
-                  >
-                    {t(selected ? "team.buySeats" : "team.buySeatsThere")}
-                  </Button>
                 </Empty>
               ) : (
                 <Table

@@ -69,11 +69,12 @@ export function PhoneCard({ running }: { running: boolean }) {
               <p className="mt-2 text-sm text-ink-faint">{t("remote.phone.note")}</p>
             </>
           ) : (
-            <Empty icon={<Smartphone size={20} aria-hidden />} title={t("remote.phone.none")}>
-              <p>{t("remote.phone.noneText")}</p>
-              <Button className="mt-3" onClick={() => setBinding(true)}>
-                {t("remote.phone.bind")}
-              </Button>
+            <Empty
+              icon={<Smartphone size={20} aria-hidden />}
+              title={t("remote.phone.none")}
+              action={<Button onClick={() => setBinding(true)}>{t("remote.phone.bind")}</Button>}
+            >
+              {t("remote.phone.noneText")}
             </Empty>
           )
         }
