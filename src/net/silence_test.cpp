@@ -1,0 +1,40 @@
+#include "net/silence.h"
+
+#include <doctest/doctest.h>
+
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <thread>
+
+#include "support/patience.h"
+
+using namespace korvel;
+using namespace std::chrono_literals;
+using boost::asio::ip::tcp;
+
+TEST_CASE("a busy server that reads nothing is not silent") {
+    boost::asio::io_context io;
+    tcp::acceptor server(io, {boost::asio::ip::address_v4::loopback(), 0});
+    tcp::socket client(io);
+    client.connect(server.local_endpoint());
+    silence::notice(client.native_handle());
+    const auto is_silent = [&] {
+        std::this_thread::sleep_for(20ms);
+        return silence::length(client.native_handle()) > 0ms;
+    };
+    while (!is_silent()) {
+    }
+
+    client.non_blocking(true);
+    const std::string block(64 << 10, 'x');
+    boost::system::error_code full;
+    while (!full) client.write_some(boost::asio::buffer(block), full);
+    // For moments it is, while the system confirms what it had room for, and each time it is asked
+    // for more.
+    int calm = 0;
+    CHECK(eventually([&] {
+        calm = is_silent() ? 0 : calm + 1;
+        return calm == 5;
+    }));
+}
