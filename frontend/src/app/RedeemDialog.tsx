@@ -9,6 +9,7 @@ import { toast } from "../ui/toasts";
 
 /** What a code is worth: "30 天专业套餐". */
 interface Worth {
+  code: string;
   title: string;
   note?: string | null;
 }
@@ -16,10 +17,12 @@ interface Worth {
 /** First shows what a code is worth, then redeems it. */
 export function RedeemDialog({ onClose }: { onClose: () => void }) {
   const [code, setCode] = useState("");
-  const [worth, setWorth] = useState<Worth | null>(null);
+  const [seen, setSeen] = useState<Worth | null>(null);
+  // The user may type on while the answer is on its way.
+  const worth = seen?.code === code ? seen : null;
 
   const look = async () =>
-    setWorth(await request<Worth>("POST", "/api/billing/redeem/preview", { body: { code } }));
+    setSeen({ ...(await request<Worth>("POST", "/api/billing/redeem/preview", { body: { code } })), code });
   const redeem = async () => {
     // An answer that got lost doesn't mean that the code is still good.
     await request("POST", "/api/billing/redeem", { body: { code } }).finally(() => void refreshBilling());
@@ -40,10 +43,7 @@ export function RedeemDialog({ onClose }: { onClose: () => void }) {
         placeholder={t("redeem.placeholder")}
         autoComplete="off"
         value={code}
-        onChange={(typed) => {
-          setCode(typed.trim());
-          setWorth(null);
-        }}
+        onChange={(typed) => setCode(typed.trim())}
       />
       {worth && (
         <Notice tone="accent" className="mt-4">
