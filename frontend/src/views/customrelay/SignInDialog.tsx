@@ -4,7 +4,7 @@ import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, LoginStart, SavedCustomRelay } from "../../native/contract";
-import { nameOf } from "../../providers/services";
+import { nameOf, servicesQuery } from "../../providers/services";
 import { queries } from "../../queries";
 import { openAddress } from "../../desktop/openAddress";
 import { ActionDialog } from "../../ui/ActionDialog";
@@ -17,7 +17,7 @@ import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toasts";
 import { accountOwner } from "./accountOwner";
 import { showServices } from "./actions";
-import { longestName, nameLength, nameProblem } from "./rules";
+import { accountName, longestName, nameLength, nameProblem } from "./rules";
 
 interface Props {
   /** Whose account signs in again; null: a new one. */
@@ -27,7 +27,8 @@ interface Props {
 
 /** Signs a ChatGPT account in: the user types a code into a page of OpenAI's. */
 export function SignInDialog({ service, onClose }: Props) {
-  const [name, setName] = useState(service ? nameOf(service) : "ChatGPT");
+  const known = queries.getQueryData(servicesQuery.queryKey)?.services ?? [];
+  const [name, setName] = useState(() => (service ? nameOf(service) : accountName(known.map(nameOf))));
   const [login, setLogin] = useState<LoginStart | null>(null);
   const closed = useRef(false);
   useEffect(() => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nameProblem, windowState } from "./rules";
+import { accountName, nameProblem, windowState } from "./rules";
 
 test.each<[string, string | null]>([
   [" 实验室 2 号 ", null],
@@ -11,6 +11,10 @@ test.each<[string, string | null]>([
   ["\u200b".repeat(20) + "工作室工作室", "名称太长，请缩短一些"],
 ])("whether a service can be called %j", (name, problem) => {
   expect(nameProblem(name)).toBe(problem);
+});
+
+test("the next account begins with a name that no other has", () => {
+  expect([accountName(["ChatGPT2"]), accountName(["chatgpt", "ChatGPT2"])]).toEqual(["ChatGPT", "ChatGPT3"]);
 });
 
 const now = 1_800_000_000;

@@ -15,6 +15,14 @@ export function nameProblem(name: string): string | null {
   return nameLength(name) > longestName ? t("customRelay.nameTooManyChars", { max: longestName }) : null;
 }
 
+/** The name with which the next account begins: "ChatGPT", "ChatGPT2" … */
+export function accountName(names: string[]): string {
+  const taken = names.map((name) => name.toLowerCase());
+  let name = "ChatGPT";
+  for (let n = 2; taken.includes(name.toLowerCase()); n++) name = `ChatGPT${n}`;
+  return name;
+}
+
 /** Codex falls back on Korvel for every model that no other service offers. */
 export const mayUseKorvel = ({ account, subscription }: AccountOverview) =>
   Boolean(subscription?.active) || account.balance.amountFen > 0;
