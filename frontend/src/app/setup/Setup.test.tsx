@@ -30,7 +30,7 @@ test("who has no Codex installs it first, and isn't asked again", async () => {
   await click("安装 Codex");
   await click("安装");
   await heading("Codex 已就绪");
-  await click("开始使用");
+  await userEvent.keyboard("{Enter}");
   await heading("登录 Korvel");
   unmount();
   render(<App />);

@@ -52,6 +52,7 @@ export function Setup() {
   if (codex?.installed)
     return (
       <FullWindow
+        key="ready" // Its button takes the focus from that of the installation.
         title={t("env.ready.headline")}
         text={t(host === "cli" ? "env.ready.cliSub" : "env.ready.sub")}
       >
