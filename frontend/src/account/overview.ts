@@ -1,6 +1,7 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
-import { useWatched } from "../watched";
+import { queries } from "../queries";
 import { workspaceId } from "../session/session";
+import { useWatched } from "../watched";
 import { ApiError, request } from "./client";
 
 /** How much of a plan may be used within some time, in fen. */
@@ -123,17 +124,24 @@ export const workspacesQuery = queryOptions({
 
 export const useOverview = () => useQuery(overviewQuery(useWatched(workspaceId)));
 
-/** The selected team, or null in the personal workspace and until the list of teams is there. */
 export function useWorkspace() {
   const selected = useWatched(workspaceId);
-  const { data } = useQuery(workspacesQuery);
-  const team = data?.workspaces.find((workspace) => workspace.id === selected) ?? null;
+  return workspaceOf(selected, useQuery(workspacesQuery).data?.workspaces);
+}
+
+function workspaceOf(selected: string, teams?: Workspace[]) {
   const personal = selected === "personal";
+  /** Null in the personal workspace and until the list of teams is there. */
+  const team = teams?.find(({ id }) => id === selected) ?? null;
   return {
     team,
     personal,
     mayManageBilling: personal || team?.role === "owner",
     /** The user is no longer in the selected team. */
-    gone: !personal && data !== undefined && !team,
+    gone: !personal && teams !== undefined && !team,
   };
 }
+
+/** For what is no view. */
+export const mayManageBilling = () =>
+  workspaceOf(workspaceId.get(), queries.getQueryData(workspacesQuery.queryKey)?.workspaces).mayManageBilling;

@@ -41,13 +41,11 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(serveCommandLine, []);
   useTrayAccount();
   useCodexHost();
-  const { mayManageBilling, gone } = useWorkspace();
+  const { gone } = useWorkspace();
   useEffect(() => {
     if (gone) void leaveTeam();
   }, [gone]);
-  const mayManage = useRef(mayManageBilling);
-  mayManage.current = mayManageBilling;
-  useEffect(() => followNotifications(() => mayManage.current), []);
+  useEffect(followNotifications, []);
 
   const dialog = useWatched(appDialog);
   const Dialog = dialog && dialogs[dialog];

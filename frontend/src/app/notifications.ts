@@ -1,4 +1,5 @@
 import { request } from "../account/client";
+import { mayManageBilling } from "../account/overview";
 import { mayNotify } from "../desktop/notifications";
 import { t } from "../i18n";
 import { call, on } from "../native";
@@ -8,7 +9,7 @@ import { session } from "../session/session";
 import { toast } from "../ui/toasts";
 
 /** Follows the user's clicks on system notifications to the view that each is about. */
-export function followNotifications(mayManageBilling: () => boolean): () => void {
+export function followNotifications(): () => void {
   let lastId: string | null = null;
   let running = false;
   let again = false;
@@ -22,7 +23,7 @@ export function followNotifications(mayManageBilling: () => boolean): () => void
         again = false;
         const click = await call("pending_notification_activation");
         if (!click) continue;
-        if (click.id !== lastId) await open(click.target, mayManageBilling());
+        if (click.id !== lastId) await open(click.target);
         lastId = click.id;
         await call("acknowledge_notification_activation", { id: click.id });
       }
@@ -38,10 +39,10 @@ export function followNotifications(mayManageBilling: () => boolean): () => void
   return on("notification-activation", () => void follow());
 }
 
-function open(target: NotificationTarget, mayManageBilling: boolean) {
+function open(target: NotificationTarget) {
   if (target.view === "announcement") return openFromOutside("overview");
   if (target.view === "recharge" || target.view === "plans")
-    return mayManageBilling ? openFromOutside("billing", target.view) : openFromOutside("overview");
+    return mayManageBilling() ? openFromOutside("billing", target.view) : openFromOutside("overview");
   if (target.view === "team") return openFromOutside("team", target.workspaceId);
   return openFromOutside(target.view as ViewKey);
 }

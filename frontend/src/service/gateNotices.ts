@@ -1,3 +1,4 @@
+import { mayManageBilling } from "../account/overview";
 import { mayNotify } from "../desktop/notifications";
 import { t } from "../i18n";
 import { call, on } from "../native";
@@ -22,8 +23,8 @@ function noticeOf({ code, from_model: from, to_model: to }: ProxyGateEvent): Not
     case "usage_limit_reached":
       return {
         title: t("gate.usageLimit.title"),
-        body: t("gate.usageLimit.body"),
-        toast: t("gate.usageLimit.toast"),
+        body: t(mayManageBilling() ? "gate.usageLimit.body" : "gate.usageLimit.bodyTeam"),
+        toast: t(mayManageBilling() ? "gate.usageLimit.toast" : "gate.usageLimit.toastTeam"),
         target: "recharge",
       };
     case "model_entitlement_downgraded":

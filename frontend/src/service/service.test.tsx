@@ -7,6 +7,8 @@ import { fillSamples } from "../../test/samples";
 import { proxyEvent, sampleRollups } from "../../test/sampleUsage";
 import { bridge, service } from "../../test/setup";
 import { place } from "../navigation";
+import { queries } from "../queries";
+import { workspaceId } from "../session/session";
 import { restoreSession } from "../signin/lifecycle";
 
 let codex: FakeCodex;
@@ -66,6 +68,15 @@ test("what the gateway says about the account is read one by one, each once", as
   gate("model_entitlement_downgraded", { from_model: "gpt-6", to_model: "gpt-5.5" });
   await screen.findByText("当前套餐不包含 gpt-6，这次由 gpt-5.5 回答");
   await waitFor(() => expect(bridge.callsOf("notify_system")).toHaveLength(5));
+});
+
+test("who can't pay for the team is sent to its owner", async () => {
+  const workspaces = [{ id: "team-1", name: "云杉工作室", role: "member" }];
+  service.answer("GET /api/team/workspaces", { workspaces, activeWorkspaceId: "team-1" });
+  workspaceId.set("team-1");
+  await act(() => queries.refetchQueries({ queryKey: ["team"] }));
+  act(() => bridge.emit("codex-proxy-gate", { code: "usage_limit_reached" }));
+  await screen.findByText("套餐额度已用尽，请联系团队所有者充值");
 });
 
 test("the used amounts follow each request of Codex", async () => {

@@ -81,6 +81,8 @@ const texts = {
   "gate.usageLimit.title": "套餐额度已用尽",
   "gate.usageLimit.body": "充值或升级套餐后，Codex 就能继续工作。",
   "gate.usageLimit.toast": "套餐额度已用尽，充值后可以继续使用",
+  "gate.usageLimit.bodyTeam": "请联系团队所有者充值或升级套餐，之后 Codex 就能继续工作。",
+  "gate.usageLimit.toastTeam": "套餐额度已用尽，请联系团队所有者充值",
   "gate.modelEntitlement.title": "已换用其他模型",
   "gate.modelEntitlement.body": "当前套餐不包含 {from}，这次由 {to} 回答。升级套餐后即可使用 {from}。",
   "gate.modelEntitlement.toast": "当前套餐不包含 {from}，这次由 {to} 回答",

@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
+import { useWorkspace } from "../../account/overview";
 import { count, size } from "../../format";
 import { t } from "../../i18n";
 import { openView } from "../../navigation";
@@ -137,14 +138,18 @@ function Stages({ stages, durMs }: { stages: Stage[]; durMs: number }) {
 
 function Reason({ request }: { request: Request }) {
   const { code, remedy } = failureOf(request);
+  const { mayManageBilling } = useWorkspace();
+  const forOwner = remedy === "billing" && !mayManageBilling;
   return (
     <div className="mt-1.5 mb-0.5 flex items-center gap-3 rounded-lg bg-danger-soft px-3 py-1.5 text-sm">
       <p className="min-w-0 flex-1">
         <span className="text-danger">{t("proxy.fail.cause")}</span>{" "}
         <span className="mr-2 font-medium">{t(`proxy.fail.${code}.reason`)}</span>{" "}
-        <span className="text-ink-soft">{t(`proxy.fail.${code}.hint`)}</span>
+        <span className="text-ink-soft">
+          {t(forOwner ? "account.balanceEmptyTeam" : `proxy.fail.${code}.hint`)}
+        </span>
       </p>
-      {remedy && (remedy !== "billing" || entries.billing) && (
+      {remedy && !forOwner && (remedy !== "billing" || entries.billing) && (
         <button
           type="button"
           onClick={() => openView(remedy)}
