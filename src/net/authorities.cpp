@@ -36,7 +36,10 @@ Places current_places() {
     };
     Places places{named("SSL_CERT_FILE"), named("SSL_CERT_DIR"), named("CODEX_CA_CERTIFICATE")};
     if (places.file.path.empty() && places.folder.path.empty()) {
-        places.file = place(curl_version_info(CURLVERSION_NOW)->cainfo);
+        // Where the system keeps its own. Not every libcurl was built to know a file of them.
+        const auto& system = *curl_version_info(CURLVERSION_NOW);
+        if (system.cainfo) places.file = place(system.cainfo);
+        if (places.file.path.empty() && system.capath) places.folder = place(system.capath);
     }
     return places;
 }
