@@ -7,6 +7,7 @@
 import functools
 import json
 import pathlib
+import re
 import subprocess
 import threading
 import time
@@ -80,8 +81,8 @@ class AppServer:
         for _ in range(50):
             self.start_turn(thread, *input)
             turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
-            # Seldom, while Codex takes over a changed configuration, it refuses a turn with these words.
-            if "network policy is unavailable" not in str(turn.get("error")):
+            # Seldom, while Codex takes over a changed configuration, it refuses a turn with such words.
+            if not re.search("network (policy is unavailable|permission was revoked)", str(turn.get("error"))):
                 break
             time.sleep(0.1)
         assert turn["status"] == "completed", turn
