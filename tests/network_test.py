@@ -78,6 +78,7 @@ class Servers(KorvelTest):
             (False, {}, "", False),
             (False, {"SSL_CERT_FILE": own}, "", True),
             (False, {}, f"SSL_CERT_FILE={own}", True),
+            (False, {}, f"CODEX_CA_CERTIFICATE={own}", False),
             (False, {"CODEX_CA_CERTIFICATE": own, "SSL_CERT_FILE": foreign}, "", True),
             (True, {"SSL_CERT_FILE": foreign}, "", False),
             (True, {"CODEX_CA_CERTIFICATE": foreign}, "", True),
