@@ -9,6 +9,9 @@
 
 namespace desktop_lib::commands::codex_digest {
 
+using codex_merge::old_provider;
+using codex_merge::our_provider;
+
 namespace {
 
 // What stands in a table; nothing for other items.
@@ -77,7 +80,7 @@ RouteDigest route_of(const DigestInput& input) {
     }
     for (const auto& provider : entries(config["model_providers"])) {
         const auto& id = provider.key();
-        if (id != "relay" && id != "custom") route.other_providers.push_back(id);
+        if (id != old_provider && id != our_provider) route.other_providers.push_back(id);
     }
     return route;
 }
@@ -248,9 +251,10 @@ ResetPlan reset_plan(const DigestInput& input, const CodexConfigDigest& digest) 
     const auto remove = [&](std::string code, std::optional<std::string> detail) {
         if (detail) plan.removes.push_back({std::move(code), std::nullopt, std::move(detail)});
     };
-    remove("provider", present({"custom", "relay"}, [&](auto id) {
-               return id == "relay" ? config["model_providers"][id].exists()
-                                    : codex_merge::config_written_by(input.config, id).has_value();
+    remove("provider", present({our_provider, old_provider}, [&](auto id) {
+               return id == old_provider
+                          ? config["model_providers"][id].exists()
+                          : codex_merge::config_written_by(input.config, id).has_value();
            }));
     remove("topKeys", present({"model_provider", "model", "model_context_window",
                                "model_auto_compact_token_limit"},

@@ -33,7 +33,7 @@ std::string own_settings(const std::string& text) {
     if (root["profile"].string()) add(root["profile"]);
     const auto catalog = root["model_catalog_json"].string();
     if (catalog && !is_our_model_catalog(*catalog)) add(root["model_catalog_json"]);
-    if (!config_written_by(config, "custom")) root["model_providers"]["custom"].walk(add);
+    if (!config_written_by(config, our_provider)) root["model_providers"][our_provider].walk(add);
     return own;
 }
 

@@ -11,6 +11,9 @@
 // Whether an edit of Codex's "config.toml" has kept what is not ours, and what it had to change.
 namespace desktop_lib::commands::codex_merge {
 
+// The provider that Korvel sets up in Codex, and the one of an earlier version.
+constexpr std::string_view our_provider = "custom", old_provider = "relay";
+
 // A setting of the user's that an edit had to touch, told to the user.
 struct ConfigChange {
     std::string code, detail, reason;

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "commands/codex/configuration/applied_snapshot.h"
 #include "commands/codex/configuration/auth.h"
+#include "commands/codex/configuration/codex_merge.h"
 #include "commands/codex/configuration/hidden_config.h"
 #include "commands/codex/configuration/secrets.h"
 
@@ -64,7 +65,7 @@ CodexConfigLineMark line_mark(std::uint64_t line, bool good) {
 // Whose lines are marked when it is not known what was applied.
 std::optional<std::string> active_provider_of_ours(const toml::Document& config) {
     const auto id = config.root()["model_provider"].string();
-    if (!id || *id == "relay") return id;
+    if (!id || *id == codex_merge::old_provider) return id;
     const auto name = provider_string(config, *id, "name").value_or("");
     return text::lower_ascii(name).contains("korvel") ? id : std::nullopt;
 }

@@ -11,7 +11,8 @@
 
 namespace desktop_lib::commands::codex {
 
-using codex_migrate::our_provider;
+using codex_merge::old_provider;
+using codex_merge::our_provider;
 
 namespace {
 
@@ -55,7 +56,7 @@ bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
 // configuration.
 void copy_own(const toml::Document& from, toml::Document& to, const toml::Document& config) {
     const auto& provider = from.root()["model_providers"][our_provider];
-    if (provider.exists() && !codex_merge::config_written_by(from, std::string(our_provider)) &&
+    if (provider.exists() && !codex_merge::config_written_by(from, our_provider) &&
         !codex_migrate::has_stand_in(from)) {
         auto& providers = to.root().ensure_parent("model_providers");
         if (providers.is_table() && !providers[our_provider].exists()) {
@@ -77,8 +78,7 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
 std::optional<std::string> own_settings() try {
     const auto config = codex_config::read().value_or(toml::Document());
     const auto provider = config.root()["model_provider"].string().value_or("");
-    // An earlier version has called our provider "relay".
-    if (provider == "relay" || codex_merge::config_written_by(config, provider)) return {};
+    if (provider == old_provider || codex_merge::config_written_by(config, provider)) return {};
     toml::Document own;
     copy_own(config, own, config);
     return own.text();

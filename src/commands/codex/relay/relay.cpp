@@ -15,6 +15,9 @@
 
 namespace desktop_lib::commands::codex {
 
+using codex_merge::old_provider;
+using codex_merge::our_provider;
+
 bool is_safe_base_url(std::string_view address) {
     constexpr std::string_view secure = "https://", plain = "http://";
     address = text::trim(address);
@@ -51,8 +54,8 @@ void clear_everywhere(bool in_use) {
 std::string way_through_korvel() {
     try {
         const auto config = codex_config::read().value_or(toml::Document());
-        return provider_string(config, "custom", "base_url").value_or("") + "\n" +
-               provider_string(config, "custom", "experimental_bearer_token").value_or("");
+        return provider_string(config, our_provider, "base_url").value_or("") + "\n" +
+               provider_string(config, our_provider, "experimental_bearer_token").value_or("");
     } catch (const Failure&) {
         return "";
     }
@@ -83,8 +86,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     write_auth_json(config.api_key);
     record_applied_config(config);
     try {
-        // An earlier version has called our provider "relay".
-        codex_migrate::migrate_provider("relay", "custom");
+        codex_migrate::migrate_provider(std::string(old_provider), std::string(our_provider));
     } catch (const Failure&) {
         // The service works without these conversations, and the user can still adopt them.
     }
@@ -110,7 +112,7 @@ void finish_clearing() {
     try {
         remove_empty_auth();
         const auto config = codex_config::read();
-        const bool begun = !config || !codex_merge::config_written_by(*config, "custom");
+        const bool begun = !config || !codex_merge::config_written_by(*config, our_provider);
         if (begun && our_key_is_left()) clear_everywhere(true);
         if (begun && own_setup_is_due()) put_back_own_setup();
     } catch (const Failure& failure) {

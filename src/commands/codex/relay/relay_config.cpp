@@ -11,10 +11,11 @@ namespace desktop_lib::commands::codex {
 
 using codex_config::Session;
 using codex_merge::ConfigChange;
+using codex_merge::old_provider;
+using codex_merge::our_provider;
 
 namespace {
 
-constexpr auto our_provider = "custom", old_provider = "relay";
 constexpr auto writer = "desktop";
 
 // Below this, Codex's own window is the better one.
@@ -125,7 +126,8 @@ void seed_memories_defaults(toml::Item& root) {
 
 std::vector<ConfigChange> write_config_toml(const RelayConfig& config, App& app) {
     std::vector<ConfigChange> changes;
-    const codex_config::Intent intent{.scope = codex_config::Provider{our_provider}, .who = writer};
+    const codex_config::Intent intent{.scope = codex_config::Provider{std::string(our_provider)},
+                                      .who = writer};
     codex_config::edit(intent, [&](Session& session) {
         auto& root = session.document.root();
         const auto model = chosen_model(session.document, config);
@@ -169,9 +171,9 @@ void cleanup_config_to_official() {
         auto& root = session.document.root();
         std::vector<std::string> ids;
         if (codex_merge::config_written_by(session.document, our_provider)) {
-            ids.push_back(our_provider);
+            ids.emplace_back(our_provider);
         }
-        if (root["model_providers"][old_provider].exists()) ids.push_back(old_provider);
+        if (root["model_providers"][old_provider].exists()) ids.emplace_back(old_provider);
 
         for (const auto& id : ids) remove_provider(root, id);
         const bool unlinked = unlink_model_catalog(root);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/toml/document.h"
+#include "commands/codex/configuration/codex_merge.h"
 
 // Codex opens only conversations whose provider its configuration has. So while conversations still
 // belong to Korvel's provider and the service is off, Codex's configuration keeps one of that name,
@@ -8,8 +8,7 @@
 // is gone.
 namespace desktop_lib::commands::codex_migrate {
 
-// The provider that Korvel sets up in Codex.
-constexpr std::string_view our_provider = "custom";
+using codex_merge::our_provider;
 
 bool has_stand_in(const toml::Document& config);
 // These change "config.toml". A provider of the user's own that has the name stays. They fail as

@@ -12,6 +12,7 @@
 #include "base/process.h"
 #include "base/processes.h"
 #include "base/text.h"
+#include "commands/codex/configuration/codex_merge.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/loopback.h"
@@ -155,7 +156,7 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
     command.environment.merge(codex::loopback_variables());
     if (options.run_scope_token) {
         constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
-        constexpr auto provider = "custom";
+        constexpr auto provider = codex_merge::our_provider;
         command.environment[variable] = options.run_scope_token;
         command.arguments.insert(
             command.arguments.begin(),
