@@ -21,10 +21,10 @@ export function ask(question: Question): Promise<boolean> {
   return new Promise((answer) => open.set({ ...question, answer }));
 }
 
-/** Says something that must be read, after what is being asked. */
-export async function tell(message: Omit<Question, "no" | "danger">) {
+/** Says something that must be read, after what is being asked; false when a question takes its place. */
+export async function tell(message: Omit<Question, "no" | "danger">): Promise<boolean> {
   while (open.get()) await nextChange(open);
-  await ask({ ...message, no: null });
+  return ask({ ...message, no: null });
 }
 
 export function closeQuestion(yes = false) {

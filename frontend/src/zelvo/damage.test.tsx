@@ -1,6 +1,6 @@
 import { act, render, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { closeQuestion, Questions } from "../ui/questions";
+import { ask, closeQuestion, Questions } from "../ui/questions";
 import { tellOfDamage } from "./damage";
 
 test("a damaged store is told of until the user has read it", async () => {
@@ -16,4 +16,13 @@ test("a damaged store is told of until the user has read it", async () => {
   await act(async () => closeQuestion(true));
   expect(await isTold("broken-1")).toBe(false);
   expect(await isTold("broken-2")).toBe(true);
+});
+
+test("it interrupts no question", async () => {
+  render(<Questions />);
+  const answer = ask({ title: "Delete?", yes: "Delete" });
+  await act(async () => void tellOfDamage("broken-3"));
+  await act(async () => closeQuestion(true));
+  expect(await answer).toBe(true);
+  expect(screen.queryByText(/broken-3/)).not.toBeNull();
 });

@@ -1,13 +1,17 @@
 import { t } from "../i18n";
-import { ask } from "../ui/questions";
+import { tell } from "../ui/questions";
+import { oneByOne } from "../waiting";
 import { StoredText } from "../watched";
 
 /** The damaged file that the user knows of. */
 const known = new StoredText("korvel.damagedZelvoStore", "");
 
+const inTurn = oneByOne();
+
 /** Comes again until the user has read it. */
-export async function tellOfDamage(file: string) {
-  if (file === known.get()) return;
-  const [title, text] = [t("zelvo.storeDamaged.title"), t("zelvo.storeDamaged.text", { file })];
-  if (await ask({ title, text, yes: t("common.gotIt"), no: null })) known.set(file);
-}
+export const tellOfDamage = (file: string) =>
+  inTurn(async () => {
+    if (file === known.get()) return;
+    const [title, text] = [t("zelvo.storeDamaged.title"), t("zelvo.storeDamaged.text", { file })];
+    if (await tell({ title, text, yes: t("common.gotIt") })) known.set(file);
+  });
