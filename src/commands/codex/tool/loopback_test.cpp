@@ -63,6 +63,12 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
                            process::Stdio::null, process::Stdio::null, process::Stdio::null);
     // The system shows a program's variables only a moment after its start.
     while (processes::environment_of(running.id()).empty()) std::this_thread::yield();
-    REQUIRE(codex_detour());
-    CHECK(codex_detour()->line == usual);
+    // To Codex, an empty CODEX_HOME says nothing.
+    for (const auto& codex_home : {(home / ".codex").native(), std::string()}) {
+        home.set("CODEX_HOME", codex_home);
+        const auto detour = codex_detour();
+        REQUIRE(detour);
+        CHECK(detour->line == usual);
+        CHECK(detour->file == (home / ".codex/.env").native());
+    }
 }
