@@ -23,6 +23,10 @@ Path user_skills_root();
 // Codex's current state database. Codex leaves older ones beside it.
 Path state_db_path(const Path& codex_home);
 
+// The folder in Codex home where Codex holds a lock for each thread that it has open, on
+// "<id>.lock".
+constexpr auto thread_locks = "thread-writer-locks";
+
 // The list of models that Codex reads while Korvel serves it. It may not exist.
 Path model_catalog_path();
 

@@ -16,7 +16,7 @@ namespace {
 std::set<std::string> open_threads(pid_t server) {
     std::set<std::string> threads;
     for (const auto& file : processes::open_files_of(server)) {
-        if (file.parent_path().filename() == "thread-writer-locks") threads.insert(file.stem());
+        if (file.parent_path().filename() == codex::thread_locks) threads.insert(file.stem());
     }
     return threads;
 }

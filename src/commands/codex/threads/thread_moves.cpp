@@ -188,7 +188,7 @@ void replace_first_record(const Path& rollout, const files::Reader& file, const 
 // Does the work while Codex can't open the thread. False when it has it open already.
 bool while_closed(const Path& codex_home, const std::string& thread_id,
                   const std::function<void()>& work) {
-    const auto locks = codex_home / "thread-writer-locks";
+    const auto locks = codex_home / codex::thread_locks;
     std::optional<files::Lock> lock;
     if (files::is_folder(locks)) {
         lock = files::Lock::take(locks / (thread_id + ".lock"), 0ms);
@@ -276,7 +276,7 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
 }
 
 bool any_is_open(const Path& codex_home) {
-    auto locks = files::entries_or_none(codex_home / "thread-writer-locks");
+    auto locks = files::entries_or_none(codex_home / codex::thread_locks);
     // Their names begin with the time: the newest are the likeliest.
     std::ranges::sort(locks, std::greater(), &Path::native);
     return std::ranges::any_of(

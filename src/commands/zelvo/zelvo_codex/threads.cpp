@@ -1,18 +1,18 @@
 #include "commands/zelvo/zelvo_codex/threads.h"
 
-#include <fcntl.h>
 #include <sqlite3.h>
-#include <sys/file.h>
 
-#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "base/times.h"
+#include "commands/codex/home.h"
 #include "commands/codex/rollout/lifecycle.h"
 
 namespace desktop_lib::commands::zelvo_codex {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -167,15 +167,12 @@ CodexWriterState codex_writer_state(const Path& codex_home, const Path& state_db
     const auto id = text::trim(thread_id);
     if (id.empty() || id.contains("..") || id.find_first_of("/\\") != id.npos) return unknown;
 
-    const auto path = codex_home / "thread-writer-locks" / fmt::format("{}.lock", id);
-    std::error_code error;
-    if (!std::filesystem::exists(path, error)) return writable;
-    const Descriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC));
-    if (!file) return unknown;
-    // Codex must find it free again at once.
-    if (flock(file.number(), LOCK_EX | LOCK_NB) == 0) {
-        flock(file.number(), LOCK_UN);
-        return writable;
+    const auto lock = codex_home / codex::thread_locks / fmt::format("{}.lock", id);
+    try {
+        // Codex finds it free again at once.
+        if (!files::is_file(lock) || files::Lock::take(lock, 0ms)) return writable;
+    } catch (const SystemFailure&) {
+        return unknown;
     }
     return codex_thread_running(state_db, thread_id) ? local_running : local_writer_idle;
 }
