@@ -224,7 +224,7 @@ class CodexSessions(ServiceTest):
         self.go_on(*threads)
 
     def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
-        ended, calls = self.home / "ended", self.home / "calls"
+        may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
         for quits in (False, True):
             self.connect_codex()
             with self.subTest(quits=quits), AppServer(self.environment) as codex:
@@ -234,14 +234,15 @@ class CodexSessions(ServiceTest):
                     echo "$*, $(cat '{ended}')" >>'{calls}'
                     kill {server}
                 """).chmod(0o755)
-                codex.talk(self.work, f"run: sleep 3; echo all has ended >'{ended}'")
+                codex.talk(self.work, f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'")
                 self.korvel.call("clear_relay_config", providerId="custom")
                 if quits:
                     self.restart()
+                may_end.touch()
                 self.eventually(lambda: calls.exists() and calls.read_text())
             self.assertEqual(calls.read_text(), "app-server daemon restart, all has ended\n")
-            calls.unlink()
-            ended.unlink()
+            for file in may_end, ended, calls:
+                file.unlink()
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")
