@@ -1,5 +1,4 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
-import { queries } from "../queries";
 import { workspaceId } from "../session/session";
 import { useWatched } from "../watched";
 import { ApiError, request } from "./client";
@@ -129,7 +128,7 @@ export function useWorkspace() {
   return workspaceOf(selected, useQuery(workspacesQuery).data?.workspaces);
 }
 
-function workspaceOf(selected: string, teams?: Workspace[]) {
+export function workspaceOf(selected: string, teams?: Workspace[]) {
   const personal = selected === "personal";
   /** Null in the personal workspace and until the list of teams is there. */
   const team = teams?.find(({ id }) => id === selected) ?? null;
@@ -141,7 +140,3 @@ function workspaceOf(selected: string, teams?: Workspace[]) {
     gone: !personal && teams !== undefined && !team,
   };
 }
-
-/** For what is no view. */
-export const mayManageBilling = () =>
-  workspaceOf(workspaceId.get(), queries.getQueryData(workspacesQuery.queryKey)?.workspaces).mayManageBilling;

@@ -1,10 +1,10 @@
 import { request } from "../account/client";
-import { mayManageBilling } from "../account/overview";
 import { mayNotify } from "../desktop/notifications";
 import { t } from "../i18n";
 import { call, on } from "../native";
 import type { NotificationTarget } from "../native/contract";
 import { openFromOutside, type ViewKey } from "../navigation";
+import { mayManageBilling } from "../service/workspace";
 import { session } from "../session/session";
 import { toast } from "../ui/toasts";
 

@@ -1,4 +1,3 @@
-import { mayManageBilling } from "../account/overview";
 import { mayNotify } from "../desktop/notifications";
 import { t } from "../i18n";
 import { call, on } from "../native";
@@ -7,6 +6,7 @@ import { queries } from "../queries";
 import { OfUser } from "../session/session";
 import { tell } from "../ui/questions";
 import { toast } from "../ui/toasts";
+import { mayManageBilling } from "./workspace";
 
 interface Notice {
   title: string;

@@ -1,10 +1,15 @@
 import { request } from "../account/client";
+import { workspaceOf, workspacesQuery } from "../account/overview";
 import { report } from "../account/reporter";
 import { openView, type ViewKey } from "../navigation";
 import { queries } from "../queries";
 import { deviceId } from "../session/device";
 import { workspaceId } from "../session/session";
 import { korvelService } from "./control";
+
+/** For what is no view; those ask `useWorkspace`. */
+export const mayManageBilling = () =>
+  workspaceOf(workspaceId.get(), queries.getQueryData(workspacesQuery.queryKey)?.workspaces).mayManageBilling;
 
 /** For who is no longer in the team that he works in. */
 export async function leaveTeam() {
