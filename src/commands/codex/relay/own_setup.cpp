@@ -116,15 +116,12 @@ bool own_setup_is_due() {
     return read_own_setup().is_due;
 }
 
-void put_back_own_setup() {
+void put_back_own_settings(toml::Document& config) {
+    copy_own(toml::parse(read_own_setup().config), config, config);
+}
+
+void put_back_own_auth() {
     const auto own = read_own_setup();
-    if (!own.config.empty()) {
-        codex_config::edit({.scope = codex_config::Removals{}, .who = "desktop"},
-                           [&](codex_config::Session& session) {
-                               auto& config = session.document;
-                               copy_own(toml::parse(own.config), config, config);
-                           });
-    }
     if (!own.auth.empty()) put_back_auth_fields(own.auth);
     files::remove_file(file_of_own_setup());
 }

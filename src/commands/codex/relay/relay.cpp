@@ -103,7 +103,7 @@ void clear_relay_config(const std::optional<std::string>& provider_id) {
     const auto former_way = way_through_korvel();
     keep_own_setup(Before::clearing);
     clear_everywhere(named || read_status().active_provider || our_key_is_left());
-    put_back_own_setup();
+    put_back_own_auth();
     lead_threads(former_way);
 }
 
@@ -114,7 +114,7 @@ void finish_clearing() {
         const auto config = codex_config::read();
         const bool begun = !config || !codex_merge::config_written_by(*config, our_provider);
         if (begun && our_key_is_left()) clear_everywhere(true);
-        if (begun && own_setup_is_due()) put_back_own_setup();
+        if (begun && own_setup_is_due()) put_back_own_auth();
     } catch (const Failure& failure) {
         log_line("[codex] what the service has left in Codex's files stays: {}", failure.message());
     }

@@ -5,6 +5,8 @@
 #include "base/text.h"
 #include "commands/codex/catalog/codex_context_window.h"
 #include "commands/codex/configuration/codex_config.h"
+#include "commands/codex/relay/own_setup.h"
+#include "commands/codex/threads/stand_in.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::codex {
@@ -177,8 +179,13 @@ void cleanup_config_to_official() {
 
         for (const auto& id : ids) remove_provider(root, id);
         const bool unlinked = unlink_model_catalog(root);
-        if (ids.empty() && !unlinked) session.mark_unchanged();
+        if (ids.empty() && !unlinked) return session.mark_unchanged();
         session.intent.scope = codex_config::Removals{.provider_ids = std::move(ids)};
+        // All at once: Codex may start at any moment, and this program may end.
+        put_back_own_settings(session.document);
+        if (files::is_file(state_db_path(codex_dir()))) {
+            codex_migrate::add_stand_in(session.document);
+        }
     });
 }
 

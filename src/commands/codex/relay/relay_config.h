@@ -15,7 +15,7 @@ namespace desktop_lib::commands::codex {
 std::vector<codex_merge::ConfigChange> write_config_toml(const RelayConfig& config, App& app);
 
 // Takes our providers out, and the model settings with them where one was in use: Codex falls back
-// to its own service. Everything else stays.
+// to what the user had before, else to its own service. Everything else stays.
 void cleanup_config_to_official();
 
 // Codex does not start while its configuration names a list of models that is gone. This deletes

@@ -361,8 +361,12 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         finish_clearing();
         CHECK(auth_field("OPENAI_API_KEY") == "local-token");
 
+        // Codex has conversations, and finds every one's provider also when nobody goes on here.
+        korvel.home.write(".codex/state_5.sqlite", "");
         keep_own_setup(Before::clearing);
         cleanup_config_to_official();
+        CHECK(provider() == "mine");
+        CHECK(toml::parse(korvel.config()).root()["model_providers"]["custom"].exists());
         finish();
         CHECK(provider() == "mine");
         CHECK(model() == "m-1");

@@ -270,8 +270,6 @@ void note_switch() {
         const auto codex_home = codex::codex_dir();
         if (!any_is_open(codex_home)) return;
         note_switch_at(codex_home, times::now_ms());
-        // What it has open may still become a thread of Korvel's.
-        if (!codex::relay_currently_applied()) add_stand_in();
     } catch (const Failure& failure) {
         log_line("[codex-threads] {}", failure.message());
     }

@@ -43,15 +43,16 @@ bool has_stand_in(const toml::Document& config) {
     return config.root()["model_providers"][our_provider][note_key].string() == note;
 }
 
+bool add_stand_in(toml::Document& config) {
+    auto& root = config.root();
+    auto& providers = root.ensure_parent("model_providers");
+    if (!providers.is_table() || providers[our_provider].exists()) return false;
+    lead_to_own(providers.ensure_table(our_provider), root);
+    return true;
+}
+
 void add_stand_in() {
-    edit([](codex_config::Session& session) {
-        auto& root = session.document.root();
-        auto& providers = root.ensure_parent("model_providers");
-        if (!providers.is_table() || providers[our_provider].exists()) {
-            return session.mark_unchanged();
-        }
-        lead_to_own(providers.ensure_table(our_provider), root);
-    });
+    edit([](codex_config::Session& session) { session.changed = add_stand_in(session.document); });
 }
 
 void remove_stand_in() {

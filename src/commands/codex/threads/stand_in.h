@@ -11,8 +11,9 @@ namespace desktop_lib::commands::codex_migrate {
 using codex_merge::our_provider;
 
 bool has_stand_in(const toml::Document& config);
-// These change "config.toml". A provider of the user's own that has the name stays. They fail as
-// other edits do.
+// A provider of the user's own that has the name stays. Gives whether the text has changed.
+bool add_stand_in(toml::Document& config);
+// These change "config.toml", and fail as other edits do.
 void add_stand_in();
 void remove_stand_in();
 
