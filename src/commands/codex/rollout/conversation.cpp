@@ -62,10 +62,12 @@ class ZstdBuffer : public std::streambuf {
             const auto rest = ZSTD_decompressStream(context_.get(), &output, &input_);
             // The stream that reads from here turns it into its bad state.
             if (ZSTD_isError(rest)) throw Failure(ZSTD_getErrorName(rest));
+            if (!at_end || output.pos > 0) is_whole_ = rest == 0;
             if (output.pos > 0) {
                 setg(unpacked_.data(), unpacked_.data(), unpacked_.data() + output.pos);
                 return traits_type::to_int_type(unpacked_[0]);
             }
+            if (at_end && !is_whole_) throw Failure("the end is missing");
             if (at_end) return traits_type::eof();
         }
     }
@@ -75,6 +77,7 @@ class ZstdBuffer : public std::streambuf {
     std::vector<char> packed_ = std::vector<char>(ZSTD_DStreamInSize());
     std::vector<char> unpacked_ = std::vector<char>(ZSTD_DStreamOutSize());
     ZSTD_inBuffer input_{};
+    bool is_whole_ = false;
 };
 
 constexpr std::size_t longest_line = 4 << 20;
@@ -330,6 +333,24 @@ class Turns {
 };
 
 }  // namespace
+
+void unpack(const path& rollout) {
+    const auto packed = stored_rollout(rollout);
+    if (packed == rollout) return;
+    ZstdBuffer buffer(packed);
+    std::istream content(&buffer);
+    files::Replacement unpacked(rollout, files::Replacement::own_name(rollout));
+    std::string block(256 << 10, 0);
+    while (content.read(block.data(), std::ssize(block)) || content.gcount() > 0) {
+        unpacked.write(std::string_view(block).substr(0, content.gcount()));
+    }
+    if (content.bad()) throw Failure("the compressed file is damaged");
+    std::filesystem::last_write_time(unpacked.temporary_path(),
+                                     std::filesystem::last_write_time(packed));
+    // Codex may just have done the same.
+    unpacked.take_place_of({});
+    files::remove_file(packed);
+}
 
 json::Value session_facts(const path& rollout) {
     Records records(rollout);

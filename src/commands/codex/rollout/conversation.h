@@ -25,6 +25,9 @@ std::optional<RolloutName> name_of_rollout(std::string_view file_name);
 // Where the file lies now: Codex compresses what has rested for long, and still calls it by its old
 // name.
 std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
+// Makes a compressed file what it was, so that it can be changed. Unlike the others here it writes,
+// and throws when it can't: then the compressed one stays.
+void unpack(const std::filesystem::path& rollout);
 
 // What the first record of the file says about its session, an object; null when it can't be read.
 json::Value session_facts(const std::filesystem::path& rollout);

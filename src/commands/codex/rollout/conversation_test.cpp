@@ -78,6 +78,24 @@ TEST_CASE("a conversation is read with its past, wherever that lies") {
     CHECK(sessions.read(name(id('d'))) == "…");
 }
 
+TEST_CASE("a compressed conversation is unpacked whole or not at all") {
+    const Sessions sessions;
+    const auto name = "rollout-2026-12-25T10-00-00-" + id('a') + ".jsonl", packed = name + ".zst";
+    const auto content = records(0, 20'000);
+    const auto compressed = crypto::compress_zstd(content);
+    sessions.write(packed, compressed.substr(0, compressed.size() - 1));
+    CHECK_THROWS(unpack(sessions / name));
+    CHECK_FALSE(files::is_file(sessions / name));
+
+    sessions.write(packed, compressed);
+    const auto written_at = std::filesystem::last_write_time(sessions / packed);
+    unpack(sessions / name);
+    CHECK(sessions.TestHome::read(name) == content);
+    // So Codex compresses it again.
+    CHECK(std::filesystem::last_write_time(sessions / name) == written_at);
+    CHECK_FALSE(files::is_file(sessions / packed));
+}
+
 TEST_CASE("of a record that is too long only the longest strings are left out") {
     const Sessions sessions;
     const std::string large = R"(a\"b\\)" + std::string(4 << 20, 'x'), half(2 << 20, 'x');

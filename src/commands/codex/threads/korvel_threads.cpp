@@ -7,6 +7,7 @@
 #include "base/times.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/rollout/lifecycle.h"
 #include "commands/codex/rollout/readable_history.h"
 #include "commands/codex/threads/stand_in.h"
@@ -128,6 +129,7 @@ void change_histories(const std::vector<Move>& moves,
                       const std::function<void(const Path&)>& change) {
     for (const auto& move : moves) {
         try {
+            codex_rollout::unpack(move.thread.rollout_path);
             if (files::is_file(move.thread.rollout_path)) change(move.thread.rollout_path);
         } catch (const std::exception& failure) {
             log_line("[codex-threads] {} can't be changed: {}", move.thread.id, failure.what());

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/catalog/zelvo_models.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_migrate {
@@ -172,12 +173,8 @@ class FirstRecord {
 // The rest of the file stays as it is, its times as well.
 void replace_first_record(const Path& rollout, const files::Reader& file, const FirstRecord& first,
                           std::string_view provider) {
-    // Codex takes every file for a conversation whose name begins with "rollout-": this one's
-    // doesn't. One that a killed program has left has the same name.
-    const auto temporary_name = ".korvel-" + rollout.filename().native();
-    files::remove_file(rollout.parent_path() / temporary_name);
     const auto written = std::filesystem::last_write_time(rollout);
-    files::Replacement replacement(rollout, temporary_name);
+    files::Replacement replacement(rollout, files::Replacement::own_name(rollout));
     replacement.reserve(file.size());
     replacement.write(first.with(provider));
     replacement.write(file, first.size());
@@ -204,6 +201,7 @@ enum class Outcome { moves, waits, stays };
 // Makes the thread's file name the provider, or only looks what would come of it.
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
     const Path rollout = move.thread.rollout_path;
+    if (attempt == Attempt::change) codex_rollout::unpack(rollout);
     if (!files::is_file(rollout)) return Outcome::moves;
     if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::stays;
     const files::Reader file(rollout);
