@@ -92,14 +92,16 @@ class CodexProxy(ServiceTest):
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_the_user_learns_that_another_one_took_codexs_port_after_a_reboot(self):
-        old = self.korvel.call("codex_proxy_status")
-        self.restart()
-        with self.taken_after_reboot(old["port"]):
-            new = self.start_proxy(preferredPort=old["port"])
-            self.assertTrue(self.korvel.call("codex_port_was_taken"))
-        # What the stranger has heard opens nothing.
-        self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
-        self.assertFalse(self.korvel.call("codex_port_was_taken"))
+        for listens in (True, False):
+            with self.subTest(listens=listens):
+                old = self.korvel.call("codex_proxy_status")
+                self.restart()
+                with self.taken_after_reboot(old["port"], listens):
+                    new = self.start_proxy(preferredPort=old["port"])
+                    self.assertTrue(self.korvel.call("codex_port_was_taken"))
+                # What the stranger has heard opens nothing.
+                self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
+                self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_the_first_start_takes_another_users_korvel_at_the_usual_port_for_granted(self):

@@ -105,9 +105,4 @@ std::optional<TcpSocket> TcpSocket::connected(TcpPlace client, TcpPlace server) 
     return find(client, server);
 }
 
-bool is_taken_by_other_user(std::uint16_t port) {
-    const auto socket = TcpSocket::listening_at(port);
-    return socket && socket->user != geteuid();
-}
-
 }  // namespace korvel

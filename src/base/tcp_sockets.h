@@ -24,7 +24,4 @@ struct TcpSocket {
     static std::optional<TcpSocket> connected(TcpPlace client, TcpPlace server);
 };
 
-// Whether another user gets what is sent to 127.0.0.1 at the port.
-bool is_taken_by_other_user(std::uint16_t port);
-
 }  // namespace korvel

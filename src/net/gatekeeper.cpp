@@ -107,7 +107,10 @@ Task<std::optional<tcp::socket>> Gatekeeper::Impl::connect() {
             const auto error = co_await asio_wait(
                 [&](auto done) { server.async_connect(place, std::move(done)); });
             // Somebody else may have taken the port since.
-            if (!error && co_await blocking(rules.server_port) == server_port) co_return server;
+            if (!error && !co_await has_met_other_user(server.native_handle()) &&
+                co_await blocking(rules.server_port) == server_port) {
+                co_return server;
+            }
         }
         co_await sleep_for(100ms);
     }

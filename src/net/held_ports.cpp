@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/process.h"
+#include "base/tcp_sockets.h"
 #include "net/listen.h"
 
 namespace korvel {
@@ -25,9 +26,6 @@ Guarded<std::map<std::uint16_t, Descriptor>>& held() {
 void keep_port_of(const std::string& address, int listener) {
     const auto port = port_of(listener);
     auto socket = bound_socket(address, port);
-    // Or everybody could have the port as soon as nobody listens.
-    const int off = 0;
-    ::setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &off, sizeof off);
     held().with([&](auto& held) { held[port] = std::move(socket); });
 }
 
@@ -39,6 +37,16 @@ bool hold_port(std::uint16_t port) {
         return true;
     } catch (const SystemFailure&) {
         return false;
+    }
+}
+
+bool is_taken_by_other_user(std::uint16_t port) {
+    if (const auto socket = TcpSocket::listening_at(port)) return socket->user != geteuid();
+    try {
+        bound_socket("127.0.0.1", port);
+        return false;
+    } catch (const SystemFailure&) {
+        return true;
     }
 }
 

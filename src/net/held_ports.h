@@ -11,6 +11,9 @@ namespace korvel {
 // Keeps a port for a server that only begins later. False when somebody else has it.
 bool hold_port(std::uint16_t port);
 
+// Whether another user can have got what was sent there. He needn't listen for that.
+bool is_taken_by_other_user(std::uint16_t port);
+
 // Has them held after our end too, whatever it may be: by a tiny process that ends when its file in
 // this folder is deleted. The next call does that, also in the next run, and starts another one.
 void back_up_held_ports(const std::filesystem::path& folder);

@@ -23,10 +23,9 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
         const int on = 1;
         ::setsockopt(socket.number(), level, option, &on, sizeof on);
     };
-    // What holds the port already may be ours, and what its last owner has left there goes only
-    // after a minute.
+    // What holds the port already may be ours. SO_REUSEADDR would also share it with others who
+    // don't listen yet, and they could answer our clients by calling them at the same moment.
     set(SOL_SOCKET, SO_REUSEPORT);
-    set(SOL_SOCKET, SO_REUSEADDR);
     // Accepted sockets inherit these.
     set(IPPROTO_TCP, TCP_NODELAY);
     set(SOL_SOCKET, SO_KEEPALIVE);
@@ -89,6 +88,15 @@ Task<bool> may_connect(int connection) {
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
     // Root could be everybody anyway. Codex in a container often is.
     co_return socket && (socket->user == geteuid() || socket->user == 0);
+}
+
+Task<bool> has_met_other_user(int connection) {
+    const auto client = place_of(connection, ::getsockname);
+    const auto server = place_of(connection, ::getpeername);
+    if (!server || !client) co_return false;
+    // Nobody has it before the server's program accepts the connection.
+    const auto socket = co_await blocking([&] { return TcpSocket::connected(*server, *client); });
+    co_return socket && socket->user != geteuid();
 }
 
 }  // namespace korvel

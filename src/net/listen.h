@@ -25,4 +25,8 @@ Task<void> accept_connections(int listener, std::function<void(int socket)> take
 // a program of this user's, or from outside to a port that is open to all.
 Task<bool> may_connect(int connection);
 
+// Whether another user is at the other end of a connection that we have made on loopback. He can
+// be, though the server that listens there is ours.
+Task<bool> has_met_other_user(int connection);
+
 }  // namespace korvel

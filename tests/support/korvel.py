@@ -177,13 +177,18 @@ class KorvelTest(unittest.TestCase):
         if korvel:
             korvel.quit()
 
-    def taken_after_reboot(self, port):
-        """A server of another user's, who was faster than Korvel. Nothing has held the port for it."""
+    def taken_after_reboot(self, port, listens=True):
+        """Another user's socket, who was faster than Korvel. Nothing has held the port for it."""
         shutil.rmtree(self.data / "port-keepers")
 
         def take():
             with another_user(), contextlib.suppress(OSError):
-                return socket.create_server(("127.0.0.1", port))
+                if listens:
+                    return socket.create_server(("127.0.0.1", port))
+                stranger = socket.socket()
+                stranger.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+                stranger.bind(("127.0.0.1", port))
+                return stranger
         return self.eventually(take)
 
     def refusal_of(self, call, *arguments, **named):

@@ -5,10 +5,10 @@
 #include "base/crypto.h"
 #include "base/log.h"
 #include "base/paths.h"
-#include "base/tcp_sockets.h"
 #include "base/text.h"
 #include "commands/workbuddy/listener.h"
 #include "commands/workbuddy/upstream.h"
+#include "net/held_ports.h"
 
 namespace desktop_lib::commands::workbuddy {
 

@@ -1,8 +1,8 @@
 #include "commands/workbuddy/listener.h"
 
-#include "base/tcp_sockets.h"
 #include "commands/network/port_keeper.h"
 #include "commands/workbuddy/endpoint.h"
+#include "net/held_ports.h"
 
 namespace desktop_lib::commands::workbuddy {
 

@@ -3,7 +3,6 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/log.h"
-#include "base/tcp_sockets.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/home.h"
 #include "commands/codex/relay/relay.h"
