@@ -94,8 +94,11 @@ test.each([
   ],
   [
     "item/commandExecution/requestApproval",
-    { command: "ls \u202e\u{e0041}a\r\n\tb\u200b" },
-    "运行命令：ls <U+202E><U+E0041>a<U+000D>\n\tb<U+200B>",
+    {
+      command: "ls \u202e\u{e0041}a\r\n\tb\u200b",
+      additionalPermissions: { network: null, fileSystem: { write: ["/home/me/.ssh"] } },
+    },
+    '运行命令：ls <U+202E><U+E0041>a<U+000D>\n\tb<U+200B>\n请求额外权限：{"fileSystem":{"write":["/home/me/.ssh"]}}',
     "accept",
     "decline",
   ],

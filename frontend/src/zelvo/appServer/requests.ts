@@ -49,9 +49,7 @@ export const approvals: Record<string, Kind> = {
   "item/permissions/requestApproval": {
     describe: ({ summary, permissions }) => ({
       kind: "permission",
-      summary:
-        firstText(summary) ??
-        t("zelvo.ask.permission", { wanted: JSON.stringify(granted(membersOf(permissions))) }),
+      summary: firstText(summary) ?? permissionText(permissions),
     }),
     answer: (approved, { permissions }) => ({
       permissions: approved ? granted(membersOf(permissions)) : {},
@@ -84,13 +82,14 @@ export function describeApproval(method: string, params: Members): ApprovalReque
   return { kind, summary: unveiled(all), command, files, cwd, reason, raw: params };
 }
 
-function describeCommand({ command }: Members) {
+function describeCommand({ command, additionalPermissions }: Members) {
   const words = (Array.isArray(command) ? command : [command]).filter(
     (word): word is string => typeof word === "string",
   );
   const line = commandLine(words);
-  const summary = line ? t("zelvo.ask.command", { line }) : t("zelvo.ask.commandSome");
-  return { kind: "exec", summary, command: words } as const;
+  const steps = [line ? t("zelvo.ask.command", { line }) : t("zelvo.ask.commandSome")];
+  if (additionalPermissions) steps.push(permissionText(additionalPermissions));
+  return { kind: "exec", summary: steps.join("\n"), command: words } as const;
 }
 
 function describePatch(params: Members): Description {
@@ -109,6 +108,9 @@ function describePatch(params: Members): Description {
     folders: [...changes.flatMap(({ path, to }) => [path, to ?? path]).map(folderOf), root ?? ""],
   };
 }
+
+const permissionText = (permissions: unknown) =>
+  t("zelvo.ask.permission", { wanted: JSON.stringify(granted(membersOf(permissions))) });
 
 const granted = ({ network, fileSystem }: Members) => ({
   ...(network != null && { network }),
