@@ -132,6 +132,20 @@ test("what a phone has asked for ends when it went while Korvel was closed, even
   await standby.stop();
 });
 
+test("what waits for a folder begins at once when the user opens it", async () => {
+  service.answer("POST /api/zelvo/run-credentials", {}).answer("DELETE /api/zelvo/run-credentials", {});
+  const fail = () => {
+    throw "no Codex here";
+  };
+  bridge.answer("zelvo_start_runner", fail).answer("zelvo_notification_target", fail);
+  await standby.start();
+  const waiting = { operationId: "op-a", clientOperationId: "a", threadId: "t1", state: "queued" };
+  store.operations.push({ ...waiting, deviceId: "peer", projectId: "zelvo.scratch" } as never);
+  await allowScratch("u1", true);
+  await vi.waitFor(() => expect(store.state("a")).not.toBe("queued"));
+  await standby.stop();
+});
+
 test("the phones of a user who has left don't come in with the next one's", async () => {
   const answers: ((phones: object[]) => void)[] = [];
   service.answer(

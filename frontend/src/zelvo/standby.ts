@@ -140,7 +140,11 @@ class Standby {
     check();
     await this.coordinator.start();
     check();
-    this.detach.push(keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)));
+    this.detach.push(
+      keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)),
+      // Something may wait in a folder that the user opens again.
+      allowedProjects.watch(() => void this.coordinator.schedule().catch(tell)),
+    );
     // Some may be there since before the page was loaded anew.
     const { sessions } = await call("p2p_status");
     this.update({ connectedPhones: sessions.length });
