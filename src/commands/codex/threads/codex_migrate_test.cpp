@@ -18,7 +18,6 @@ TEST_CASE("a full disk leaves the rest of the threads for the next time") {
     };
     home.write(".codex/small.jsonl", rollout("relay", 10));
     home.write(".codex/large.jsonl", rollout("relay", 2 * room));
-    home.write(".codex/.korvel-small.jsonl", "what a killed program has left");
     const auto database =
         sqlite::Database::open(home / ".codex/state_5.sqlite", std::chrono::seconds(1));
     database.run("create table threads (id text, rollout_path text, model_provider text)");
