@@ -112,17 +112,6 @@ function fillBridge(bridge: FakeBridge) {
     }))
     .answer("environment_names_proxy", () => false)
     .answer("codex_detour", () => null)
-    .answer("probe_relay_via_proxy", () => ({
-      proxyRunning: true,
-      localUnreachable: false,
-      status: 200,
-      failure: null,
-      gate: null,
-      errorType: null,
-      detail: null,
-      requestId: "req-1",
-      rawError: null,
-    }))
     .answer("network_proxy_preference", () => ({ mode: "direct" }))
     .answer("set_network_proxy_mode", ({ mode }) => ({ mode }))
     .answer("notification_authorization", () => "authorized")

@@ -10,6 +10,7 @@ import { routes } from "../../account/routes/client";
 import { korvelService } from "../../service/control";
 import { restoreSession } from "../../signin/lifecycle";
 import { RoutesCard } from "./RoutesCard";
+import { probe } from "./samples";
 import Connection from "./View";
 
 let codex: FakeCodex;
@@ -26,17 +27,9 @@ const click = async (name: string) => userEvent.click(await screen.findByRole("b
 
 test("a void key is replaced, and the proxy goes on with the new one", async () => {
   let valid = false;
-  bridge.answer("probe_relay_via_proxy", () => ({
-    proxyRunning: true,
-    localUnreachable: false,
-    status: valid ? 200 : 401,
-    failure: null,
-    gate: null,
-    errorType: null,
-    detail: null,
-    requestId: null,
-    rawError: valid ? null : "HTTP 401",
-  }));
+  bridge.answer("probe_relay_via_proxy", () =>
+    valid ? probe : { ...probe, status: 401, rawError: "HTTP 401" },
+  );
   bridge.answer("update_codex_proxy_upstream", ({ config }) => {
     codex.proxy!.upstream = config;
     valid = true;
@@ -80,17 +73,7 @@ test("a switch of the service is followed by a new check", async () => {
 
 test("without the proxy the relay itself is asked, and the diagnostics tell all", async () => {
   await korvelService.stop();
-  bridge.answer("probe_relay_via_proxy", () => ({
-    proxyRunning: false,
-    localUnreachable: false,
-    status: null,
-    failure: null,
-    gate: null,
-    errorType: null,
-    detail: null,
-    requestId: null,
-    rawError: null,
-  }));
+  bridge.answer("probe_relay_via_proxy", () => ({ ...probe, proxyRunning: false, status: null }));
   service.answer("POST /v1/responses", refusal(500, "down", "no upstream"));
   const written = vi.fn(async () => {});
   Object.defineProperty(navigator, "clipboard", { configurable: true, value: { writeText: written } });

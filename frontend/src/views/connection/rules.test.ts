@@ -9,18 +9,7 @@ import {
   coverageOf,
   type Facts,
 } from "./rules";
-
-const probe: ProxyProbeResult = {
-  proxyRunning: true,
-  localUnreachable: false,
-  status: 200,
-  failure: null,
-  gate: null,
-  errorType: null,
-  detail: null,
-  requestId: null,
-  rawError: null,
-};
+import { probe } from "./samples";
 
 test.each<[Partial<ProxyProbeResult>, Completion["kind"] | undefined]>([
   [{}, "ok"],

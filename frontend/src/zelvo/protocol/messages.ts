@@ -68,15 +68,15 @@ const operation = object({
   createdAt: count,
   updatedAt: count,
 });
-const approval = object({
+const approvalFields = {
   approvalId: id,
   operationId: id,
   threadId: id,
   summary: title,
   state: approvalState,
   expiresAt: count,
-  updatedAt: count,
-});
+};
+const approval = object({ ...approvalFields, updatedAt: count });
 const thread = object({
   id,
   opaqueThreadToken: id,
@@ -221,14 +221,7 @@ const bodies: Record<string, Rule> = {
     clientOperationId: id,
     decision: oneOf("approved", "denied"),
   }),
-  "approval.state": object({
-    approvalId: id,
-    operationId: id,
-    threadId: id,
-    summary: title,
-    state: approvalState,
-    expiresAt: count,
-  }),
+  "approval.state": object(approvalFields),
 
   "attachment.upload": object({
     uploadId: id,
