@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/home.h"
-#include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/pet/desktop_pet/desktop_pet.h"
 
 namespace desktop_lib::codex_rollout {

@@ -1,198 +1,14 @@
 #include "commands/codex/rollout/conversation.h"
 
-#include <zstd.h>
-
-#include <fstream>
-
-#include "base/crypto.h"
-#include "base/failure.h"
 #include "base/files.h"
 
 namespace desktop_lib::codex_rollout {
 
 using std::filesystem::path;
 
-std::optional<RolloutName> name_of_rollout(std::string_view name) {
-    constexpr std::string_view start = "rollout-", end = ".jsonl", compressed = ".zst";
-    constexpr std::size_t id_size = 36;
-    if (name.ends_with(compressed)) name.remove_suffix(compressed.size());
-    if (!name.starts_with(start) || !name.ends_with(end)) return {};
-    name.remove_prefix(start.size());
-    name.remove_suffix(end.size());
-
-    // The id at the end, with the sign before it.
-    const auto take_id = [&](char sign) -> std::optional<std::string> {
-        if (name.size() <= id_size || name[name.size() - id_size - 1] != sign) return {};
-        const auto id = name.substr(name.size() - id_size);
-        if (!crypto::parse_uuid(id)) return {};
-        name.remove_suffix(id_size + 1);
-        return std::string(id);
-    };
-    const auto part_id = take_id('_');
-    const auto thread_id = take_id('-');
-    if (!thread_id) return {};
-    return RolloutName{*thread_id, part_id.value_or(*thread_id)};
-}
-
-path stored_rollout(const path& rollout) {
-    if (files::is_file(rollout)) return rollout;
-    auto compressed = rollout;
-    compressed += ".zst";
-    return files::is_file(compressed) ? compressed : rollout;
-}
-
 namespace {
 
-// ---- One file
-
-// Unpacks while it is read.
-class ZstdBuffer : public std::streambuf {
- public:
-    explicit ZstdBuffer(const path& file) : file_(file, std::ios::binary) {}
-
- private:
-    int_type underflow() override {
-        for (;;) {
-            if (input_.pos == input_.size) {
-                file_.read(packed_.data(), std::ssize(packed_));
-                input_ = {packed_.data(), static_cast<std::size_t>(file_.gcount()), 0};
-            }
-            const bool at_end = input_.size == 0;
-            ZSTD_outBuffer output{unpacked_.data(), unpacked_.size(), 0};
-            const auto rest = ZSTD_decompressStream(context_.get(), &output, &input_);
-            // The stream that reads from here turns it into its bad state.
-            if (ZSTD_isError(rest)) throw Failure(ZSTD_getErrorName(rest));
-            if (!at_end || output.pos > 0) is_whole_ = rest == 0;
-            if (output.pos > 0) {
-                setg(unpacked_.data(), unpacked_.data(), unpacked_.data() + output.pos);
-                return traits_type::to_int_type(unpacked_[0]);
-            }
-            if (at_end && !is_whole_) throw Failure("the end is missing");
-            if (at_end) return traits_type::eof();
-        }
-    }
-
-    std::ifstream file_;
-    std::unique_ptr<ZSTD_DCtx, decltype(&ZSTD_freeDCtx)> context_{ZSTD_createDCtx(), ZSTD_freeDCtx};
-    std::vector<char> packed_ = std::vector<char>(ZSTD_DStreamInSize());
-    std::vector<char> unpacked_ = std::vector<char>(ZSTD_DStreamOutSize());
-    ZSTD_inBuffer input_{};
-    bool is_whole_ = false;
-};
-
-constexpr std::size_t longest_line = 4 << 20;
-
-// A record whose line is too long. Its long strings are left out, such as the content of a picture
-// or of a deleted file, but no text that somebody reads.
-class ShortenedRecord {
- public:
-    void add(std::string_view part) {
-        for (const char c : part) add(c);
-    }
-
-    // No JSON when the record is still too long.
-    const std::string& text() const { return text_; }
-    Extent extent() const { return extent_; }
-
- private:
-    static constexpr std::size_t longest_data = 4096;
-
-    void add(char c) {
-        const bool is_quote = c == '"' && !is_escaped_;
-        is_escaped_ = c == '\\' && !is_escaped_;
-        if (is_inside_ && is_left_out_ && !is_quote) return;
-        text_ += c;
-        if (is_quote) {
-            is_inside_ = !is_inside_;
-            is_left_out_ = false;
-            is_read_ = text_.ends_with(R"("text":")") || text_.ends_with(R"("message":")");
-            start_ = text_.size();
-        }
-        const bool is_too_long = text_.size() > longest_line;
-        if (is_inside_ && (is_too_long || (!is_read_ && text_.size() - start_ > longest_data))) {
-            leave_out();
-        } else if (is_too_long) {
-            text_.clear();
-            extent_ = Extent::incomplete;
-        }
-    }
-
-    void leave_out() {
-        text_.resize(start_);
-        is_left_out_ = true;
-        // A picture that Codex has drawn also lies in a file.
-        if (text_.ends_with(R"("result":")")) return;
-        extent_ = std::max(extent_, is_read_ ? Extent::incomplete : Extent::shortened);
-    }
-
-    std::string text_;
-    bool is_escaped_ = false;
-    // Of the string that isn't closed yet.
-    bool is_inside_ = false, is_left_out_ = false, is_read_ = false;
-    std::size_t start_ = 0;
-    Extent extent_ = Extent::whole;
-};
-
-// The records of a rollout file, whether compressed or not.
-class Records {
- public:
-    explicit Records(const path& rollout) {
-        const auto file = stored_rollout(rollout);
-        if (!files::is_file(file)) return;
-        if (file.extension() == ".zst") {
-            buffer_ = std::make_unique<ZstdBuffer>(file);
-        } else {
-            auto plain = std::make_unique<std::filebuf>();
-            if (!plain->open(file, std::ios::in | std::ios::binary)) return;
-            buffer_ = std::move(plain);
-        }
-        stream_.rdbuf(buffer_.get());
-    }
-
-    // The text of the next one, nothing at the end.
-    std::optional<std::string_view> next() {
-        if (!stream_) return {};
-        auto text = read_line();
-        if (stream_.bad()) return {};
-        if (!is_cut_) return text;
-
-        // Only events tell what was said and done. What the model got, such as pictures, stands
-        // beside them.
-        const auto head = text.substr(0, text.find(R"("payload":)"));
-        if (head.contains(R"("type":")") && !head.contains(R"("type":"event_msg")")) {
-            stream_.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-            return "";
-        }
-        shortened_ = {};
-        shortened_.add(text);
-        while (is_cut_) shortened_.add(read_line());
-        extent_ = std::max(extent_, shortened_.extent());
-        return shortened_.text();
-    }
-
-    // How much of the file could be read until now.
-    Extent extent() const { return buffer_ && !stream_.bad() ? extent_ : Extent::incomplete; }
-
- private:
-    // As much of the line as there is room for.
-    std::string_view read_line() {
-        stream_.getline(line_.get(), longest_line + 1);
-        const auto size = static_cast<std::size_t>(stream_.gcount());
-        is_cut_ = stream_.fail() && !stream_.eof() && !stream_.bad();
-        if (is_cut_) stream_.clear();
-        // The count includes the line feed, which only the last line may lack.
-        return {line_.get(), is_cut_ || stream_.eof() ? size : size - 1};
-    }
-
-    std::unique_ptr<std::streambuf> buffer_;
-    std::istream stream_{nullptr};
-    std::unique_ptr<char[]> line_ = std::make_unique_for_overwrite<char[]>(longest_line + 1);
-    bool is_cut_ = false;
-    ShortenedRecord shortened_;
-    Extent extent_ = Extent::whole;
-};
-
-// ---- The files of a conversation
+// ---- Its files
 
 struct Part {
     path file;
@@ -271,18 +87,16 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
 // Gives each record with its number.
 Extent read_part(const Part& part,
                  const std::function<void(const json::Outline&, std::uint64_t)>& take) {
-    Records records(part.file);
-    // Codex numbers the records of a conversation that it may have to cut.
-    for (std::uint64_t number = 0; number < part.end; ++number) {
-        const auto text = records.next();
-        if (!text) break;
-        const auto record = json::Outline::of(*text);
-        if (!record) continue;
-        const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
-        number = ordinal.unsigned_integer().value_or(number);
-        if (number < part.end) take(*record, number);
-    }
-    return records.extent();
+    std::uint64_t number = 0;
+    return read_records(part.file, [&](std::string_view text) {
+        if (const auto record = json::Outline::of(text)) {
+            // Codex numbers the records of a conversation that it may have to cut.
+            const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
+            number = ordinal.unsigned_integer().value_or(number);
+            if (number < part.end) take(*record, number);
+        }
+        return ++number < part.end;
+    });
 }
 
 // ---- What was taken back
@@ -333,31 +147,6 @@ class Turns {
 };
 
 }  // namespace
-
-void unpack(const path& rollout) {
-    const auto packed = stored_rollout(rollout);
-    if (packed == rollout) return;
-    ZstdBuffer buffer(packed);
-    std::istream content(&buffer);
-    files::Replacement unpacked(rollout, files::Replacement::own_name(rollout));
-    std::string block(256 << 10, 0);
-    while (content.read(block.data(), std::ssize(block)) || content.gcount() > 0) {
-        unpacked.write(std::string_view(block).substr(0, content.gcount()));
-    }
-    if (content.bad()) throw Failure("the compressed file is damaged");
-    std::filesystem::last_write_time(unpacked.temporary_path(),
-                                     std::filesystem::last_write_time(packed));
-    // Codex may just have done the same.
-    unpacked.take_place_of({});
-    files::remove_file(packed);
-}
-
-json::Value session_facts(const path& rollout) {
-    Records records(rollout);
-    const auto record = json::Outline::of(records.next().value_or(""));
-    if (!record || record->string({"type"}) != "session_meta") return nullptr;
-    return record->value({"payload"}).value_or(nullptr);
-}
 
 std::set<std::string> stored_threads(const path& codex_home) {
     std::set<std::string> threads;

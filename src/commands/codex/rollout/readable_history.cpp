@@ -4,8 +4,8 @@
 
 #include "base/files.h"
 #include "base/text.h"
-#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/rollout/history.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/rollout/sealed_items.h"
 
 namespace desktop_lib::codex_rollout {

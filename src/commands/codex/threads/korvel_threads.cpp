@@ -7,9 +7,9 @@
 #include "base/times.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
-#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/rollout/lifecycle.h"
 #include "commands/codex/rollout/readable_history.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/threads/stand_in.h"
 #include "commands/codex/threads/terminal_server.h"
 

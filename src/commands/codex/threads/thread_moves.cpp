@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/catalog/zelvo_models.h"
-#include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_migrate {

@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
-#include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/program.h"
 

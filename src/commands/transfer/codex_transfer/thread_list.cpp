@@ -5,7 +5,7 @@
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/text.h"
-#include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/threads.h"
 

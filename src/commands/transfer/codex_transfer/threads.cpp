@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "chat-transfer/identity.h"
-#include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/rollout_file.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 
 namespace desktop_lib::commands::codex_transfer {
