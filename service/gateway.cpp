@@ -1,6 +1,5 @@
 // The gateway in front of the models: it tells what it can do, and stores pictures and files, which
 // requests then name by their addresses.
-#include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand.h"
 

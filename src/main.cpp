@@ -3,7 +3,6 @@
 #include <string_view>
 
 #include "application/application.h"
-#include "base/log.h"
 #include "commands/cli/client/automation_cli.h"
 #include "commands/hub/mcp/server.h"
 

@@ -1,7 +1,6 @@
 #include "commands/codex/home.h"
 
 #include "base/codex_environment.h"
-#include "base/crypto.h"
 #include "base/files.h"
 #include "base/paths.h"
 #include "base/text.h"

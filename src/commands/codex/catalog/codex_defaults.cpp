@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "bridge/cli_requests.h"
-#include "commands/codex/catalog/source.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/program.h"
 

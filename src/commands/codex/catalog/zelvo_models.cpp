@@ -2,7 +2,6 @@
 
 #include "base/files.h"
 #include "base/guarded.h"
-#include "base/paths.h"
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "base/toml/document.h"

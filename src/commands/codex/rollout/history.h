@@ -11,8 +11,6 @@
 // What a model gets to see of a conversation that goes on.
 namespace desktop_lib::codex_rollout {
 
-using namespace korvel;
-
 // Reasoning of this type was taken out: what Codex doesn't know doesn't count.
 constexpr std::string_view hidden_reasoning = "reasonin_";
 

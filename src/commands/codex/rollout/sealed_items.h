@@ -12,8 +12,6 @@
 // other service refuses the whole request for them.
 namespace desktop_lib::codex_rollout {
 
-using namespace korvel;
-
 // What any service can read in place of an item, in JSON: empty when nothing is left of it. Nothing
 // when the item can stay. `answers` are the assistant's from the time that a compact form is about.
 std::optional<std::string> readable(const json::Outline::Place& item,

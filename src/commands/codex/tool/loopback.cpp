@@ -1,7 +1,5 @@
 #include "commands/codex/tool/loopback.h"
 
-#include <ranges>
-
 #include "base/codex_environment.h"
 #include "base/paths.h"
 #include "base/processes.h"

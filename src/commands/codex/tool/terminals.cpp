@@ -4,7 +4,6 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
-#include "base/paths.h"
 #include "base/process.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/loopback.h"

@@ -2,8 +2,6 @@
 
 #include <doctest/doctest.h>
 
-#include "base/text.h"
-
 using desktop_lib::commands::remote::admitted_head;
 
 TEST_CASE("only our own pages with the token get through, and leave both behind") {
