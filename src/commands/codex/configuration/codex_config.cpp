@@ -120,7 +120,7 @@ std::optional<Outcome> edit_locked(const codex::Path& codex_home, const Intent& 
     const auto new_text = session.raw ? *session.raw : session.document.text();
     run(Step::verify, [&] { session.intent.verify(old_text, new_text); });
     run(Step::backup, [&] {
-        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_settings);
+        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_part);
     });
 
     const bool written =

@@ -15,7 +15,7 @@ bool is_our_model_catalog(std::string_view path) {
     return paths::name_of(path) == ".korvel-model-catalog.json";
 }
 
-std::string own_settings(const std::string& text) {
+std::string own_part(const std::string& text) {
     toml::Document config;
     try {
         config = toml::parse(text);

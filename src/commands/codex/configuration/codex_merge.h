@@ -35,7 +35,7 @@ bool is_our_model_catalog(std::string_view path);
 
 // What the text says of the user's own that our service displaces: his provider, profile and list
 // of models in use, and all of a provider that has our provider's name. Empty when there is none.
-std::string own_settings(const std::string& text);
+std::string own_part(const std::string& text);
 
 // What an edit may remove besides the keys that every edit manages, such as "model".
 struct Removals {
