@@ -6,12 +6,13 @@ import { injections, relayMode } from "../providers/choice";
 import { injectedModels, writeInjections } from "../providers/injection";
 import { isRetired, nameOf, owner } from "../providers/services";
 import type { Operation } from "../session/gate";
+import { oneByOne } from "../waiting";
 import { Watched } from "../watched";
 import { readDefaultModels } from "./defaultModels";
 import { menuChanges } from "./menuChanges";
 
 const running = new Map<Operation, Promise<number | null>>();
-let last: Promise<unknown> = Promise.resolve();
+const inTurn = oneByOne();
 /** The default models that Codex was told of last, as JSON. */
 let applied: string | null = null;
 /** What Codex's menu has of the user's services: the choice that it was made from, and the number of models. */
@@ -25,9 +26,8 @@ export const menuHas = new Watched({ choice: "", models: 0 });
 export function syncCatalog(operation: Operation, { onlyWhenDue = false } = {}): Promise<number | null> {
   const same = running.get(operation);
   if (same) return same;
-  const done = last.then(() => sync(operation, onlyWhenDue)).finally(() => running.delete(operation));
+  const done = inTurn(() => sync(operation, onlyWhenDue)).finally(() => running.delete(operation));
   running.set(operation, done);
-  last = done.catch(() => {});
   return done;
 }
 

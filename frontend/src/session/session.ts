@@ -1,4 +1,5 @@
 import { settingsFile } from "../shell";
+import { oneByOne } from "../waiting";
 import { StoredText, Watched } from "../watched";
 
 export interface User {
@@ -35,7 +36,7 @@ export const workspaceId = new StoredText("selected-workspace-id", "personal");
 
 const file = settingsFile("session.json", { autoSave: false });
 const olderKey = "korvel.session";
-let lastWrite = Promise.resolve(true);
+const inTurn = oneByOne();
 
 const isSession = (value: unknown): value is Session => {
   const { token, user } = Object(value) as Partial<Session>;
@@ -56,15 +57,15 @@ export async function storedSession(): Promise<Session | null> {
   }
 }
 
-/** Writes stand in line. False when this one failed: the session then lasts for this run only. */
+/** False when this failed: the session then lasts for this run only. */
 export function storeSession(value: Session | null): Promise<boolean> {
   const write = async () => {
     if (value) await file.set("session", { token: value.token, user: { ...value.user } });
     else await file.delete("session");
     await file.save();
   };
-  return (lastWrite = lastWrite.then(write).then(
+  return inTurn(write).then(
     () => true,
     () => false,
-  ));
+  );
 }
