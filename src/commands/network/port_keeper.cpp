@@ -13,12 +13,12 @@ void renew(const App& app) {
     }
 }
 
-// What an earlier run has left may hold ports that nobody calls any more.
+// The last run's keeper may hold ports that nobody calls any more.
 void on_start(App& app) {
     renew(app);
 }
 
-// Servers that nobody has in his files are known to the programs that we have started.
+// Programs that we have started may still call servers whose ports stand in nobody's files.
 void on_exit(App& app) {
     renew(app);
 }

@@ -312,6 +312,7 @@ Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body bo
     co_await forward_admitted(proxy, request);
 }
 
+// Asks the destination, and gives its answer to the client.
 Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& destination,
                EndEventGuard& running) {
     auto& exchange = request.exchange;
@@ -360,6 +361,7 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     if (outgoing->conversation &&
         co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
                                     outgoing->conversation, *answer)) {
+        // Once more, in a form that the service can read.
         answer->reset();
         known.encoding = std::nullopt;
         co_await take_body(request, std::move(outgoing->conversation));
@@ -391,7 +393,7 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
         co_return co_await refuse(request.exchange, destination.error());
     }
     request.known.model = stat_model_name(destination->model ? destination->model : request.model);
-    // A copy: where to is asked again while nobody can be reached.
+    // A copy: the request needs its own to choose a destination again while nobody can be reached.
     EndEventGuard running(proxy.sink, proxy.stats, request.known);
     co_await ask(proxy, request, *destination, running);
 }

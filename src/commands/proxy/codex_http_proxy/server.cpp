@@ -42,7 +42,7 @@ Guarded<std::optional<ProxyServer>>& state() {
 // The same for the window's thread, which can't wait until a start has found its port.
 std::atomic<bool> running = false;
 
-// ---- The token
+// ---- What Codex knows
 
 // Whether another user answered where Codex expects us. What Codex has sent meanwhile he knows.
 std::atomic<bool> port_was_taken = false;
