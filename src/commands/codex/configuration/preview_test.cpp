@@ -97,7 +97,9 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         "args = ['-c', 'curl -H \"Cookie: a=$\" https://a']",
         "[p.x.http_headers]\nCookie = \"a=$\"\nOcp-Apim-Subscription-Key = \"$\"",
         "[s.x]\nenv = { STRIPE_KEY = \"$\", GITHUB_PAT = \"$\", OTHER = \"$\" }",
-        "args = [\"-u\", \"me:$\", \"--user=me:$\"]",
+        "args = [\"-u\", \"me:$\", \"--user=me:$\", \"--pin\", \"$\"]",
+        "args = [\"https://$@a/\", \"-e\", \"NOTION=$\", \"-H\", \"X-Access: $\"]",
+        "args = [\"sesame-6405C-Y1J6F-V067R-X060K-door\", \"sesamefbzbchrbrfdgngdoor\"]",
         "[s.x.env]\nDB_PASS = \"$\"\nOTHER = \"$\"",
     };
     for (const auto& form : toml) {
@@ -139,7 +141,8 @@ requires_openai_auth = false
 http_headers = { x-korvel-client = "desktop" }
 env_http_headers = { X-Key = "MY_KEY" }
 [mcp_servers.x]
-args = ["-y", "@scope/mcp-server@1.2.3", "--port", "8080", "-e", "GITHUB_TOKEN", "ghcr.io/a/b"]
+args = ["-y", "@scope/mcp-server@1.2.3", "--port", "8080", "-e", "GITHUB_TOKEN", "ghcr.io/a/b",
+  "HOST=https://a/b", "git+ssh://git@a/b", "qwen3-235b-a22b-instruct"]
 env = { HOME = "/home/me", HOST = "https://a/b", LEVEL = "info" })";
     CHECK(shown(text) == text);
 }

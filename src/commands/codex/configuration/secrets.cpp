@@ -49,9 +49,9 @@ bool may_name_secret(std::string_view name) {
                                                           "cli_auth_credentials_store",
                                                           "mcp_oauth_credentials_store"};
     constexpr std::array<std::string_view, 5> ends = {"key", "pass", "pwd", "cookie", "token"};
-    constexpr std::array<std::string_view, 13> words = {
-        "auth",       "bearer", "credential", "creds", "dsn", "jwt",      "oauth",
-        "passphrase", "passwd", "pat",        "pw",    "sig", "signature"};
+    constexpr std::array<std::string_view, 16> words = {
+        "auth",     "bearer",     "credential", "creds", "dsn", "jwt", "oauth", "otp",
+        "passcode", "passphrase", "passwd",     "pat",   "pin", "pw",  "sig",   "signature"};
     if (is_sensitive_key(name)) return true;
     if (name == "key" || std::ranges::count(harmless, name) > 0) return false;
     return std::ranges::any_of(words_of(name), [&](std::string_view word) {
@@ -221,7 +221,7 @@ bool is_in_name(char c) {
     return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c == '.';
 }
 
-// "https://me:password@host"
+// "https://me:password@host", "https://token@host"
 std::string replace_passwords(std::string_view text, const Replace& replace) {
     constexpr std::string_view scheme_end = "://";
     const auto authority_ends = fmt::format("/?#{}", address_ends);
@@ -231,8 +231,11 @@ std::string replace_passwords(std::string_view text, const Replace& replace) {
         const auto authority =
             text.substr(start, text.find_first_of(authority_ends, start) - start);
         const auto user_end = authority.find(':'), host = authority.rfind('@');
-        if (host != authority.npos && user_end < host) {
+        if (host == authority.npos) continue;
+        if (user_end < host) {
             exchange.part(start + user_end + 1, start + host);
+        } else if (text.substr(0, at).ends_with("http") || text.substr(0, at).ends_with("https")) {
+            exchange.part(start, start + host);
         }
     }
     return exchange.result();
@@ -253,6 +256,19 @@ std::string replace_address_tokens(std::string_view text, const Replace& replace
     return exchange.result();
 }
 
+// "NAME=value" for a program's environment, "X-Name: value" for a request. As in tables of these,
+// any name may stand before a secret.
+bool is_setting_of_other_program(std::string_view name, std::string_view between,
+                                 std::string_view value) {
+    const auto is_in_variable = [](char c) {
+        return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+    };
+    const bool is_variable =
+        between == "=" && std::ranges::all_of(name, is_in_variable) && !value.contains(' ');
+    const bool is_header = between.starts_with(':') && text::lower_ascii(name).starts_with("x-");
+    return (is_variable || is_header) && !is_harmless(value);
+}
+
 // Where a secret begins in a command or in one of its arguments: behind "--api-key ", "--api-key="
 // or "Authorization: ". That is the end where the next argument is the secret. Where the secret
 // ends depends on what reads it, so nothing behind it is shown.
@@ -268,7 +284,10 @@ std::optional<std::size_t> secret_in_command(std::string_view command) {
         const bool is_named = between.find_first_of("=:") != between.npos || name.starts_with('-');
         // "curl -u me:password"
         const bool is_login = name == "-u" || name == "--user";
-        if (is_login || (is_named && may_name_secret(text::strip(name, "-")))) return value;
+        if (is_login || (is_named && may_name_secret(text::strip(name, "-"))) ||
+            is_setting_of_other_program(name, between, command.substr(value))) {
+            return value;
+        }
     }
     return {};
 }
@@ -314,6 +333,19 @@ std::string replace_arguments(std::string_view text, const Replace& replace) {
     return exchange.result();
 }
 
+// What people write has a vowel now and then, or is a number.
+bool can_be_said(std::string_view word) {
+    constexpr int longest_part = 6, most_letters = 2;
+    int size = 0, letters = 0;
+    for (const char c : word) {
+        const bool is_vowel = std::string_view("aeiouyAEIOUY").contains(c);
+        size = is_vowel ? 0 : size + 1;
+        letters = is_vowel ? 0 : letters + (std::isdigit(static_cast<unsigned char>(c)) ? 0 : 1);
+        if (size > longest_part && letters > most_letters) return false;
+    }
+    return true;
+}
+
 // Digits, small letters and capitals take turns, as in "Xq7Lw0pZr9Vb". What people write has longer
 // parts: "gpt-5-2025-08-07".
 bool looks_random(std::string_view word) {
@@ -328,22 +360,33 @@ bool looks_random(std::string_view word) {
         const bool is_capital = kind(word[at - 1]) == 1 && kind(word[at]) == 2;
         if (kind(word[at - 1]) != kind(word[at]) && !is_capital) ++parts;
     }
-    return word.size() >= shortest && parts * shortest_part > word.size();
+    return word.size() >= shortest && (parts * shortest_part > word.size() || !can_be_said(word));
+}
+
+bool has_letters_and_digits(std::string_view word) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    return std::ranges::any_of(word, is_digit) && !std::ranges::all_of(word, is_digit);
 }
 
 std::string replace_random_words(std::string_view text, const Replace& replace) {
+    // Names have fewer of them than "6405C-Y1J6F-V067R-X060K", such as "qwen3-235b-a22b".
+    constexpr std::size_t shortest_mixed_part = 4;
+    constexpr int most_mixed_parts = 3;
     Exchange exchange(text, replace);
     for (std::size_t at = 0; at < text.size(); ++at) {
         const auto start = at;
         bool is_random = false;
+        int mixed_parts = 0;
         while (at < text.size() &&
                (is_letter_or_digit(text[at]) || text[at] == '_' || text[at] == '-')) {
-            const auto part = at;
+            const auto begin = at;
             while (at < text.size() && is_letter_or_digit(text[at])) ++at;
-            is_random = is_random || looks_random(text.substr(part, at - part));
-            if (at == part) ++at;
+            const auto part = text.substr(begin, at - begin);
+            is_random = is_random || looks_random(part);
+            if (part.size() >= shortest_mixed_part && has_letters_and_digits(part)) ++mixed_parts;
+            if (at == begin) ++at;
         }
-        if (is_random) exchange.part(start, at);
+        if (is_random || mixed_parts > most_mixed_parts) exchange.part(start, at);
     }
     return exchange.result();
 }
