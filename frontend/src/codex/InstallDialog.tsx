@@ -30,7 +30,8 @@ export function InstallDialog({ onClose, onInstalled, failureText }: Props) {
 
   const install = async () => {
     setLog([]);
-    await call("install_dev_tool", { tool });
+    // Beside a failure it would still say that it works.
+    await call("install_dev_tool", { tool }).finally(() => setProgress(null));
     await queries.refetchQueries(codexCliQuery);
     onClose();
     toast(t("dev.install.done"), "accent");
