@@ -15,7 +15,7 @@ namespace korvel::files {
 namespace {
 
 // Whoever may write to a folder may replace what is in it, whatever the files' own rights.
-constexpr mode_t private_file = 0600, private_folder = 0700, own_folder = 0755;
+constexpr mode_t private_file = 0600, private_folder = 0700, own_file = 0644, own_folder = 0755;
 
 [[noreturn]] void fail() {
     throw SystemFailure(errno);
@@ -376,7 +376,7 @@ void copy(const Path& from, const Path& to) {
 
 Descriptor create(const Path& path) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
-    Descriptor file(retry([&] { return ::open(name_for_system(path), flags, 0666); }));
+    Descriptor file(retry([&] { return ::open(name_for_system(path), flags, own_file); }));
     if (!file) fail();
     return file;
 }

@@ -122,7 +122,7 @@ void copy(const Path& from, const Path& to);
 // For content of any size: a new private file, and bytes that follow each other into it.
 enum class Existing { refuse, replace };
 Descriptor create(const Path& path, Existing existing);
-// The same with the rights that the user gives new files. Fails when there is one.
+// The same for all whom the user lets read his new files. Fails when there is one.
 Descriptor create(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
 

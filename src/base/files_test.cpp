@@ -183,7 +183,7 @@ TEST_CASE("deleting a tree leaves what its links point to") {
     CHECK(files::is_file(home / "kept/file"));
 }
 
-TEST_CASE("folders and appended files are private, whatever the user gives new files") {
+TEST_CASE("nobody else may change folders and files, whatever the user gives new ones") {
     const TestHome home;
     const auto usual = umask(0);
     mkdir((home / "open").c_str(), 0755);
@@ -191,12 +191,14 @@ TEST_CASE("folders and appended files are private, whatever the user gives new f
     files::make_private_folder(home / "a/b");
     files::append(home / "a/b/log", "1\n");
     files::append(home / "a/b/log", "2\n");
+    files::create(home / "a/shown");
     umask(usual);
 
     CHECK(mode_of(home / "open") == 0700);
     CHECK(mode_of(home / "a") == 0755);
     CHECK(mode_of(home / "a/b") == 0700);
     CHECK(mode_of(home / "a/b/log") == 0600);
+    CHECK(mode_of(home / "a/shown") == 0644);
     CHECK(home.read("a/b/log") == "1\n2\n");
 }
 

@@ -1,6 +1,7 @@
 #include "commands/codex/configuration/codex_lock.h"
 
 #include <signal.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -27,11 +28,10 @@ files::Lock take_system_lock(const files::Path& codex_home) {
     return std::move(*lock);
 }
 
-// False when the folder is there already.
+// False when the folder is there already. What others put into it we couldn't delete.
 bool create(const files::Path& folder) {
-    std::error_code error;
-    if (std::filesystem::create_directory(folder, error)) return true;
-    if (error && error != std::errc::file_exists) throw SystemFailure(error.value());
+    if (mkdir(folder.c_str(), 0700) == 0) return true;
+    if (errno != EEXIST) throw SystemFailure(errno);
     return false;
 }
 

@@ -51,6 +51,8 @@ TEST_CASE("the lock names its holder and vanishes with it") {
         const ConfigLock lock(home.path, "desktop");
         CHECK(home.read(".codex/.korvel.lock/owner") ==
               fmt::format("pid={}\nwho=desktop\n", getpid()));
+        CHECK(std::filesystem::status(home.lock).permissions() ==
+              std::filesystem::perms::owner_all);
     }
     CHECK_FALSE(files::is_folder(home.lock));
 }

@@ -126,7 +126,7 @@ void write_file(const Path& path, std::string_view bytes, bool is_script) {
 void write_package(const Path& folder, const std::vector<SkillPackageFile>& files) {
     constexpr auto no_folder = "无法准备 Skill 安装目录，请稍后重试";
     io_step("create staging directory", folder, no_folder, [&] {
-        if (mkdir(folder.c_str(), 0777) != 0) throw SystemFailure(errno);
+        if (mkdir(folder.c_str(), 0755) != 0) throw SystemFailure(errno);
     });
     for (const auto& [path, bytes] : files) {
         const auto parent = (folder / path).parent_path();
