@@ -57,6 +57,17 @@ void replace_end(const path& rollout, std::string_view record_end) {
     files::overwrite(rollout, size - record_end.size() - 1, record_end);
 }
 
+// Adds a line to the file at its end, which should be there. False when Codex was faster. The line
+// is empty at first: if this program ends in the middle, Codex's next one doesn't go with ours.
+bool put_line(const path& rollout, std::uint64_t end, const std::string& line) {
+    if (std::filesystem::file_size(rollout) != end) return false;
+    const auto room = std::string(line.size(), ' ') + "\n";
+    files::append(rollout, room);
+    if (files::Reader(rollout).read(end, room.size()) != room) return false;
+    files::overwrite(rollout, end, line);
+    return true;
+}
+
 // The history for everybody else, or nothing when it has no need to change.
 std::optional<std::string> readable_items(const History& history, std::string_view provider) {
     std::vector<std::string> items;
@@ -92,10 +103,9 @@ void make_history_readable(const path& rollout, std::string_view provider) {
         fmt::format(R"({{"timestamp":{},{}"payload":{{"message":"","replacement_history":{}}}{})",
                     json::quoted(history.time), number, *items, counts);
     const auto written_at = std::filesystem::last_write_time(rollout);
-    if (std::filesystem::file_size(rollout) != size)
-        return make_history_readable(rollout, provider);
-    files::append(rollout, record + "\n");
+    const bool is_in_place = put_line(rollout, size, record);
     std::filesystem::last_write_time(rollout, written_at);
+    if (!is_in_place) make_history_readable(rollout, provider);
 }
 
 void restore_history(const path& rollout) {
