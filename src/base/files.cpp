@@ -419,6 +419,10 @@ void flush_tree(const Path& folder) {
     }
 }
 
+void flush_disk(const Path& path) {
+    if (syncfs(open_or_fail(path, O_RDONLY).number()) != 0) fail();
+}
+
 void overwrite(const Path& path, std::uint64_t start, std::string_view bytes) {
     const auto file = open_or_fail(path, O_WRONLY);
     struct stat before{};

@@ -128,6 +128,8 @@ void write_all(const Descriptor& file, std::string_view bytes);
 
 // Waits until the folder has reached the disk with everything in it. For what others refer to.
 void flush_tree(const Path& folder);
+// Waits until all that was written to the disk that holds the path is there to stay.
+void flush_disk(const Path& path);
 
 // Changes bytes inside a file that other programs may have open. Its time stays.
 void overwrite(const Path& path, std::uint64_t start, std::string_view bytes);

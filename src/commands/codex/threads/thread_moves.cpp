@@ -265,6 +265,8 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
         }
     });
     try {
+        // The database's change outlives a power cut, so theirs has to.
+        files::flush_disk(codex_home);
         update(database, moves, manner);
         moved.count = moves.size();
     } catch (const Failure& failure) {
