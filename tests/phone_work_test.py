@@ -196,13 +196,14 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         folder.mkdir(parents=True)
         with AppServer(self.environment) as codex:
             at_home = codex.talk(folder, "begun at home")
-            codex.start_turn(at_home, "slow: 400")
+            turn_at_home = codex.start_turn(at_home, "slow: 2000")
             for reason in "local_writer_still_active", "local_writer_needs_choice":
                 turn = talk.submit("go on", codexThreadId=at_home)
                 talk.wait_for_state(turn["operationId"], "failed")
                 end = talk.timeline(turn["threadId"])[-1]
                 self.assertEqual(end["payload"]["reasonCode"], reason)
                 if reason == "local_writer_still_active":
+                    codex.ask("turn/interrupt", threadId=at_home, turnId=turn_at_home)
                     codex.wait_for(lambda message: message.get("method") == "turn/completed")
             turn = talk.submit("go on", codexThreadId=at_home, forkOnWriterConflict=True)
             talk.wait_for_state(turn["operationId"], "succeeded")

@@ -72,9 +72,9 @@ class AppServer:
         return thread
 
     def start_turn(self, thread, *input):
-        """Texts, and items such as pictures."""
+        """Texts, and items such as pictures. Gives the turn's id."""
         input = [{"type": "text", "text": item} if isinstance(item, str) else item for item in input]
-        self.ask("turn/start", threadId=thread, input=input)
+        return self.ask("turn/start", threadId=thread, input=input)["turn"]["id"]
 
     def say(self, thread, *input):
         """One turn, to its end."""
