@@ -171,6 +171,9 @@ bool settle() {
         codex_rollout::make_history_readable(rollout, our_provider);
     });
     if (!moves.empty()) {
+        // Moving waits for the disk, too, and Codex can't open every conversation meanwhile: so
+        // most of it comes before.
+        files::flush_disk(codex_home);
         choose_own_models(codex_home, config, memory, moves);
         make(std::move(moves));
     }
