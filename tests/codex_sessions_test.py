@@ -144,6 +144,9 @@ class CodexSessions(ServiceTest):
                 providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
         self.assertEqual(providers, [{"old"}, {"old", "custom"}])
 
+    def config(self):
+        return (self.codex_home / "config.toml").read_text()
+
     def providers(self, *threads):
         with contextlib.closing(sqlite3.connect(self.codex_home / "state_5.sqlite")) as database:
             found = dict(database.execute("SELECT id, model_provider || ' ' || model FROM threads"))
@@ -187,9 +190,11 @@ class CodexSessions(ServiceTest):
                 codex.ask("thread/resume", threadId=threads[2])
                 self.korvel.call("clear_relay_config", providerId="custom")
                 self.assertEqual(self.providers(*threads), 5 * ["old gpt-6-sol"])
-                codex.say(threads[2], "still here")
-            # A Codex that was open has noted its old provider once more.
-            self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
+                # It goes on with its old provider, and notes that only sometimes.
+                for _ in range(3):
+                    codex.say(threads[2], "still here")
+                    self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
+            self.eventually(lambda: "[model_providers.custom]" not in self.config())
             self.service.forget()
             self.go_on(*threads[:-1])
             # Nobody is asked for a model that only Korvel knows.
@@ -208,7 +213,7 @@ class CodexSessions(ServiceTest):
         name = "a-company-of-its-own"
         self.use_provider(name)
         self.connect_codex()
-        has_stand_in = lambda: "[model_providers.custom]" in (self.codex_home / "config.toml").read_text()
+        has_stand_in = lambda: "[model_providers.custom]" in self.config()
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.work, "say: 3")
             self.korvel.call("clear_relay_config", providerId="custom")

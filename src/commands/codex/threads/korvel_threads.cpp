@@ -78,13 +78,18 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
 
 // ---- Where to
 
-std::vector<Move> moves_back(const Path& database, const Memory& memory) {
+// Korvel's threads that another provider has now.
+std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory) {
     json::Array ids;
     for (const auto& [id, past] : memory.threads) ids.push_back(id);
+    return find_threads(database,
+                        "model_provider <> ?1 and id in (select value from json_each(?2))",
+                        {our_provider, json::write(ids)});
+}
+
+std::vector<Move> moves_back(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
-    for (auto& thread :
-         find_threads(database, "model_provider <> ?1 and id in (select value from json_each(?2))",
-                      {our_provider, json::write(ids)})) {
+    for (auto& thread : threads_elsewhere(database, memory)) {
         const auto& past = memory.threads.at(thread.id);
         auto model = past.korvel_model ? past.korvel_model : thread.model;
         moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
@@ -105,6 +110,13 @@ std::vector<Move> moves_away(const Path& database, const toml::Document& config,
         const auto home = past_of(memory, thread).provider;
         moves.push_back({std::move(thread),
                          home && codex_config::has_provider(config, *home) ? *home : present});
+    }
+    if (!has_stand_in(config)) return moves;
+    // A Codex that was open at the switch notes the model that it knows with each message, later
+    // without the provider.
+    for (auto& thread : threads_elsewhere(database, memory)) {
+        const auto& ours = memory.threads.at(thread.id).korvel_model;
+        if (ours && thread.model == ours) moves.push_back({thread, thread.provider});
     }
     return moves;
 }
@@ -160,6 +172,8 @@ bool settle() {
         return waiting > 0;
     }
 
+    // Before anything else: what it notes until it is closed is still to come.
+    const bool is_open = any_is_open(codex_home);
     const auto config = codex_config::read().value_or(toml::Document());
     const bool stands_in = has_stand_in(config);
     // A provider of the user's own may have the name.
@@ -178,7 +192,7 @@ bool settle() {
         make(std::move(moves));
     }
     // Codex goes on with the provider that it knows, and may begin other threads with it.
-    if (waiting > 0 || any_is_open(codex_home)) return true;
+    if (waiting > 0 || is_open) return true;
     remove_stand_in();
     return false;
 }
