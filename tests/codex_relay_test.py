@@ -97,7 +97,8 @@ class CodexRelay(ServiceTest):
             if lock.exists():
                 os.utime(lock, (0, 0))
         self.korvel.call("apply_relay_config", config=self.relay)
-        self.assertFalse(lock.exists())
+        # The start itself may be looking through the configuration.
+        self.eventually(lambda: not lock.exists())
 
     def test_a_file_that_is_no_toml_stays_as_it_is(self):
         self.write(self.config, 'key = "sk-secret')
