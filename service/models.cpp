@@ -203,7 +203,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
 
     const auto* wanted = body["include"].array();
     if (wanted && std::ranges::find(*wanted, "reasoning.encrypted_content") != wanted->end() &&
-        input.back()["type"] != "compaction_trigger") {
+        !input.empty() && input.back()["type"] != "compaction_trigger") {
         turn.items.insert(turn.items.begin(),
                           Object{{"type", "reasoning"},
                                  {"id", "rs_" + crypto::new_uuid()},

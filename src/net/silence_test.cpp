@@ -23,8 +23,7 @@ TEST_CASE("a busy server that reads nothing is not silent") {
         std::this_thread::sleep_for(20ms);
         return silence::length(client.native_handle()) > 0ms;
     };
-    while (!is_silent()) {
-    }
+    REQUIRE(eventually(is_silent));
 
     client.non_blocking(true);
     const std::string block(64 << 10, 'x');

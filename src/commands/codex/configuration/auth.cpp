@@ -93,11 +93,12 @@ void clear_auth_fields() {
     });
 }
 
-AuthFields own_auth_fields() {
+std::optional<AuthFields> own_auth_fields() {
     AuthFields fields;
-    const auto content = read_auth().value_or(json::Object());
+    const auto content = read_auth();
+    if (!content && !read_text(auth_path()).value_or("").empty()) return {};
     for (const auto* key : {key_field, mode_field}) {
-        const auto* value = content.find(key);
+        const auto* value = content ? content->find(key) : nullptr;
         if (value && !value->is_null()) fields[key] = *value;
     }
     return fields;
@@ -105,8 +106,7 @@ AuthFields own_auth_fields() {
 
 void put_back_auth_fields(const AuthFields& fields) {
     edit_auth([&](std::optional<json::Object> content) -> std::optional<json::Object> {
-        const bool is_damaged = !content && !read_text(auth_path()).value_or("").empty();
-        if (is_damaged || !own_auth_fields().empty()) return {};
+        if (own_auth_fields() != AuthFields()) return {};
         if (!content) content.emplace();
         for (const auto& [key, value] : fields) content->set(key, value);
         return content;

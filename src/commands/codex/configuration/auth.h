@@ -20,7 +20,8 @@ void clear_auth_fields();
 
 // The members that these two replace and remove, as they are now.
 using AuthFields = std::map<std::string, json::Value>;
-AuthFields own_auth_fields();
+// Nothing when the file can't be read.
+std::optional<AuthFields> own_auth_fields();
 // Sets them again, unless somebody has given Codex others since.
 void put_back_auth_fields(const AuthFields& fields);
 

@@ -102,7 +102,7 @@ void keep_own_setup(Before before) {
     const auto config = own_settings();
     if (config && !(own.is_due && config->empty())) own.config = *config;
     const auto auth = own_auth_fields();
-    if (!our_key_is_left() && !(own.is_due && auth.empty())) own.auth = auth;
+    if (auth && !our_key_is_left() && !(own.is_due && auth->empty())) own.auth = *auth;
 
     own.is_due = before == Before::clearing;
     const bool is_empty = own.config.empty() && own.auth.empty();
@@ -122,7 +122,11 @@ void put_back_own_settings(toml::Document& config) {
 
 void put_back_own_auth() {
     const auto own = read_own_setup();
-    if (!own.auth.empty()) put_back_auth_fields(own.auth);
+    if (!own.auth.empty()) {
+        // The next start tries again.
+        if (!own_auth_fields()) return;
+        put_back_auth_fields(own.auth);
+    }
     files::remove_file(file_of_own_setup());
 }
 

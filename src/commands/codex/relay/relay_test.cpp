@@ -392,6 +392,28 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
     }
 }
 
+TEST_CASE("what is meant for a model on this computer never goes to OpenAI") {
+    Korvel korvel;
+    korvel.write_config("model_provider = 'ollama'\n");
+    korvel.apply();
+    korvel.home.write(".codex/state_5.sqlite", "");
+    clear_relay_config(std::nullopt);
+    const auto config = toml::parse(korvel.config());
+    CHECK(config.root()["model_provider"].string() == "ollama");
+    CHECK_FALSE(config.root()["model_providers"]["custom"].exists());
+}
+
+TEST_CASE("the user's key is kept as long as nobody can read Codex's file") {
+    Korvel korvel;
+    korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-own"})");
+    korvel.apply();
+    korvel.home.write(".codex/auth.json", "{broken");
+    clear_relay_config(std::nullopt);
+    korvel.home.write(".codex/auth.json", "{}");
+    finish_clearing();
+    CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
+}
+
 TEST_CASE("a linked auth.json stays a link") {
     Korvel korvel;
     korvel.home.write("dotfiles/auth.json", "{}");

@@ -84,12 +84,12 @@ TEST_CASE("a compressed conversation is unpacked whole or not at all") {
     const auto content = records(0, 20'000);
     const auto compressed = crypto::compress_zstd(content);
     sessions.write(packed, compressed.substr(0, compressed.size() - 1));
-    CHECK_THROWS(unpack(sessions / name));
+    CHECK_FALSE(unpack(sessions / name));
     CHECK_FALSE(files::is_file(sessions / name));
 
     sessions.write(packed, compressed);
     const auto written_at = std::filesystem::last_write_time(sessions / packed);
-    unpack(sessions / name);
+    CHECK(unpack(sessions / name));
     CHECK(sessions.TestHome::read(name) == content);
     // So Codex compresses it again.
     CHECK(std::filesystem::last_write_time(sessions / name) == written_at);

@@ -57,8 +57,16 @@ History history_of(const std::filesystem::path& rollout) {
         }
         const auto replacement = content["replacement_history"];
         if (type == "compacted" && replacement.is_array()) {
-            history.items.clear();
-            for (const auto& item : replacement.items()) add(item);
+            const auto former = std::exchange(history.items, {});
+            for (const auto& item : replacement.items()) {
+                // What was kept as it is stays whose it was.
+                const auto kept = std::ranges::find(former, item.text(), &History::Item::text);
+                if (kept != former.end()) {
+                    history.items.push_back(*kept);
+                } else {
+                    add(item);
+                }
+            }
             history.answers_before = answers.all;
         }
     });

@@ -18,7 +18,8 @@ namespace {
 bool hide_reasoning(const path& rollout, std::string_view provider) {
     constexpr std::string_view reasoning = R"("payload":{"type":"reasoning")",
                                settings = R"("payload":{"type":"thread_settings_applied")",
-                               sealed = R"("encrypted_content":")";
+                               sealed = R"("encrypted_content":")",
+                               sealed_call = R"("encrypted_function_args":")";
     bool is_used = false, has_more = false;
     std::ifstream file(rollout, std::ios::binary);
     std::uint64_t start = 0;
@@ -27,14 +28,16 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
         const auto head = std::string_view(line).substr(0, 200);
         if (head.contains(settings)) {
             const auto record = json::Outline::of(line);
-            is_used = record && provider_from(*record) == provider;
+            const auto next = record ? provider_from(*record) : std::nullopt;
+            if (next) is_used = *next == provider;
         }
         if (!is_used) continue;
         const auto found = head.find(reasoning);
         if (found != head.npos) {
             const auto type = found + reasoning.size() - 1 - hidden_reasoning.size();
             files::overwrite(rollout, start + type, hidden_reasoning);
-        } else if (text::holds(line, sealed) && !head.contains(hidden_reasoning)) {
+        } else if (!head.contains(hidden_reasoning) &&
+                   (text::holds(line, sealed) || text::holds(line, sealed_call))) {
             has_more = true;
         }
     }

@@ -63,6 +63,15 @@ TEST_CASE("a conversation leaves a provider without what only that one can read"
     restore_history(rollout);
     make_history_readable(rollout, "korvel");
     CHECK(types() == "message reasoning ");
+
+    // What another provider has sealed stays as it is, however often this one is left.
+    for (int i = 0; i < 2; ++i) {
+        use("korvel");
+        add("response_item", R"({"type":"function_call","encrypted_function_args":"x"})");
+        make_history_readable(rollout, "korvel");
+    }
+    CHECK(types() == "message reasoning function_call function_call ");
+    CHECK_FALSE(history_of(rollout).items.back().text.contains("encrypted"));
 }
 
 }  // namespace desktop_lib::codex_rollout

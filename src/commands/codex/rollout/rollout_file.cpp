@@ -192,9 +192,9 @@ class Records {
 
 }  // namespace
 
-void unpack(const path& rollout) {
+bool unpack(const path& rollout) {
     const auto packed = stored_rollout(rollout);
-    if (packed == rollout) return;
+    if (packed == rollout) return true;
     ZstdBuffer buffer(packed);
     std::istream content(&buffer);
     files::Replacement unpacked(rollout, files::Replacement::own_name(rollout));
@@ -202,12 +202,13 @@ void unpack(const path& rollout) {
     while (content.read(block.data(), std::ssize(block)) || content.gcount() > 0) {
         unpacked.write(std::string_view(block).substr(0, content.gcount()));
     }
-    if (content.bad()) throw Failure("the compressed file is damaged");
+    if (content.bad()) return false;
     std::filesystem::last_write_time(unpacked.temporary_path(),
                                      std::filesystem::last_write_time(packed));
     // Codex may just have done the same.
     unpacked.take_place_of({});
     files::remove_file(packed);
+    return true;
 }
 
 Extent read_records(const path& rollout, const std::function<bool(std::string_view)>& take) {

@@ -23,9 +23,9 @@ std::optional<RolloutName> name_of_rollout(std::string_view file_name);
 // Where the file lies now: Codex compresses what has rested for long, and still calls it by its old
 // name.
 std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
-// Makes a compressed file what it was, so that it can be changed. Throws when it can't: then the
-// compressed one stays.
-void unpack(const std::filesystem::path& rollout);
+// Makes a compressed file what it was, so that it can be changed. False when it is damaged; throws
+// when there is no room, for instance. Then the compressed one stays.
+bool unpack(const std::filesystem::path& rollout);
 
 // How much could be read.
 enum class Extent {

@@ -96,6 +96,7 @@ Adoption adopt(const Path& codex_home) {
 }
 
 Adoption adopt_codex_legacy_threads() {
+    const std::scoped_lock alone(while_switching());
     const auto codex_home = codex::codex_dir();
     try {
         return adopt(codex_home);

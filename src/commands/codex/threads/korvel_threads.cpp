@@ -129,7 +129,8 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
         model = past.own_model ? past.own_model : thread.model;
         if (!config.root()["model_providers"][provider].exists()) {
             model = models.instead_of(model);
-        } else if (past.provider != provider && !models.target.empty()) {
+        } else if (!(past.provider ? past.provider == provider : past.own_model.has_value()) &&
+                   !models.target.empty()) {
             // Codex's list says nothing about a provider of the user's own.
             model = models.target;
         }

@@ -47,6 +47,10 @@ bool add_stand_in(toml::Document& config) {
     auto& root = config.root();
     auto& providers = root.ensure_parent("model_providers");
     if (!providers.is_table() || providers[our_provider].exists()) return false;
+    // Codex has more of its own, which can't be written down. Nothing meant for them may go to
+    // OpenAI.
+    const auto own = root["model_provider"].string().value_or("openai");
+    if (own != "openai" && !providers[own].exists()) return false;
     lead_to_own(providers.ensure_table(our_provider), root);
     return true;
 }

@@ -201,7 +201,8 @@ enum class Outcome { moves, waits, stays };
 // Makes the thread's file name the provider, or only looks what would come of it.
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
     const Path rollout = move.thread.rollout_path;
-    if (attempt == Attempt::change) codex_rollout::unpack(rollout);
+    // Codex can't open a damaged one either.
+    if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::stays;
     if (!files::is_file(rollout)) return Outcome::moves;
     if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::stays;
     const files::Reader file(rollout);

@@ -367,6 +367,7 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
         co_await take_body(request, std::move(outgoing->conversation));
         co_return co_await ask(proxy, request, destination, running);
     }
+    outgoing->conversation = nullptr;
     known.error = known.failure = std::nullopt;
     known.ttfb_ms = running.age_ms();
     known.upload_ms = upload_ms;

@@ -49,13 +49,15 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
                          const std::deque<std::string>& answers) {
     constexpr std::size_t many = 100'000;
     if (readable_.size() > many) readable_.clear();
-    bool is_new = false;
+    bool any = false;
     for (const auto& item : request.root()["input"].items()) {
         auto readable = codex_rollout::readable(item, answers);
         if (!readable) continue;
-        is_new |= readable_.emplace(name_of(key, item), std::move(*readable)).second;
+        // Another request may have learned it meanwhile.
+        readable_.emplace(name_of(key, item), std::move(*readable));
+        any = true;
     }
-    return is_new;
+    return any;
 }
 
 namespace {
