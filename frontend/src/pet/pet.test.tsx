@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { proxyEvent } from "../../test/sampleUsage";
 import { bridge } from "../../test/setup";
 import { show } from "../../test/show";
+import { codexTerminal } from "../codex/terminal";
 import type { DesktopPetTaskPanelSnapshot, ProxyEvent, RolloutEvent } from "../native/contract";
 import { lookingAt, Player } from "./mibo/motions";
 import { TaskPanel } from "./TaskPanel";
@@ -93,6 +94,7 @@ test("the panel groups tasks, and says which could not be opened", async () => {
     throw "无法打开对应的本机会话，请稍后重试。";
   });
   bridge.answer("desktop_pet_task_panel_snapshot", () => panel).answer("open_desktop_pet_task", open);
+  codexTerminal.set("kitty");
   show(<TaskPanel />);
   expect((await screen.findAllByRole("heading", { level: 2 })).map((each) => each.textContent)).toEqual([
     "A",
@@ -101,7 +103,9 @@ test("the panel groups tasks, and says which could not be opened", async () => {
   await screen.findByText("另有 1 项任务");
   await userEvent.click(screen.getByText("Task 2"));
   await screen.findByTitle("无法打开对应的 ChatGPT 会话，请稍后重试。");
-  expect(bridge.callsOf("open_desktop_pet_task")).toMatchObject([{ threadHash: "aaaaaaaa", taskKey: "2" }]);
+  expect(bridge.callsOf("open_desktop_pet_task")).toEqual([
+    { threadHash: "aaaaaaaa", taskKey: "2", terminal: "kitty" },
+  ]);
   act(() => bridge.emit("korvel://pet-task-panel", { ...panel, expanded: false }));
   expect(screen.queryByText("Task 2")).toBeNull();
 });

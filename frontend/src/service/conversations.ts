@@ -26,5 +26,5 @@ export function useConversationsLeft(): number {
     enabled: isOff,
     refetchInterval: ({ state }) => (state.data ? 3_000 : false),
   });
-  return (isOff && data) || 0;
+  return data ?? 0;
 }

@@ -10,7 +10,7 @@ import { serviceGate } from "../session/gate";
 import { appDialog, place } from "../navigation";
 import { risks } from "../service/gateNotices";
 import { session, workspaceId } from "../session/session";
-import { ask } from "../ui/questions";
+import { ask, tell } from "../ui/questions";
 import { restoreSession, signIn, signOut } from "./lifecycle";
 
 const current = { token: "t1", user: { id: "u1", phone: "13800138000" } };
@@ -49,6 +49,12 @@ test("why WorkBuddy can't answer is told, after what is being asked", async () =
   signIn(current);
   await userEvent.click(await screen.findByRole("button", { name: "关闭服务" }));
   await screen.findByRole("dialog", { name: "WorkBuddy 现在无法使用你的模型", description: "端口被占用" });
+
+  service.answer("POST /api/relay/revoke", {});
+  // What still waits is nothing for whoever signs in next.
+  act(() => void tell({ title: "下一条", yes: "知道了" }));
+  await act(signOut);
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test("signing out does every step, whichever fails", async () => {

@@ -16,7 +16,7 @@ import {
   storeSession,
   workspaceId,
 } from "../session/session";
-import { closeQuestion, tell } from "../ui/questions";
+import { forgetQuestions, tell } from "../ui/questions";
 import { forgetToasts } from "../ui/toasts";
 import { Watched } from "../watched";
 import { within } from "../waiting";
@@ -97,7 +97,7 @@ async function stopStandby() {
 async function leave(phase: "signedOut" | "expired") {
   session.set({ phase, current: null });
   queries.clear();
-  closeQuestion();
+  forgetQuestions();
   forgetToasts();
   await storeSession(null);
 }

@@ -29,11 +29,12 @@ interface Props {
 /** One action with what has to be known or filled in before it. Closing it afterwards is the action's work. */
 export function ActionDialog({ title, danger, failureText = textOf, children, ...props }: Props) {
   const [busy, setBusy] = useState(false);
-  const stays = busy && !props.harmless;
+  const [stays, setStays] = useState(false);
   const [failure, setFailure] = useState<string>();
   const run = async () => {
     if (props.disabled) return;
     setBusy(true);
+    setStays(!props.harmless);
     setFailure(undefined);
     try {
       await props.onAction();
@@ -41,6 +42,7 @@ export function ActionDialog({ title, danger, failureText = textOf, children, ..
       setFailure(failureText(error));
     } finally {
       setBusy(false);
+      setStays(false);
     }
   };
   return (

@@ -21,9 +21,13 @@ export function ask(question: Question): Promise<boolean> {
   return new Promise((answer) => open.set({ ...question, answer }));
 }
 
+let forgotten = 0;
+
 /** Says something that must be read, after what is being asked; false when a question takes its place. */
 export async function tell(message: Omit<Question, "no" | "danger">): Promise<boolean> {
+  const before = forgotten;
   while (open.get()) await nextChange(open);
+  if (forgotten !== before) return false;
   return ask({ ...message, no: null });
 }
 
@@ -31,6 +35,12 @@ export function closeQuestion(yes = false) {
   const question = open.get();
   open.set(null);
   question?.answer(yes);
+}
+
+/** For a user who leaves: what waits to be told was for him. */
+export function forgetQuestions() {
+  forgotten++;
+  closeQuestion();
 }
 
 /** Where the questions of `ask` appear. Stands once in the page. */

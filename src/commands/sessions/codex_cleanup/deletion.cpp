@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "commands/codex/home.h"
@@ -48,7 +49,9 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
 // Codex deletes the conversations of sub-agents with the one that began them.
 bool has_gone_along(const ArchiveItem& item, const CleanupReport& report) {
     const auto& ids = report.deleted_ids;
-    return !files::info(item.path) && std::ranges::find(ids, item.id) == ids.end();
+    // Codex may also have compressed it, or taken it out of the archive.
+    return !files::info(item.path) && std::ranges::find(ids, item.id) == ids.end() &&
+           !codex_rollout::stored_threads(codex::codex_dir()).contains(item.id);
 }
 
 using Items = std::vector<const ArchiveItem*>;
@@ -79,6 +82,7 @@ Items delete_each(App& app, const std::string& program, const Items& items, std:
             report.failed = failure;
             break;
         }
+        log_line("[codex-cleanup] a forked conversation stays: {}", failure->detail);
         kept.push_back(item);
     }
     return kept;

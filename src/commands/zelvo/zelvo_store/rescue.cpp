@@ -1,5 +1,7 @@
 #include "commands/zelvo/zelvo_store/rescue.h"
 
+#include <sqlite3.h>
+
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/json/json.h"
@@ -83,7 +85,13 @@ void copy_rows(const Database& from, const Database& to, const std::string& tabl
     for (auto row = rows.next(1); row; row = rows.next(std::get<0>(*row) + 1)) {
         const auto& [number, text] = *row;
         const auto values = json::try_parse(text);
-        if (values && is_whole(columns, *values)) insert.run({text});
+        if (!values || !is_whole(columns, *values)) continue;
+        try {
+            insert.run({text});
+        } catch (const sqlite::Error& error) {
+            // A row that no longer keeps the rules of its table.
+            if (error.code != SQLITE_CONSTRAINT) throw;
+        }
     }
 }
 
