@@ -24,6 +24,9 @@ from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
 
+# Under this name the driver passes elements to scripts.
+element_reference = "element-6066-11e4-a52e-4f735466cecf"
+
 
 def free_port():
     with socket.socket() as probe:
@@ -88,9 +91,19 @@ class Window:
         return self.run("return await __shell.invoke(...given)", command, arguments)
 
     def click(self, selector):
+        def once():
+            element = self._find(selector)
+            self.run("""
+                window.missed = true;
+                given[0].addEventListener("click", () => delete window.missed, { once: true, capture: true });""",
+                     {element_reference: element})
+            self._in_session("POST", f"/element/{element}/click", {})
+            if self.run("return window.missed"):
+                raise Refused(f"{selector} has moved from under the pointer")
+
         # While the window grows, what is to be clicked may lie outside.
         try:
-            self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/click", {}))
+            self._once_possible(once)
         except Refused as refusal:
             raise Refused(f"{refusal}\nThe page shows: {self.text('body')}") from None
 

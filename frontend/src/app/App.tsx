@@ -47,8 +47,11 @@ function Root() {
   if (required) return <ForcedUpdate />;
   return (
     <InstallLocation>
-      <div className="flex h-full flex-col">
-        <OutageBanner />
+      <div className="relative flex h-full flex-col">
+        {/* What is centred would move from under the pointer: before the sign-in, it lies over the free edge. */}
+        <div className={current ? "shrink-0" : "absolute inset-x-0 top-0"}>
+          <OutageBanner />
+        </div>
         <FallbackChannel key={current?.user.id} />
         <div className="min-h-0 flex-1 overflow-y-auto">
           {current ? (
