@@ -185,11 +185,13 @@ class CodexSessions(ServiceTest):
         self.assertEqual(self.providers(*threads), with_korvel)
 
         for _ in range(2):
-            # Also one that is open at that moment.
+            # Also one that is being answered at that moment.
             with AppServer(self.environment) as codex:
                 codex.ask("thread/resume", threadId=threads[2])
+                codex.start_turn(threads[2], "slow: 40")
                 self.korvel.call("clear_relay_config", providerId="custom")
                 self.assertEqual(self.providers(*threads), 5 * ["old gpt-6-sol"])
+                codex.wait_for(lambda message: message.get("method") == "turn/completed")
                 # It goes on with its old provider, and notes that only sometimes.
                 for _ in range(3):
                     codex.say(threads[2], "still here")

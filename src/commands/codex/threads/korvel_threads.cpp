@@ -24,11 +24,14 @@ struct Past {
     std::optional<std::string> provider;  // which it was adopted from
     // The last ones that it had without Korvel and with it, where the other side doesn't know them.
     std::optional<std::string> own_model, korvel_model;
+    // It was open when it moved: what a turn wrote after that still speaks to the other side.
+    bool was_open = false;
 
     static constexpr auto fields = std::tuple{
         json::left_out("provider", &Past::provider),
         json::left_out("ownModel", &Past::own_model),
         json::left_out("korvelModel", &Past::korvel_model),
+        json::defaulted("wasOpen", &Past::was_open),
     };
 };
 
@@ -66,8 +69,9 @@ void change_memory(const Path& codex_home, const std::function<void(Memory&)>& c
 // Notes that these threads are Korvel's, and the models that the moves replace.
 void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
     change_memory(codex_home, [&](Memory& memory) {
-        for (const auto& [thread, provider, model] : moves) {
+        for (const auto& [thread, provider, model, is_open] : moves) {
             auto& past = memory.threads[thread.id];
+            past.was_open = is_open;
             if (adopted) past.provider = thread.provider;
             if (adopted || model != thread.model) {
                 (provider == our_provider ? past.own_model : past.korvel_model) = thread.model;
@@ -102,8 +106,8 @@ Past past_of(const Memory& memory, const Thread& thread) {
     return found == memory.threads.end() ? Past() : found->second;
 }
 
-std::vector<Move> moves_away(const Path& database, const toml::Document& config,
-                             const Memory& memory) {
+std::vector<Move> moves_away(const Path& codex_home, const Path& database,
+                             const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
     std::vector<Move> moves;
     for (auto& thread : find_threads(database, "model_provider = ?1", {our_provider})) {
@@ -115,8 +119,13 @@ std::vector<Move> moves_away(const Path& database, const toml::Document& config,
     // A Codex that was open at the switch notes the model that it knows with each message, later
     // without the provider.
     for (auto& thread : threads_elsewhere(database, memory)) {
-        const auto& ours = memory.threads.at(thread.id).korvel_model;
-        if (ours && thread.model == ours) moves.push_back({thread, thread.provider});
+        const auto& past = memory.threads.at(thread.id);
+        const bool has_our_model = past.korvel_model && thread.model == past.korvel_model;
+        if (has_our_model) {
+            moves.push_back({thread, thread.provider});
+        } else if (past.was_open && !is_open(codex_home, thread.id)) {
+            moves.push_back({thread, thread.provider, thread.model});
+        }
     }
     return moves;
 }
@@ -124,7 +133,8 @@ std::vector<Move> moves_away(const Path& database, const toml::Document& config,
 void choose_own_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
                        std::vector<Move>& moves) {
     const auto models = current_models(codex_home);
-    for (auto& [thread, provider, model] : moves) {
+    for (auto& [thread, provider, model, is_open] : moves) {
+        if (model) continue;
         const auto past = past_of(memory, thread);
         model = past.own_model ? past.own_model : thread.model;
         if (!config.root()["model_providers"][provider].exists()) {
@@ -179,7 +189,7 @@ bool settle() {
     const bool stands_in = has_stand_in(config);
     // A provider of the user's own may have the name.
     if (!stands_in && config.root()["model_providers"][our_provider].exists()) return false;
-    auto moves = moves_away(*database, config, memory);
+    auto moves = moves_away(codex_home, *database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
     if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
     change_histories(moves, [](const Path& rollout) {
@@ -335,7 +345,7 @@ std::uint64_t threads_left() {
         const auto database = thread_database(codex_home);
         const auto config = codex_config::read();
         if (!database || !config || !has_stand_in(*config)) return 0;
-        auto moves = moves_away(*database, *config, read_memory(codex_home));
+        auto moves = moves_away(codex_home, *database, *config, read_memory(codex_home));
         const auto waiting = keep_possible(codex_home, moves);
         return waiting + moves.size();
     } catch (const Failure&) {

@@ -226,7 +226,7 @@ void update(const Path& path, const std::vector<Move>& moves, const Manner& mann
     const auto database = Database::open(path, manner.patience);
     const bool has_models = has_column(database, "model");
     sqlite::Transaction transaction(database);
-    for (const auto& [thread, provider, model] : moves) {
+    for (const auto& [thread, provider, model, is_open] : moves) {
         database.run("update threads set model_provider = ?2 where rowid = ?1",
                      {thread.row, provider});
         if (has_models && model != thread.model) {
@@ -244,7 +244,8 @@ void update(const Path& path, const std::vector<Move>& moves, const Manner& mann
 
 std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
     std::size_t waiting = 0;
-    std::erase_if(moves, [&](const Move& move) {
+    std::erase_if(moves, [&](Move& move) {
+        move.is_open = is_open(codex_home, move.thread.id);
         const auto outcome = change_provider(codex_home, move, Attempt::look);
         if (outcome == Outcome::waits) ++waiting;
         return outcome != Outcome::moves;
@@ -276,12 +277,17 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
     return moved;
 }
 
+bool is_open(const Path& codex_home, const std::string& thread_id) {
+    const auto lock = codex_home / codex::thread_locks / (thread_id + ".lock");
+    return files::is_file(lock) && !while_closed(codex_home, thread_id, [] {});
+}
+
 bool any_is_open(const Path& codex_home) {
     auto locks = files::entries_or_none(codex_home / codex::thread_locks);
     // Their names begin with the time: the newest are the likeliest.
     std::ranges::sort(locks, std::greater(), &Path::native);
-    return std::ranges::any_of(
-        locks, [&](const Path& lock) { return !while_closed(codex_home, lock.stem(), [] {}); });
+    return std::ranges::any_of(locks,
+                               [&](const Path& lock) { return is_open(codex_home, lock.stem()); });
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

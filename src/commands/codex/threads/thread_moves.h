@@ -34,6 +34,7 @@ struct Move {
     Thread thread;
     std::string provider;
     std::optional<std::string> model = std::nullopt;
+    bool is_open = false;  // Codex may write more
 };
 
 // The models that Codex offers now, and the one for threads whose model is gone.
@@ -47,7 +48,8 @@ struct Models {
 Models current_models(const Path& codex_home);
 
 // Leaves those that can be made now, and gives how many wait until Codex closes their threads. One
-// whose file nobody may write can never be made; Codex can't open that either. Blocks.
+// whose file nobody may write can never be made; Codex can't open that either. Also notes which are
+// open. Blocks.
 std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves);
 
 struct Manner {
@@ -68,7 +70,8 @@ struct Moved {
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const Manner& manner);
 
-// Whether Codex has any thread open.
+// Whether Codex has the thread open, or any.
+bool is_open(const Path& codex_home, const std::string& thread_id);
 bool any_is_open(const Path& codex_home);
 
 }  // namespace desktop_lib::commands::codex_migrate
