@@ -297,7 +297,8 @@ class CodexRuns(ServiceTest, DesktopCliTest):
                                stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.assertEqual(run.stdout.readline(), f"{run.pid} resume a b --json\n")
         self.assertEqual(run.stdout.readline(), "0\n")
-        self.assertIn("0000000000000000", run.stdout.readline())
+        usual = subprocess.run(["grep", "SigIgn", "/proc/self/status"], stdout=subprocess.PIPE, text=True).stdout
+        self.assertEqual(run.stdout.readline(), usual)
         self.eventually(lambda: self.states(run.pid) == ["starting", "running"])
         self.korvel.process.kill()
         self.restart()
