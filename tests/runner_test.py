@@ -106,11 +106,11 @@ class Runner(ServiceTest):
         self.check_nothing_is_left()
         self.assertEqual(records.read_text(), "")
 
-        # Codex dies: the next start finds that out.
+        # Codex dies, which takes a moment: the next start finds that out.
         dead = self.start_working()
         [id] = self.processes("app-server")
         os.kill(id, signal.SIGKILL)
-        self.assertNotEqual(self.start("one"), dead)
+        self.eventually(lambda: self.start("one") != dead)
         self.eventually(lambda: not self.processes("sleep"))
 
         # Korvel dies: its next run finds that out.
