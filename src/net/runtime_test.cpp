@@ -144,6 +144,8 @@ TEST_CASE("a task sleeps by the stopped clock, and by the real one once that is 
     auto first = runtime().start(sleep(20ms, woken));
     auto second = runtime().start(sleep(1h + 20ms, woken));
     std::this_thread::sleep_for(50ms);
+    // Both sleep when each of the two workers has come to something new.
+    for (int i = 0; i < 2; ++i) runtime().run(later(0ms, i));
     CHECK(woken == 0);
     clock->advance(1h);
     CHECK(first.wait(patience));
