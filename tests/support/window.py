@@ -28,10 +28,12 @@ program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/ko
 element_reference = "element-6066-11e4-a52e-4f735466cecf"
 
 
-def free_port():
-    with socket.socket() as probe:
-        probe.bind(("127.0.0.1", 0))
-        return probe.getsockname()[1]
+def hold_port():
+    """A socket whose port no other program gets until it is closed. Those that are told of it can listen there."""
+    holder = socket.socket()
+    holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    holder.bind(("127.0.0.1", 0))
+    return holder
 
 
 class Window:
@@ -41,14 +43,15 @@ class Window:
         self.screen = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1280x900x24", "-nolisten", "tcp"],
                                        stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True)
         self.display = ":" + self.screen.stdout.readline().strip()
-        inspector = f"127.0.0.1:{free_port()}"
+        self.holders = hold_port(), hold_port()
+        inspector_port, self.driver_port = (holder.getsockname()[1] for holder in self.holders)
+        inspector = f"127.0.0.1:{inspector_port}"
         # Without a graphics card the plain renderer starts faster.
         self.environment = {"WEBKIT_DISABLE_DMABUF_RENDERER": "1"} | environment | {
             "DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector}
         self.arguments = [program, "--automation", *arguments]
         self.started = time.time()
         self.process = subprocess.Popen(self.arguments, env=self.environment)
-        self.driver_port = free_port()
         self.driver = subprocess.Popen(["WebKitWebDriver", f"--port={self.driver_port}", f"--target={inspector}"],
                                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         try:
@@ -163,6 +166,8 @@ class Window:
                 process.terminate()
                 process.wait()
             self.screen.stdout.close()
+            for holder in self.holders:
+                holder.close()
 
     def _find(self, selector):
         """Waits until the page has the element. A selector that begins with "//" is an XPath."""
