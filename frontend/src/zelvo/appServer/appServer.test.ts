@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { bridge } from "../../../test/setup";
 import type { Members } from "../../json";
 import { AppServerClient } from "./client";
 import { eventOf } from "./events";
@@ -18,6 +19,10 @@ beforeEach(() => {
     onClose: () => {},
   };
   client = new AppServerClient(transport);
+  bridge.answer("canonicalize_existing_dir", ({ path }) => {
+    if (path === "/w/link/.") return "/home/me/.ssh";
+    throw "目录不存在";
+  });
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -61,15 +66,15 @@ test.each([
   ["execCommandApproval", { command: ["rm", "-r", "out"] }, "运行命令：rm -r out", "approved", "denied"],
   [
     "item/commandExecution/requestApproval",
-    { command: `/bin/bash -lc 'true ${"#".repeat(3_000)}\ntouch x'`, cwd: "/home/me/shop" },
-    `运行命令：/bin/bash -lc 'true ${"#".repeat(3_000)}\ntouch x'\n文件夹：/home/me/shop`,
+    { command: `/bin/bash -lc 'true ${"#".repeat(3_000)}\ntouch x'`, cwd: "/w/link" },
+    `运行命令：/bin/bash -lc 'true ${"#".repeat(3_000)}\ntouch x'\n文件夹：/home/me/.ssh`,
     "accept",
     "decline",
   ],
   [
     "applyPatchApproval",
     { fileChanges: { "src\\a.ts": { type: "add" } }, grantRoot: "/home/me/out/" },
-    "新建 1 个文件（a.ts），允许写入 out\n文件夹：src、/home/me/out/",
+    "新建 1 个文件（a.ts），允许写入 out\n文件夹：src、/home/me/out",
     "approved",
     "denied",
   ],
@@ -85,10 +90,10 @@ test.each([
     {
       changes: [
         { path: "/w/a.txt", kind: { type: "update", move_path: "/home/me/.ssh/authorized_keys" } },
-        { path: "/w/b.txt", kind: { type: "delete" } },
+        { path: "/w/link/new/b.txt", kind: { type: "delete" } },
       ],
     },
-    "移动 1 个文件（a.txt → /home/me/.ssh/authorized_keys），删除 1 个文件（b.txt）\n文件夹：/w、/home/me/.ssh",
+    "移动 1 个文件（a.txt → /home/me/.ssh/authorized_keys），删除 1 个文件（b.txt）\n文件夹：/w、/home/me/.ssh、/home/me/.ssh/new",
     "accept",
     "decline",
   ],
@@ -108,8 +113,9 @@ test.each([
     client.onApproval(async (request) => (asked.push(request.summary), decision));
     const changes = [{ path: "/w/src/a.ts" }, { path: "/w/b.ts" }];
     tell("item/started", { item: { type: "fileChange", id: "i1", changes } });
+    const before = sent.length;
     receive({ id: 0, method, params });
-    await vi.waitFor(() => expect(sent).toHaveLength(asked.length));
+    await vi.waitFor(() => expect(sent).toHaveLength(before + 1));
   }
   expect(asked).toEqual([summary, summary]);
   expect(sent.map(({ result }) => result)).toEqual([{ decision: yes }, { decision: no }]);

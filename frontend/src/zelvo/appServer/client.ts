@@ -159,7 +159,7 @@ export class AppServerClient {
     for (const [method, { answer }] of Object.entries(approvals))
       this.handle(method, async (params) => {
         const known = changes.get(params.itemId);
-        const request = describeApproval(method, known ? { changes: known, ...params } : params);
+        const request = await describeApproval(method, known ? { changes: known, ...params } : params);
         return answer(request !== null && (await decide(request)) === "approved", params);
       });
   }

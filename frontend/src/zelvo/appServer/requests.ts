@@ -1,5 +1,6 @@
 import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
+import { call } from "../../native";
 import { commandLine, fileChanges, fileName, folderOf, unveiled } from "./words";
 
 /** What Codex wants to do and asks for first. */
@@ -73,13 +74,25 @@ export function defaultAnswer(params: Members, method: string): unknown {
 }
 
 /** What Codex asks for, in words for the user; nothing where the request says nothing. */
-export function describeApproval(method: string, params: Members): ApprovalRequest | null {
+export async function describeApproval(method: string, params: Members): Promise<ApprovalRequest | null> {
   if (Object.keys(params).length === 0) return null;
   const { kind, summary, command = [], files = [], folders = [] } = approvals[method]!.describe(params);
   const [cwd, reason] = [firstText(params.cwd) ?? null, firstText(params.reason) ?? null];
-  const places = [...new Set([cwd, ...folders])].filter(Boolean).join("、");
+  const named = [...new Set([cwd ?? "", ...folders])].filter(Boolean);
+  const places = [...new Set(await Promise.all(named.map(realFolder)))].join("、");
   const all = summary + (places && t("zelvo.ask.folders", { folders: places }));
   return { kind, summary: unveiled(all), command, files, cwd, reason, raw: params };
+}
+
+/** Where a folder is, though it or one above it be a link. It may not exist yet. */
+async function realFolder(folder: string): Promise<string> {
+  try {
+    // Without the end a blank there would be taken off, and the name be another folder's.
+    return await call("canonicalize_existing_dir", { path: `${folder}/.` });
+  } catch {
+    const parent = folderOf(folder);
+    return parent ? `${await realFolder(parent)}/${fileName(folder)}` : folder;
+  }
 }
 
 function describeCommand({ command, additionalPermissions }: Members) {
