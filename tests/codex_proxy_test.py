@@ -8,7 +8,6 @@ import unittest
 import urllib.request
 
 from codex import AppServer, run_codex
-from korvel import another_user
 from service import ServiceTest
 
 PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
@@ -84,11 +83,6 @@ class CodexProxy(ServiceTest):
             again = self.start_proxy(preferredPort=proxy["port"])
             self.assertEqual((again["port"], again["localToken"]), (proxy["port"], proxy["localToken"]))
             codex.say(thread, "hello again")
-
-    def check_nobody_can_take(self, port):
-        if os.geteuid() == 0:
-            with another_user(), self.assertRaises(OSError), socket.create_server(("127.0.0.1", port)):
-                pass
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_the_user_learns_that_another_one_took_codexs_port_after_a_reboot(self):

@@ -1,6 +1,7 @@
 import contextlib
 import os
 import pathlib
+import re
 import signal
 import unittest
 
@@ -72,9 +73,12 @@ class LocaleFix(KorvelTest):
         # It may still wait for the user's answer, as after a page that was closed.
         outcome = self.fix(acknowledgedPreflightReason=acknowledged)
         self.assertTrue(outcome["ok"] and outcome["awaitingConfirmation"], outcome)
-        self.assertIn("/korvel-proxy.pac", settings.read_text())
+        port = re.search(r"http://127\.0\.0\.1:(\d+)/korvel-proxy\.pac", settings.read_text())[1]
 
         self.korvel.process.kill()
+        self.korvel.process.wait()
+        # The desktop still asks there.
+        self.check_nobody_can_take(int(port))
         self.restart()
         self.korvel.call("codex_app_running")
         self.eventually(lambda: "korvel-proxy" not in settings.read_text())

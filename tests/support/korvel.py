@@ -177,6 +177,12 @@ class KorvelTest(unittest.TestCase):
         if korvel:
             korvel.quit()
 
+    def check_nobody_can_take(self, port):
+        """Nobody else, as far as this user can try."""
+        if os.geteuid() == 0:
+            with another_user(), self.assertRaises(OSError), socket.create_server(("127.0.0.1", port)):
+                pass
+
     def taken_after_reboot(self, port, listens=True):
         """Another user's socket, who was faster than Korvel. Nothing has held the port for it."""
         shutil.rmtree(self.data / "port-keepers")

@@ -5,6 +5,7 @@
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/app/codex_app_restart.h"
 #include "commands/network/codex_forward_proxy.h"
+#include "commands/network/port_keeper.h"
 #include "commands/network/system_proxy.h"
 
 namespace desktop_lib::commands::codex_locale_fix {
@@ -86,6 +87,7 @@ LocaleFixOutcome fix(App& app, const TunnelConfig& config,
 
     app.emit(stage_event, {"proxy"});
     const auto port = codex_forward_proxy::start_forward_proxy(config);
+    port_keeper::renew(app);
     const auto script = fmt::format("http://127.0.0.1:{}/korvel-proxy.pac", port);
     if (auto problem = system_proxy::lease(script)) {
         codex_forward_proxy::stop_forward_proxy();
