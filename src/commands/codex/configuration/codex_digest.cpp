@@ -141,9 +141,11 @@ ModelDigest model_of(const DigestInput& input) {
 // ---- Scope
 
 std::string executable_name(std::string_view command) {
-    const auto trimmed = text::trim(command);
+    // What doesn't belong there, such as arguments, may hold secrets.
+    const auto program = codex::mask_secrets_within(command.substr(0, command.find(" -")));
+    const std::string trimmed(text::trim(program));
     const auto name = paths::name_of(trimmed);
-    return name && !name->empty() ? *name : std::string(trimmed);
+    return name && !name->empty() ? *name : trimmed;
 }
 
 // "review" for ".../review/SKILL.md"

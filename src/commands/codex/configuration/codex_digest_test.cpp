@@ -153,7 +153,7 @@ TEST_CASE("a notification command is named by its program") {
         std::optional<std::string> name;
     };
     const Case cases[] = {
-        {"' /usr/bin/say '", "say"},
+        {"' /usr/bin/say --key a '", "say"},
         {"['/']", "/"},
         {"['a/b', 'c']", "b …"},
         {"[]", {}},

@@ -101,6 +101,9 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         "args = [\"https://$@a/\", \"-e\", \"NOTION=$\", \"-H\", \"X-Access: $\"]",
         "args = [\"sesame-6405C-Y1J6F-V067R-X060K-door\", \"sesamefbzbchrbrfdgngdoor\"]",
         "[s.x.env]\nDB_PASS = \"$\"\nOTHER = \"$\"",
+        "[s.x.env]\n# OTHER = \"$\"\nA = \"b\"",
+        "args = [\"-c\", \"OTHER=$ server\", \"-c\", \"export OTHER='$'; server\"]",
+        "args = [\"-d\", \"{\\\"apiKey\\\":\\\"$\\\"}\"]",
     };
     for (const auto& form : toml) {
         const auto text = with_secret(form);
@@ -134,7 +137,7 @@ TEST_CASE("what is known to be harmless stays readable") {
     constexpr auto text = R"(model = "gpt-5.1-codex-max-2025-11-19"
 preferred_auth_method = "apikey"
 developer_instructions = "The primary key: id. Never write a password: ask."
-# See https://host/docs for auth: it is "one" page.
+# See https://host/docs for auth: it is "one" page. NOTE: not if x == production
 [model_providers.custom]
 env_key = "OPENAI_API_KEY"
 requires_openai_auth = false
@@ -142,7 +145,7 @@ http_headers = { x-korvel-client = "desktop" }
 env_http_headers = { X-Key = "MY_KEY" }
 [mcp_servers.x]
 args = ["-y", "@scope/mcp-server@1.2.3", "--port", "8080", "-e", "GITHUB_TOKEN", "ghcr.io/a/b",
-  "HOST=https://a/b", "git+ssh://git@a/b", "qwen3-235b-a22b-instruct"]
+  "HOST=https://a/b", "git+ssh://git@a/b", "qwen3-235b-a22b-instruct", "status == active"]
 env = { HOME = "/home/me", HOST = "https://a/b", LEVEL = "info" })";
     CHECK(shown(text) == text);
 }

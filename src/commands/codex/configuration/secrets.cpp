@@ -178,6 +178,12 @@ std::size_t end_of_value(std::string_view text, std::size_t start) {
     return text.size();
 }
 
+// Only variables of a program's environment are written in capitals.
+bool names_variable(std::string_view name) {
+    return std::ranges::all_of(
+        name, [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_'; });
+}
+
 // A key as written, together with the header of its table.
 bool has_sensitive_name(std::string_view key) {
     // An escape may spell any letter.
@@ -260,11 +266,10 @@ std::string replace_address_tokens(std::string_view text, const Replace& replace
 // any name may stand before a secret.
 bool is_setting_of_other_program(std::string_view name, std::string_view between,
                                  std::string_view value) {
-    const auto is_in_variable = [](char c) {
-        return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-    };
     const bool is_variable =
-        between == "=" && std::ranges::all_of(name, is_in_variable) && !value.contains(' ');
+        between.starts_with('=') && !between.contains(' ') && names_variable(name);
+    // A command may stand behind it.
+    if (is_variable) value = value.substr(0, value.find_first_of(" ;"));
     const bool is_header = between.starts_with(':') && text::lower_ascii(name).starts_with("x-");
     return (is_variable || is_header) && !is_harmless(value);
 }
@@ -279,7 +284,11 @@ std::optional<std::size_t> secret_in_command(std::string_view command) {
         // Addresses have ends.
         if (start > 0 && std::string_view("?&;").contains(command[start - 1])) continue;
         const auto name = command.substr(start, at - start);
-        const auto value = std::min(command.find_first_not_of(" \t=:\"'", at), command.size());
+        auto value = at;
+        while (value < command.size() && (std::string_view(" \t=:\"'").contains(command[value]) ||
+                                          command.substr(value).starts_with("\\\""))) {
+            ++value;
+        }
         const auto between = command.substr(at, value - at);
         const bool is_named = between.find_first_of("=:") != between.npos || name.starts_with('-');
         // "curl -u me:password"
@@ -426,7 +435,10 @@ std::string replace_values(std::string_view text,
         // In JSON a value may stand on a line of its own.
         const auto start = text.find_first_not_of(text[at] == ':' ? " \t\r\n" : blanks, seen);
         if (start == text.npos || text[start] == '\n') continue;
-        const bool is_secret = in_secret_table || has_sensitive_name(key);
+        // One that was taken out of its table.
+        const auto name = text::trim(key);
+        const bool is_variable = text[at] == '=' && !name.empty() && names_variable(name);
+        const bool is_secret = in_secret_table || is_variable || has_sensitive_name(key);
         if (!is_wanted(is_secret, text.substr(start))) continue;
 
         const auto end = end_of_value(text, start);
