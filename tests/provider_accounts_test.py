@@ -120,7 +120,7 @@ class ProviderAccounts(AccountsTest):
     def test_expiring_tokens_are_renewed_in_the_background(self):
         self.control(token_seconds=50)
         self.sign_in()
-        # Missing services are no deleted ones, also when the next one begins a new file.
+        # Missing services are no deleted ones, also when the next one begins a new file: the user finds his sign-in there.
         services = self.data / "custom-relay.json"
         services.unlink()
         self.call("save_custom_relay_config", config={"name": "New", "baseUrl": "https://a.example", "apiKey": "sk-1"})
@@ -130,6 +130,9 @@ class ProviderAccounts(AccountsTest):
         self.service.fail("/oauth/token", times=1, held=True)
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.service.requests("/oauth/token"))
+        new, found = self.call("read_custom_relay_config")["services"]
+        self.assertEqual((new["name"], found["name"]), ("New", "ChatGPT"))
+        self.assertEqual(found["oauth"]["accountId"], self.accounts()[0]["id"])
         threading.Timer(0.5, self.service.mend).start()
         self.restart()  # The end waits for the answer: the old token is void.
         self.assertEqual(self.accounts()[0]["generation"], 2)

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "base/times.h"
 #include "commands/relays/provider_oauth/auth.h"
+#include "commands/relays/provider_oauth/sign_in.h"
 #include "commands/relays/services/store.h"
 
 namespace desktop_lib::commands::provider_oauth {
@@ -296,12 +297,14 @@ void Manager::confirm_reset(const std::string& account_id, const std::string& id
 
 namespace {
 
-void remove_unused_accounts(App& app, Manager& manager) {
+// An account without a service goes, unless its service was lost.
+void match_services(App& app, Manager& manager) {
     // Nobody signs in between the two steps.
     const std::scoped_lock lock(custom_relay::mutation_lock());
     std::optional<std::vector<OwnedBinding>> bindings;
     try {
         bindings = custom_relay::oauth_bindings(app);
+        if (!bindings) restore_services(app, manager.accounts());
     } catch (const Failure&) {
         log_line("provider oauth skipped cleanup: provider configuration unavailable");
         return;
@@ -323,7 +326,7 @@ Task<void> renew_in_background(Manager& manager, OwnedBinding binding) {
 
 Task<void> keep_fresh(App& app, Manager& manager) {
     for (;;) {
-        co_await blocking([&] { remove_unused_accounts(app, manager); });
+        co_await blocking([&] { match_services(app, manager); });
         const auto accounts = co_await blocking([&] { return manager.accounts(); });
         for (const auto& account : accounts) {
             if (account.provider != Provider::chatgpt || account.reauth || lasts(account) ||

@@ -221,6 +221,26 @@ SavedCustomRelay finish(App& app, SignIn& sign_in) {
 
 }  // namespace
 
+void restore_services(App& app, const std::vector<Account>& accounts) {
+    if (accounts.empty()) return;
+    const auto path = custom_relay::store_path(app);
+    auto store = custom_relay::read_store(path);
+    for (const auto& account : accounts) {
+        const auto binding = account.binding().binding;
+        auto& bucket = store.bucket_for_write(account.owner);
+        if (std::ranges::count(bucket.services, binding, &CustomRelayService::oauth) > 0) continue;
+        std::string name = "ChatGPT";
+        for (int i = 2; custom_relay::name_taken(bucket.services, name); ++i) {
+            name = fmt::format("ChatGPT{}", i);
+        }
+        auto service = new_service(name, bucket);
+        service.oauth = binding;
+        bucket.services.push_back(std::move(service));
+    }
+    store.follows_lost_one.reset();
+    custom_relay::write_store(path, store);
+}
+
 Task<LoginStart> start_sign_in(App& app, std::string owner_user_id, Provider provider,
                                std::string name, std::optional<std::string> service_id) {
     const auto owner = custom_relay::checked_owner(owner_user_id);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commands/relays/provider_oauth/accounts.h"
 #include "commands/relays/services/store.h"
 #include "net/task.h"
 
@@ -48,5 +49,9 @@ Task<LoginStart> start_sign_in(App& app, std::string owner_user_id, Provider pro
 Task<LoginPoll> poll_sign_in(App& app, std::string owner_user_id, std::string login_id);
 // At any moment; a poll that is under way then comes to nothing.
 void cancel_sign_in(const std::string& owner_user_id, const std::string& login_id);
+
+// After the list of services was lost: gives each account a new one, so that its user sees that he
+// is signed in, and can sign out. The caller holds the lock of the services.
+void restore_services(App& app, const std::vector<Account>& accounts);
 
 }  // namespace desktop_lib::commands::provider_oauth
