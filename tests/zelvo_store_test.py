@@ -87,6 +87,11 @@ INSERT INTO zelvo_notification_outbox VALUES ('n1', 'phone', 'turn_completed', '
 PRAGMA user_version = {version};"""
 
 
+def block_with(content, text):
+    start = content.index(text) // 4096 * 4096
+    return slice(start, start + 4096)
+
+
 class Opening(StoreTest):
     def old_file(self, version, change=""):
         self.file.parent.mkdir(parents=True, exist_ok=True)
@@ -165,6 +170,14 @@ class Opening(StoreTest):
                 self.assertEqual(aside.with_name(aside.name + "-wal").read_text(), "the newest")
             self.assertEqual(self.call("store_initialize")["setAside"], aside.name)
 
+    def damage(self, change):
+        """`change` gets the file's content."""
+        self.restart()
+        self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
+        content = bytearray(self.file.read_bytes())
+        change(content)
+        self.file.write_bytes(content)
+
     def test_a_bad_block_costs_only_what_stood_in_it(self):
         for thread in "old", "new":
             self.accept(thread, thread)
@@ -176,12 +189,9 @@ class Opening(StoreTest):
             return self.call("timeline_page", input={"threadId": thread, "limit": 100}, projects=[])
 
         before = page("old"), page("new")
-        self.restart()
-        self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
-        content = bytearray(self.file.read_bytes())
-        start = content.index(b"old 30 ") // 4096 * 4096
-        content[start:start + 4096] = bytes(4096)
-        self.file.write_bytes(content)
+        def destroy(content):
+            content[block_with(content, b"old 30 ")] = bytes(4096)
+        self.damage(destroy)
 
         self.assertEqual(page("new"), before[1])
         old = page("old")
@@ -203,6 +213,28 @@ class Opening(StoreTest):
             aside = self.korvel.wait_for("zelvo-store-damaged")
         self.restart()
         self.assertEqual(self.call("store_initialize")["setAside"], aside)
+
+    def test_damage_that_sqlite_passes_over_is_found_at_the_start(self):
+        self.accept("first")
+        for number in range(100):
+            self.call("append_timeline_event", input={
+                "threadId": "t1", "kind": "note", "payload": {"text": f"note {number} {'x' * 200}"}})
+        index, = self.sql("SELECT rootpage FROM sqlite_schema WHERE name = 'sqlite_autoindex_zelvo_operations_1'")[0]
+
+        def hide(content):
+            """New messages would not find the operation that they belong to."""
+            content[index * 4096 - 2048:index * 4096] = bytes(2048)
+
+        def misplace(content):
+            """The rows behind it are still there."""
+            content[block_with(content, b"note 10 ")] = content[block_with(content, b"note 90 ")]
+
+        for change in hide, misplace:
+            self.damage(change)
+            self.call("store_initialize")
+            self.korvel.wait_for("zelvo-store-damaged")
+            self.accept(change.__name__)
+            self.assertGreater(len(self.events()), 80)
 
 
 class Turns(StoreTest):

@@ -15,84 +15,90 @@ namespace {
 
 using sqlite::Database;
 
-// A table of the damaged database, row by row.
-class DamagedTable {
- public:
-    // With its number, as a JSON array of its columns.
-    using Row = std::tuple<std::int64_t, std::string>;
-
-    DamagedTable(const Database& database, std::string_view table, std::string_view columns)
-        : rows_from_(database.prepare(
-              fmt::format("SELECT rowid, json_array({}) FROM {} NOT INDEXED WHERE rowid >= ?1"
-                          " ORDER BY rowid LIMIT 1",
-                          columns, table))) {}
-
-    // The first row from there on that can be read.
-    std::optional<Row> next(std::int64_t start) {
-        constexpr std::int64_t most_hidden = 1'000'000'000;
-        if (look(start)) return row_;
-        // A damaged page hides a range of them.
-        auto hidden = start, seen = start + 1;
-        while (!look(seen)) {
-            if (seen - start > most_hidden) return {};  // It was the last page.
-            hidden = std::exchange(seen, seen + (seen - start));
-        }
-        while (seen - hidden > 1) {
-            const auto middle = hidden + (seen - hidden) / 2;
-            (look(middle) ? seen : hidden) = middle;
-        }
-        look(seen);
-        return row_;
-    }
-
- private:
-    bool look(std::int64_t start) {
+// Gives `use` each row of a damaged table that can be read, as a JSON array of its columns.
+template <class F>
+void read_rows(const Database& database, std::string_view table, std::string_view columns, F use) {
+    const auto rows_from = database.prepare(
+        fmt::format("SELECT rowid, json_array({}) FROM {} NOT INDEXED WHERE rowid >= ?1"
+                    " ORDER BY rowid",
+                    columns, table));
+    // As many as `take` wants. False when it comes to one that can't be read.
+    const auto read = [&](std::int64_t start, auto take) {
         try {
-            row_.reset();
-            for (const auto& row : rows_from_.query({start})) {
-                row_.emplace(row.get<std::int64_t>(0), row.get<std::string>(1));
+            for (const auto& row : rows_from.query({start})) {
+                if (!take(row.get<std::int64_t>(0), row.get<std::string>(1))) break;
             }
             return true;
         } catch (const sqlite::Error&) {
             return false;
         }
-    }
+    };
+    const auto is_seen = [&](std::int64_t start) {
+        return read(start, [](auto&&...) { return false; });
+    };
 
-    sqlite::Statement rows_from_;
-    std::optional<Row> row_;
+    std::int64_t next = 1;
+    const auto take = [&](std::int64_t number, const std::string& row) {
+        // A page may hold what belongs elsewhere: the rows behind it have smaller numbers again.
+        next = std::max(next, number + 1);
+        use(row);
+        return true;
+    };
+    while (!read(next, take)) {
+        // A damaged page hides a range of them.
+        constexpr std::int64_t most_hidden = 1'000'000'000;
+        auto hidden = next, seen = next + 1;
+        while (!is_seen(seen)) {
+            if (seen - next > most_hidden) return;  // It was the last page.
+            hidden = std::exchange(seen, seen + (seen - next));
+        }
+        while (seen - hidden > 1) {
+            const auto middle = hidden + (seen - hidden) / 2;
+            (is_seen(middle) ? seen : hidden) = middle;
+        }
+        next = seen;
+    }
+}
+
+struct Column {
+    std::string name, type;
 };
 
-// Nobody but us would notice that the end of a long text is gone.
-bool is_whole(const std::vector<std::string>& columns, const json::Value& row) {
+// Nobody but us would notice that a row holds something else than it did.
+bool is_whole(const std::vector<Column>& columns, const json::Array& row) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
-        const bool is_json = columns[i].ends_with("_json") || columns[i].ends_with("_payload");
-        const auto* text = (*row.array())[i].string();
-        if (is_json && text && !json::try_parse(*text)) return false;
+        const auto& [name, type] = columns[i];
+        const auto& value = row[i];
+        if (value.is_null()) continue;
+        const auto* text = value.string();
+        if (type == "TEXT" ? !text : !value.integer()) return false;
+        const bool is_json = name.ends_with("_json") || name.ends_with("_payload");
+        if (is_json && !json::try_parse(*text)) return false;
     }
     return true;
 }
 
 void copy_rows(const Database& from, const Database& to, const std::string& table) {
-    std::vector<std::string> columns, values;
-    for (const auto& row : to.query("SELECT name FROM pragma_table_info(?1)", {table})) {
+    std::vector<Column> columns;
+    std::vector<std::string> names, values;
+    for (const auto& row : to.query("SELECT name, type FROM pragma_table_info(?1)", {table})) {
         values.push_back(fmt::format("?1->>{}", columns.size()));
-        columns.push_back(row.get<std::string>(0));
+        columns.push_back({row.get<std::string>(0), row.get<std::string>(1)});
+        names.push_back(columns.back().name);
     }
-    const auto names = fmt::format("{}", fmt::join(columns, ", "));
+    const auto all = fmt::format("{}", fmt::join(names, ", "));
     const auto insert = to.prepare(fmt::format("INSERT OR IGNORE INTO {} ({}) VALUES ({})", table,
-                                               names, fmt::join(values, ", ")));
-    DamagedTable rows(from, table, names);
-    for (auto row = rows.next(1); row; row = rows.next(std::get<0>(*row) + 1)) {
-        const auto& [number, text] = *row;
-        const auto values = json::try_parse(text);
-        if (!values || !is_whole(columns, *values)) continue;
+                                               all, fmt::join(values, ", ")));
+    read_rows(from, table, all, [&](const std::string& text) {
+        const auto row = json::try_parse(text);
+        if (!row || !is_whole(columns, *row->array())) return;
         try {
             insert.run({text});
         } catch (const sqlite::Error& error) {
             // A row that no longer keeps the rules of its table.
-            if (error.code != SQLITE_CONSTRAINT) throw;
+            if (error.code != SQLITE_CONSTRAINT) throw Failure(error.message());
         }
-    }
+    });
 }
 
 // Rows that can't be without one that is lost.

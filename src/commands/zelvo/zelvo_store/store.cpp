@@ -1,5 +1,7 @@
 #include "commands/zelvo/zelvo_store/store.h"
 
+#include <sqlite3.h>
+
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/log.h"
@@ -22,7 +24,9 @@ class Damage : public Failure {
 
 bool is_damage(const Failure& failure) {
     const auto* error = dynamic_cast<const sqlite::Error*>(&failure);
-    return error ? error->is_damage() : dynamic_cast<const Damage*>(&failure) != nullptr;
+    if (!error) return dynamic_cast<const Damage*>(&failure) != nullptr;
+    // Each column of ours holds one type only.
+    return error->is_damage() || error->code == SQLITE_MISMATCH;
 }
 
 }  // namespace
@@ -39,6 +43,12 @@ json::Value parse_stored(std::string_view step, std::string_view text) {
     } catch (const Failure& failure) {
         throw Damage(fmt::format("{}：{}", step, failure.message()));
     }
+}
+
+void check_integrity(const Store& store) {
+    constexpr auto step = "检查 Zelvo 数据完整性失败";
+    const auto found = store.get<std::string>(step, "PRAGMA integrity_check(1)");
+    if (found != "ok") throw Damage(fmt::format("{}：{}", step, found));
 }
 
 std::int64_t Store::run(std::string_view step, std::string_view sql, sqlite::Values values) const {

@@ -75,6 +75,9 @@ class Change {
     std::optional<sqlite::Transaction> transaction_;
 };
 
+// Looks for damage that nobody would meet: it hides a thread, or refuses its messages.
+void check_integrity(const Store& store);
+
 // Fails with "{} 非法" unless the text has 1 to 512 bytes without the white space at its ends. What
 // is stored and looked up is the text as it came.
 void check_id(std::string_view name, std::string_view id);

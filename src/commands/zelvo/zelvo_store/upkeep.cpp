@@ -144,6 +144,7 @@ std::uint64_t size_of(const std::filesystem::path& file) {
 }  // namespace
 
 StoreInfo initialize(App& app) {
+    with_store(app, check_integrity);
     clean_up(app);
     const auto path = database_path(app);
     return {schema_version, paths::text_of(path), files::last_set_aside(path)};
