@@ -41,6 +41,18 @@ class MainRoad(ServiceWindowTest):
         self.turn_off()
         self.assertIn("Not logged in", self.ask_codex())
 
+    def test_an_outage_moves_no_button_from_under_the_pointer(self):
+        self.sign_in()
+        places = """
+            const buttons = document.querySelectorAll("aside button, main header + div button");
+            return [...buttons].map((button) => [button.innerText, button.getBoundingClientRect().top]);"""
+        self.wait_for("查看套餐")
+        before = self.window.run(places)
+        self.service.process.terminate()
+        self.window.run("window.dispatchEvent(new Event('focus'))")
+        self.wait_for("暂时连不上 Korvel 服务")
+        self.assertEqual(self.window.run(places), before)
+
     def fill(self, label, text):
         self.window.type(f"//label[normalize-space()='{label}']/following::input[1]", text)
 

@@ -4,7 +4,7 @@ import { t } from "./i18n";
 export class Problem extends Error {
   override name = "Problem";
   /** The page tells of it in one place: the views stay quiet. */
-  readonly toldAbove: boolean = false;
+  readonly toldOnce: boolean = false;
 }
 
 /** What the user reads about a failure: texts of the native side as they are, a general sentence for surprises. */

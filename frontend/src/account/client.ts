@@ -41,8 +41,8 @@ export class ApiError extends Problem {
 /** The service can't be reached on any route. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
-  /** `toldAbove` is false where only this one request got no answer. */
-  constructor(override readonly toldAbove = true) {
+  /** `toldOnce` is false where only this one request got no answer. */
+  constructor(override readonly toldOnce = true) {
     super(t("error.network"));
   }
 }

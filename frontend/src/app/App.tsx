@@ -7,7 +7,6 @@ import { Questions } from "../ui/questions";
 import { Toasts } from "../ui/toasts";
 import { useWatched } from "../watched";
 import { ErrorBoundary } from "./ErrorBoundary";
-import { FallbackChannel } from "./FallbackChannel";
 import { InstallLocation } from "./InstallLocation";
 import { OutageBanner } from "./OutageBanner";
 import { Setup, setupPassed, useSetup } from "./setup/Setup";
@@ -47,24 +46,19 @@ function Root() {
   if (required) return <ForcedUpdate />;
   return (
     <InstallLocation>
-      <div className="relative flex h-full flex-col">
-        {/* What is centred would move from under the pointer: before the sign-in, it lies over the free edge. */}
-        <div className={current ? "shrink-0" : "absolute inset-x-0 top-0"}>
-          <OutageBanner />
+      {current ? (
+        <Suspense>
+          <SignedIn key={current.user.id} session={current} />
+        </Suspense>
+      ) : (
+        <div className="relative h-full">
+          {isNew && phase === "signedOut" ? <Setup /> : <SignIn expired={phase === "expired"} />}
+          {/* What is centred would move from under the pointer: it lies over the free edge. */}
+          <div className="absolute inset-x-0 bottom-0">
+            <OutageBanner />
+          </div>
         </div>
-        <FallbackChannel key={current?.user.id} />
-        <div className="min-h-0 flex-1 overflow-y-auto">
-          {current ? (
-            <Suspense>
-              <SignedIn key={current.user.id} session={current} />
-            </Suspense>
-          ) : isNew && phase === "signedOut" ? (
-            <Setup />
-          ) : (
-            <SignIn expired={phase === "expired"} />
-          )}
-        </div>
-      </div>
+      )}
     </InstallLocation>
   );
 }

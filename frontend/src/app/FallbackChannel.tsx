@@ -24,7 +24,7 @@ export interface FallbackState {
 
 const everyMs = 60_000;
 
-/** Offers the channel once for each outage, and keeps a line above the page until it is over. */
+/** Offers the channel once for each outage, and keeps a line below the view until it is over. */
 export function FallbackChannel() {
   const userId = useWatched(session).current?.user.id;
   const queryKey = ["fallback-channel", userId];

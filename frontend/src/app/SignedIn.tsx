@@ -19,7 +19,9 @@ import { AboutDialog } from "./AboutDialog";
 import { reportClientProfile } from "./clientProfile";
 import { serveCommandLine } from "./commandLine/controller";
 import { ErrorBoundary } from "./ErrorBoundary";
+import { FallbackChannel } from "./FallbackChannel";
 import { followNotifications, followTeamMessages } from "./notifications";
+import { OutageBanner } from "./OutageBanner";
 import { keepPresence } from "./presence";
 import { RedeemDialog } from "./RedeemDialog";
 import { Sidebar } from "./Sidebar";
@@ -52,7 +54,12 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   return (
     <div className="flex h-full">
       <Sidebar />
-      <OpenView />
+      {/* What comes by itself stands below the view: nothing moves from under the pointer. */}
+      <div className="flex min-w-0 flex-1 flex-col">
+        <OpenView />
+        <OutageBanner />
+        <FallbackChannel />
+      </div>
       <ServiceDialogs />
       <MenuPrompt />
       {Dialog && <Dialog onClose={() => appDialog.set(null)} />}
@@ -78,7 +85,7 @@ function OpenView() {
       ref={room}
       tabIndex={-1}
       onScroll={(event) => (scrolled.current[view] = event.currentTarget.scrollTop)}
-      className="min-w-0 flex-1 overflow-y-auto outline-none"
+      className="min-h-0 flex-1 overflow-y-auto outline-none"
     >
       <div className="mx-auto max-w-5xl px-8 py-7">
         <div className="float-right mb-2 ml-2 flex gap-2">

@@ -31,7 +31,7 @@ export const CodeField = ({ code, onChange, problem, ref, onEnter, ...now }: Pro
     trailing={
       <Button
         type={onEnter ? "submit" : "button"}
-        className="h-9 min-w-27 tabular-nums"
+        className="h-9 min-w-30 tabular-nums"
         busy={now.sending}
         disabled={now.secondsLeft > 0 || !now.canSend}
         onClick={now.onSend}

@@ -25,7 +25,7 @@ interface Props<Data> {
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
 export function Answer<Data>({ query, failed, instead, offline, held, outline, children }: Props<Data>) {
   const { data, error } = query;
-  const toldAbove = error instanceof Problem && error.toldAbove;
+  const toldOnce = error instanceof Problem && error.toldOnce;
   const failedFor = (reason: string) => (
     <Failed title={failed} reason={reason} onRetry={() => query.refetch()}>
       {instead}
@@ -34,14 +34,14 @@ export function Answer<Data>({ query, failed, instead, offline, held, outline, c
   const failure =
     data === undefined &&
     error &&
-    (toldAbove ? (
+    (toldOnce ? (
       <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
     ) : (
       failedFor(textOf(error))
     ));
   const shown = data !== undefined && (
     <>
-      {error && !toldAbove && (
+      {error && !toldOnce && (
         <Notice tone="warn" className="mb-3">
           {t("common.notRefreshed", { reason: textOf(error) })}
         </Notice>

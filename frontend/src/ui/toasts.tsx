@@ -62,7 +62,7 @@ export function Toasts() {
         <div
           ref={open}
           popover="manual"
-          className="pointer-events-none inset-x-0 top-auto bottom-0 m-auto max-h-dvh w-fit overflow-y-auto bg-transparent p-8 text-ink"
+          className="pointer-events-none inset-x-0 top-auto bottom-0 m-auto max-h-dvh w-fit overflow-y-auto bg-transparent p-8 pb-14 text-ink"
         >
           {shown.map((toast) => (
             <Line key={toast.id} {...toast} />

@@ -149,18 +149,16 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
   const options = tiers.length ? tiers : [{ value: "", label: t("billing.tabPlans") }];
   return (
     <>
-      <Held name="billing.tabs">
-        {plans.isPending ? undefined : (
-          <div>
-            <SegmentedControl
-              label={t("nav.billing")}
-              value={tab}
-              options={[...options, { value: recharge, label: t("billing.tabRecharge") }]}
-              onChange={(tab) => onChoice({ target, tab })}
-            />
-          </div>
+      <div className="min-h-8">
+        {!plans.isPending && (
+          <SegmentedControl
+            label={t("nav.billing")}
+            value={tab}
+            options={[...options, { value: recharge, label: t("billing.tabRecharge") }]}
+            onChange={(tab) => onChoice({ target, tab })}
+          />
         )}
-      </Held>
+      </div>
       {tab === recharge ? (
         <Recharge team={false} onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: false })} />
       ) : (

@@ -24,11 +24,12 @@ export default function Overview() {
   return (
     <Page title={t("nav.overview")}>
       <ServiceCard />
-      <Conversations />
       <div className="grid gap-4 min-[900px]:grid-cols-2">
         <AccountCard />
         <TodayCard />
       </div>
+      {/* It comes and goes by itself: no button stands below it. */}
+      <Conversations />
       <Announcements />
     </Page>
   );
