@@ -1,6 +1,6 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
 import { workspaceId } from "../session/session";
-import { useWatched } from "../watched";
+import { StoredText, useWatched } from "../watched";
 import { ApiError, request } from "./client";
 
 /** How much of a plan may be used within some time, in fen. */
@@ -112,14 +112,25 @@ export const usageQuery = (workspace: string, range: string) =>
     staleTime: 5 * 60_000,
   });
 
+/** Known before the list is there, so that the side bar has its entries from the start. */
+const ownTeams = new StoredText("korvel.ownTeams", "");
+
 export const workspacesQuery = queryOptions({
   queryKey: ["team", "workspaces"],
-  queryFn: () =>
-    request<{ workspaces: Workspace[]; activeWorkspaceId: string | null }>("GET", "/api/team/workspaces", {
-      needs: { workspaces: [{ id: "", name: "" }] },
-    }),
+  queryFn: readWorkspaces,
   staleTime: 60_000,
 });
+
+async function readWorkspaces() {
+  const answer = await request<{ workspaces: Workspace[]; activeWorkspaceId: string | null }>(
+    "GET",
+    "/api/team/workspaces",
+    { needs: { workspaces: [{ id: "", name: "" }] } },
+  );
+  const own = answer.workspaces.filter(({ role }) => role === "owner");
+  ownTeams.set(own.map(({ id }) => id).join(" "));
+  return answer;
+}
 
 export const useOverview = () => useQuery(overviewQuery(useWatched(workspaceId)));
 
@@ -135,7 +146,8 @@ export function workspaceOf(selected: string, teams?: Workspace[]) {
   return {
     team,
     personal,
-    mayManageBilling: personal || team?.role === "owner",
+    mayManageBilling:
+      personal || (teams ? team?.role === "owner" : ownTeams.get().split(" ").includes(selected)),
     /** The user is no longer in the selected team. */
     gone: !personal && teams !== undefined && !team,
   };

@@ -7,6 +7,8 @@ import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import type { NotificationTarget } from "../native/contract";
 import { openView, place, useLeaveGuard } from "../navigation";
+import { queries } from "../queries";
+import { workspaceId } from "../session/session";
 import { restoreSession } from "../signin/lifecycle";
 import { reportUndrawn } from "./ErrorBoundary";
 import { keepWindowFitted } from "./windowSize";
@@ -58,6 +60,18 @@ test("the keyboard walks round the account's menu and leaves it where it came fr
   expect(focused()).toBe("个人");
   await userEvent.keyboard("{Escape}");
   expect([document.activeElement, screen.queryByRole("menu")]).toEqual([button, null]);
+});
+
+test("a team's owner has all entries of the side bar before the service answers", async () => {
+  workspaceId.set("team-1");
+  const { unmount } = render(<App />);
+  await screen.findByRole("button", { name: "套餐与充值" });
+  unmount();
+  queries.clear();
+  service.answer("GET /api/team/workspaces", () => new Promise(() => {}));
+  render(<App />);
+  await heading("概览");
+  screen.getByRole("button", { name: "套餐与充值" });
 });
 
 test("an answer that can't be drawn costs a card, a view that can't be drawn leaves the others within reach", async () => {

@@ -24,7 +24,8 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
   const shown = tilesFor({
     mayManageBilling,
     distributor,
-    apiKeysAllowed: account?.apiKeysAllowed ?? false,
+    // Until that is known, the side bar keeps what the user has put there.
+    apiKeysAllowed: account ? (account.apiKeysAllowed ?? false) : true,
     // Until that is known, nothing appears that might go away again.
     usesApp: host === "app" && codex !== null && Boolean(app?.installed || app?.supported),
   });

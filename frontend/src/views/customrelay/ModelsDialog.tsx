@@ -104,12 +104,15 @@ export function ModelsDialog({
           </Button>
         }
       />
-      <Offered
-        service={service}
-        search={typed}
-        taken={[...customModels, ...(enabled ? defaults : [])]}
-        onAdd={add}
-      />
+      {/* Whatever comes, and however it is searched, the dialog keeps its size. */}
+      <div className="mt-3 h-30 overflow-y-auto">
+        <Offered
+          service={service}
+          search={typed}
+          taken={[...customModels, ...(enabled ? defaults : [])]}
+          onAdd={add}
+        />
+      </div>
     </ActionDialog>
   );
 }
@@ -126,14 +129,14 @@ function Offered({ service, search, taken, onAdd }: OfferedProps) {
   const { data, isPending } = useQuery({ ...offeredModelsQuery(service.id), staleTime: 60_000 });
   if (isPending)
     return (
-      <p className="mt-3 flex items-center gap-2 text-sm text-ink-faint">
+      <p className="flex items-center gap-2 text-sm text-ink-faint">
         <Spinner size={14} />
         {t("customRelay.testModels")}
       </p>
     );
   if (!data?.ok)
     return (
-      <p className="mt-3 text-sm text-ink-faint">
+      <p className="text-sm text-ink-faint">
         {data?.message
           ? t("catalogInject.offeredReason", { reason: data.message })
           : t("catalogInject.offeredFailed")}
@@ -143,7 +146,7 @@ function Offered({ service, search, taken, onAdd }: OfferedProps) {
   const left = data.models.filter((model) => !taken.includes(model) && model.toLowerCase().includes(wanted));
   if (left.length === 0) return null;
   return (
-    <div className="mt-3">
+    <div>
       <div className="mb-1.5 text-sm text-ink-faint">{t("catalogInject.offered")}</div>
       <div className="flex flex-wrap gap-1.5">
         {left.slice(0, mostOffered).map((model) => (

@@ -4,7 +4,7 @@ import { t } from "../../i18n";
 import type { SkillHubCategory } from "../../native/contract";
 import { classes } from "../../ui/classes";
 import { LongList } from "../../ui/LongList";
-import { Badge, Notice } from "../../ui/Notice";
+import { Badge } from "../../ui/Notice";
 import { Icon, Publisher, StateBadge, StateHint } from "./parts";
 import { categoryOf, compact, type Shown } from "./rules";
 
@@ -50,23 +50,31 @@ export function SkillCard({ shown, categories, failure, onOpen, children }: Prop
       </div>
       <p className="line-clamp-2 text-ink-soft">{skill.summary.trim() || t("skills.noSummary")}</p>
       <StateHint {...shown} />
-      {failure && <Notice tone="danger">{failure}</Notice>}
       <div className="mt-auto flex min-h-8 items-center gap-3 text-sm text-ink-faint">
-        <span className="truncate">{category}</span>
-        {skill.source && (
+        {failure ? (
+          // In the figures' place, since cards below would move from under the pointer. The dialog has room for more.
+          <p role="alert" className="line-clamp-2 leading-4 text-danger">
+            {failure}
+          </p>
+        ) : (
           <>
-            <Figure
-              icon={<Download size={13} aria-hidden />}
-              text={t("skills.downloads", { count: compact(skill.downloads) })}
-            >
-              {compact(skill.downloads)}
-            </Figure>
-            <Figure
-              icon={<Star size={13} aria-hidden />}
-              text={t("skills.stars", { count: compact(skill.stars) })}
-            >
-              {compact(skill.stars)}
-            </Figure>
+            <span className="truncate">{category}</span>
+            {skill.source && (
+              <>
+                <Figure
+                  icon={<Download size={13} aria-hidden />}
+                  text={t("skills.downloads", { count: compact(skill.downloads) })}
+                >
+                  {compact(skill.downloads)}
+                </Figure>
+                <Figure
+                  icon={<Star size={13} aria-hidden />}
+                  text={t("skills.stars", { count: compact(skill.stars) })}
+                >
+                  {compact(skill.stars)}
+                </Figure>
+              </>
+            )}
           </>
         )}
         <div className="relative z-1 ml-auto flex shrink-0 items-center gap-1.5">{children}</div>
