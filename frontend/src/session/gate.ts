@@ -1,4 +1,5 @@
 import { t } from "../i18n";
+import { oneByOne } from "../waiting";
 
 /** Ends an operation that the state of the service has overtaken. Never reported, never shown. */
 export class Cancelled extends Error {
@@ -31,7 +32,6 @@ export class ServiceGate {
   private closings = 0;
   private enabled = false;
   private transitioning = false;
-  private lastWrite: Promise<unknown> = Promise.resolve();
 
   open() {
     this.revision++;
@@ -74,11 +74,7 @@ export class ServiceGate {
   }
 
   /** Runs a write after all earlier ones, whatever the gate's state: what must happen when the session ends. */
-  writeAnyway<Result>(run: () => Promise<Result>): Promise<Result> {
-    const done = this.lastWrite.then(run, run);
-    this.lastWrite = done.catch(() => {});
-    return done;
-  }
+  readonly writeAnyway = oneByOne();
 
   private operation(isValid: () => boolean): Operation {
     const check = () => {

@@ -8,6 +8,7 @@ import type {
   OwnershipRecord,
 } from "../native/contract";
 import { workspaceId } from "../session/session";
+import { oneByOne } from "../waiting";
 import { publish } from "./changes";
 import { tellOfDamage } from "./damage";
 import { recheckOwnership } from "./ownership";
@@ -41,7 +42,7 @@ export class Coordinator {
   private readonly forkable = new Set<string>();
   private prepared: Promise<unknown> | null = null;
   private readonly probing = new Set<string>();
-  private lastSubmit: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = oneByOne();
   private timer: ReturnType<typeof setInterval> | undefined;
 
   constructor(
@@ -101,9 +102,7 @@ export class Coordinator {
 
   /** The same message sent twice is one operation. */
   submit(turn: Turn): Promise<OperationRecord> {
-    const accepted = this.lastSubmit.then(() => this.accept(turn));
-    this.lastSubmit = accepted.catch(() => {});
-    return accepted;
+    return this.inTurn(() => this.accept(turn));
   }
 
   private async accept(turn: Turn): Promise<OperationRecord> {

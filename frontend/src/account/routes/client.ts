@@ -2,6 +2,7 @@ import { t } from "../../i18n";
 import { call, on } from "../../native";
 import type { RouteCatalog, RoutePreferences, RouteState } from "../../native/contract";
 import { Problem } from "../../problem";
+import { oneByOne } from "../../waiting";
 import { runWhile } from "../../watched";
 import { noteAnswer } from "../outage";
 import { report } from "../reporter";
@@ -26,7 +27,7 @@ class RouteClient {
   readonly view = routeView;
   readonly origin = originInUse;
   private started: Promise<void> = Promise.resolve();
-  private lastAction: Promise<unknown> = Promise.resolve();
+  private readonly inTurn = oneByOne();
   private stopListening = () => {};
   /** Why this page is changing the route just now: the event may come before the answer. */
   private committing: string | null = null;
@@ -174,15 +175,12 @@ class RouteClient {
   private act(
     change: (preferences: RoutePreferences, state: RouteState) => Promise<[string, RoutePreferences]>,
   ) {
-    const run = async () => {
+    return this.inTurn(async () => {
       const { state } = this.view.get();
       if (!state?.preferences) throw new Problem(t("route.notLoaded"));
       const [origin, preferences] = await change(state.preferences, state);
       if (!(await this.commit(origin, preferences, state, "user"))) throw new Problem(t("route.changed"));
-    };
-    const done = this.lastAction.then(run, run);
-    this.lastAction = done.catch(() => {});
-    return done;
+    });
   }
 
   /** False when another change came first; then nothing was changed. */
