@@ -20,33 +20,31 @@ struct Rollout {
     path file;
     RolloutName name;
 };
-// Those in the folder and in its folders of years, months and days.
-std::vector<Rollout> rollouts_below(const path& folder) {
+std::vector<Rollout> rollouts_in(const std::vector<path>& folders) {
     std::vector<Rollout> rollouts;
-    std::vector folders{folder};
-    // Grows while it is walked through.
-    for (std::size_t i = 0; i < folders.size(); ++i) {
-        for (auto& entry : files::entries_or_none(folders[i])) {
-            const auto file_name = entry.filename().native();
-            if (auto name = name_of_rollout(file_name)) {
+    for (const auto& folder : folders) {
+        for (auto& entry : files::entries_or_none(folder)) {
+            if (auto name = name_of_rollout(entry.filename().native())) {
                 rollouts.push_back({std::move(entry), std::move(*name)});
-            } else if (std::isdigit(static_cast<unsigned char>(file_name[0])) &&
-                       files::is_folder(entry)) {
-                folders.push_back(std::move(entry));
             }
         }
     }
     return rollouts;
 }
 
-constexpr std::array session_folders = {"sessions", "archived_sessions"};
+constexpr std::array root_folders = {"sessions", "archived_sessions"};
 
-std::vector<Rollout> rollouts_of(const path& codex_home) {
-    std::vector<Rollout> rollouts;
-    for (const auto* folder : session_folders) {
-        std::ranges::move(rollouts_below(codex_home / folder), std::back_inserter(rollouts));
+// With those of years, months and days in it.
+std::vector<path> folders_below(const path& root) {
+    std::vector folders{root};
+    // Grows while it is walked through.
+    for (std::size_t i = 0; i < folders.size(); ++i) {
+        for (auto& entry : files::entries_or_none(folders[i])) {
+            const auto first = static_cast<unsigned char>(entry.filename().native()[0]);
+            if (std::isdigit(first) && files::is_folder(entry)) folders.push_back(std::move(entry));
+        }
     }
-    return rollouts;
+    return folders;
 }
 
 // The file that holds this part. It lies with the others of the day on which it was begun, or with
@@ -54,14 +52,12 @@ std::vector<Rollout> rollouts_of(const path& codex_home) {
 std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     std::vector<path> folders{rollout.parent_path()};
     for (auto folder = folders[0]; folder != folder.parent_path(); folder = folder.parent_path()) {
-        if (std::ranges::find(session_folders, folder.filename()) == session_folders.end()) {
-            continue;
-        }
-        for (const auto* name : session_folders) folders.push_back(folder.parent_path() / name);
+        if (std::ranges::find(root_folders, folder.filename()) == root_folders.end()) continue;
+        for (const auto* name : root_folders) folders.push_back(folder.parent_path() / name);
         break;
     }
     for (const auto& folder : folders) {
-        for (auto& [file, name] : rollouts_below(folder)) {
+        for (auto& [file, name] : rollouts_in(folders_below(folder))) {
             if (name.part_id == part_id) return std::move(file);
         }
     }
@@ -148,14 +144,24 @@ class Turns {
 
 }  // namespace
 
+std::vector<path> session_folders(const path& codex_home) {
+    std::vector<path> folders;
+    for (const auto* root : root_folders) {
+        std::ranges::move(folders_below(codex_home / root), std::back_inserter(folders));
+    }
+    return folders;
+}
+
 std::set<std::string> stored_threads(const path& codex_home) {
     std::set<std::string> threads;
-    for (const auto& rollout : rollouts_of(codex_home)) threads.insert(rollout.name.thread_id);
+    for (const auto& rollout : rollouts_in(session_folders(codex_home))) {
+        threads.insert(rollout.name.thread_id);
+    }
     return threads;
 }
 
 std::set<std::string> forked_threads(const path& codex_home) {
-    const auto rollouts = rollouts_of(codex_home);
+    const auto rollouts = rollouts_in(session_folders(codex_home));
     std::map<std::string, std::string> threads_of_parts;
     for (const auto& [file, name] : rollouts) threads_of_parts[name.part_id] = name.thread_id;
 

@@ -10,6 +10,8 @@
 // counts. Everything here only reads, never fails and blocks.
 namespace desktop_lib::codex_rollout {
 
+// The folders of this Codex home in which files of conversations can lie.
+std::vector<std::filesystem::path> session_folders(const std::filesystem::path& codex_home);
 // The threads that have files in this Codex home.
 std::set<std::string> stored_threads(const std::filesystem::path& codex_home);
 // The threads from which others were forked. Codex keeps them as long as those need their records.
