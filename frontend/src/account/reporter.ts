@@ -1,4 +1,5 @@
 import { Problem, textOf } from "../problem";
+import { Cancelled } from "../session/gate";
 import { session } from "../session/session";
 import { originInUse } from "./routes/state";
 import { appVersion, clientHeaders, send } from "./transport";
@@ -45,6 +46,11 @@ export function report({ message, detail, ...entry }: Report) {
     // There is nobody left to tell.
   });
 }
+
+/** What a `catch` does with a failure that the user needn't hear of. `path` says where it was. */
+export const reportFrom = (path: string) => (error: unknown) => {
+  if (!(error instanceof Cancelled)) report({ kind: "runtime", message: String(error), path });
+};
 
 /** What the user reads about a failure that nobody foresaw or that the native side names; it is reported too. */
 export function failureText(error: unknown, path?: string): string {

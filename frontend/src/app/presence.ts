@@ -1,4 +1,4 @@
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { call } from "../native";
 import { presence } from "../zelvo/presence";
@@ -7,7 +7,7 @@ const everyMs = 5 * 60_000;
 
 /** Lets the service know that this computer is there, until the returned function is called. */
 export function keepPresence(token: string): () => void {
-  const failed = (error: unknown) => report({ kind: "runtime", message: String(error), path: "presence" });
+  const failed = reportFrom("presence");
   const send = (immediate: boolean) =>
     void call("presence_heartbeat_update", { payload: presence.get(), immediate }).catch(failed);
   const update = () => send(false);

@@ -1,6 +1,6 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
-import { report, watchForFailures } from "../account/reporter";
+import { reportFrom, watchForFailures } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { codexAppQuery } from "../codex/restart";
 import { codexCliQuery } from "../codex/target";
@@ -13,9 +13,6 @@ import { call } from "../native";
 import { restoreSession } from "../signin/lifecycle";
 import { keepWindowFitted } from "./windowSize";
 import "../styles.css";
-
-const failed = (path: string) => (error: unknown) =>
-  report({ kind: "runtime", message: String(error), path });
 
 /** The page of the main window. */
 export function startMain() {
@@ -35,8 +32,8 @@ export function startMain() {
   routes
     .start()
     .then(() => routes.measure())
-    .catch(failed("routes.start"));
-  restoreSleepPreference().catch(failed("sleep.restore"));
+    .catch(reportFrom("routes.start"));
+  restoreSleepPreference().catch(reportFrom("sleep.restore"));
 
   createRoot(document.getElementById("root")!, { onCaughtError: reportUndrawn }).render(
     <StrictMode>

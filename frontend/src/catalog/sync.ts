@@ -1,4 +1,4 @@
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { codexRestart } from "../codex/restart";
 import { call } from "../native";
 import type { CatalogInjectionSpec, CatalogRoute } from "../native/contract";
@@ -107,7 +107,7 @@ async function readSecret(id: string) {
   try {
     return await call("read_custom_relay_secret", { ownerUserId: owner(), id });
   } catch (problem) {
-    report({ kind: "runtime", message: String(problem), path: "catalog.service" });
+    reportFrom("catalog.service")(problem);
     return null;
   }
 }

@@ -1,6 +1,6 @@
 import { RelayOfflineError, request } from "../account/client";
 import { outage } from "../account/outage";
-import { failureText, report } from "../account/reporter";
+import { failureText, report, reportFrom } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { syncCatalog } from "../catalog/sync";
 import { codexRestart } from "../codex/restart";
@@ -289,7 +289,7 @@ class ServiceControl {
       this.update({ status: null });
     } catch (error) {
       if (error instanceof Cancelled) throw error;
-      report({ kind: "runtime", message: String(error), path: "stopService.clearRelayConfig" });
+      reportFrom("stopService.clearRelayConfig")(error);
       this.update({ leftover: textOf(error) });
     }
   }
@@ -302,8 +302,7 @@ class ServiceControl {
       if (status.configOwner === "desktop") await this.disconnect(operation);
       else await operation.write(() => call("stop_codex_proxy_cmd"));
     } catch (error) {
-      if (!(error instanceof Cancelled))
-        report({ kind: "runtime", message: String(error), path: "service.takeBack" });
+      reportFrom("service.takeBack")(error);
     }
   }
 

@@ -1,6 +1,6 @@
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { call } from "../native";
-import { Cancelled, serviceGate } from "../session/gate";
+import { serviceGate } from "../session/gate";
 import { workspaceId } from "../session/session";
 
 /**
@@ -13,7 +13,6 @@ export async function syncTeamTools(apiKey: string | null) {
     if (workspaceId.get() === "personal") await operation.write(() => call("clear_hub_codex_tools"));
     else if (apiKey) await operation.write(() => call("sync_hub_codex_tools", { apiKey }));
   } catch (error) {
-    if (!(error instanceof Cancelled))
-      report({ kind: "runtime", message: String(error), path: "hubTools.sync" });
+    reportFrom("hubTools.sync")(error);
   }
 }

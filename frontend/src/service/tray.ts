@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
 import { overviewQuery, percentLeft, useWorkspace, workspacesQuery } from "../account/overview";
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { credits } from "../format";
 import { t } from "../i18n";
 import { call, on } from "../native";
@@ -17,9 +17,7 @@ const always = {
 };
 
 const show = (account: TrayAccount | null) =>
-  call("set_tray_account", { account }).catch((error) =>
-    report({ kind: "runtime", message: String(error), path: "tray.account" }),
-  );
+  call("set_tray_account", { account }).catch(reportFrom("tray.account"));
 
 /** Keeps the tray's menu, and with it the page's account figures, up to date while a user is signed in. */
 export function useTrayAccount() {

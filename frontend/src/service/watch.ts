@@ -1,10 +1,9 @@
 import { outage } from "../account/outage";
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
 import { call, on } from "../native";
 import { openView, place } from "../navigation";
-import { Cancelled } from "../session/gate";
 import { launchAtLogin } from "../shell";
 import { toast } from "../ui/toasts";
 import { runWhile } from "../watched";
@@ -20,29 +19,26 @@ const healthEveryMs = 30_000;
 
 /** Runs the service for the user who has signed in, until the returned function is called. */
 export function runService(): () => void {
-  const failed = (path: string) => (error: unknown) => {
-    if (!(error instanceof Cancelled)) report({ kind: "runtime", message: String(error), path });
-  };
   const lookAtOwnership = () => {
     if (document.visibilityState === "visible")
-      korvelService.lookAtOwnership().catch(failed("service.ownership"));
+      korvelService.lookAtOwnership().catch(reportFrom("service.ownership"));
   };
   const startWhenOnline = () => void korvelService.startWhenOnline();
   const lookAtHealth = () => {
-    korvelService.lookAtHealth().catch(failed("service.recover"));
+    korvelService.lookAtHealth().catch(reportFrom("service.recover"));
     startWhenOnline();
   };
 
   korvelService.reset();
-  korvelService.startAtFirst().catch(failed("service.start"));
-  launchAtLoginByDefault().catch(failed("autoLaunch.default"));
+  korvelService.startAtFirst().catch(reportFrom("service.start"));
+  launchAtLoginByDefault().catch(reportFrom("autoLaunch.default"));
   const timers = [setInterval(lookAtOwnership, ownershipEveryMs), setInterval(lookAtHealth, healthEveryMs)];
   window.addEventListener("focus", lookAtOwnership);
   document.addEventListener("visibilitychange", lookAtOwnership);
   const undo = [
     outage.watch(startWhenOnline),
     korvelService.displacedBy.watch(tellOfDisplacement),
-    showInTray(failed("tray.active")),
+    showInTray(reportFrom("tray.active")),
     followGateNotices(),
     refreshCatalog(),
     followUsage(),

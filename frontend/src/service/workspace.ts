@@ -1,6 +1,6 @@
 import { request } from "../account/client";
 import { workspaceOf, workspacesQuery } from "../account/overview";
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { openView, type ViewKey } from "../navigation";
 import { queries } from "../queries";
 import { deviceId } from "../session/device";
@@ -25,7 +25,7 @@ export async function switchWorkspace(id: string, view: ViewKey = "overview") {
     await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });
   } catch (error) {
     // Requests name their workspace themselves: the switch holds on this computer all the same.
-    report({ kind: "runtime", message: String(error), path: "workspace.switch" });
+    reportFrom("workspace.switch")(error);
   }
   await queries.refetchQueries({ type: "active" });
   await korvelService.followWorkspace();

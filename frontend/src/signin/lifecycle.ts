@@ -1,5 +1,5 @@
 import { request } from "../account/client";
-import { failureText, report } from "../account/reporter";
+import { failureText, reportFrom } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
 import { textOf } from "../problem";
@@ -102,7 +102,7 @@ async function leave(phase: "signedOut" | "expired") {
   await storeSession(null);
 }
 
-async function stopService(during: string, before?: Promise<void>) {
+async function stopService(during: string, before?: Promise<unknown>) {
   await serviceGate.writeAnyway(async () => {
     await before;
     await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
@@ -120,10 +120,4 @@ async function stopService(during: string, before?: Promise<void>) {
 export const restoreCodex = () => stopService("restoreCodex");
 
 /** Signing in and out goes on whatever a single step does. */
-async function attempt(path: string, step: () => Promise<unknown>) {
-  try {
-    await step();
-  } catch (error) {
-    report({ kind: "runtime", message: String(error), path });
-  }
-}
+const attempt = (path: string, step: () => Promise<unknown>) => step().catch(reportFrom(path));

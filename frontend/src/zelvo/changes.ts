@@ -1,4 +1,4 @@
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import type {
   ApprovalRecord,
   ArtifactRecord,
@@ -25,7 +25,7 @@ export function publish(change: Change) {
     try {
       follower(change);
     } catch (error) {
-      report({ kind: "runtime", message: String(error), path: "zelvo.publish" });
+      reportFrom("zelvo.publish")(error);
     }
 }
 

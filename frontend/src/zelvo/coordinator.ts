@@ -1,4 +1,4 @@
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
 import type {
@@ -229,5 +229,4 @@ async function prepare() {
   await call("zelvo_reconcile_after_restart");
 }
 
-const tell = (error: unknown) =>
-  report({ kind: "runtime", message: String(error), path: "zelvo.coordinator" });
+const tell = reportFrom("zelvo.coordinator");

@@ -1,6 +1,6 @@
 import { request } from "../account/client";
 import { outage } from "../account/outage";
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
 import type { AuthorizedPhoneInput } from "../native/contract";
@@ -166,4 +166,4 @@ export async function renewAfterRefusal() {
   if (count !== null) log("info", t("zelvo.grants.renewed", { n: count }));
 }
 
-const tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.grants" });
+const tell = reportFrom("zelvo.grants");

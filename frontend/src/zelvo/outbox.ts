@@ -1,5 +1,5 @@
 import { request } from "../account/client";
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
 import { type Change, followChanges } from "./changes";
@@ -81,4 +81,4 @@ async function deliver() {
   }
 }
 
-const tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.notices" });
+const tell = reportFrom("zelvo.notices");

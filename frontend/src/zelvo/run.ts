@@ -1,4 +1,4 @@
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { call } from "../native";
 import type { DispatchableOperation } from "../native/contract";
 import type { ApprovalRequest } from "./appServer/requests";
@@ -347,7 +347,7 @@ export class Run {
       await passThread(ownership, "idle");
   }
 
-  private tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.run" });
+  private tell = reportFrom("zelvo.run");
 }
 
 /** Codex has not seen it. */

@@ -1,5 +1,5 @@
 import { request } from "../account/client";
-import { report } from "../account/reporter";
+import { reportFrom } from "../account/reporter";
 import { call } from "../native";
 import { AppServerClient } from "./appServer/client";
 import { connectTo } from "./appServer/transport";
@@ -65,6 +65,6 @@ export async function startRunner({ codexPath, billingScopeId, probe }: Options)
 
 /** Nobody can pay with it from then on. One that stays for want of a network ends by itself. */
 const revoke = (credentialId: string) =>
-  request("DELETE", "/api/zelvo/run-credentials", { body: { credentialId } }).catch((error) =>
-    report({ kind: "runtime", message: String(error), path: "zelvo.revokeRunCredential" }),
+  request("DELETE", "/api/zelvo/run-credentials", { body: { credentialId } }).catch(
+    reportFrom("zelvo.revokeRunCredential"),
   );

@@ -1,5 +1,5 @@
 import { request } from "../account/client";
-import { report } from "../account/reporter";
+import { report, reportFrom } from "../account/reporter";
 import { keepAwakeForPhones } from "../desktop/sleep";
 import { t } from "../i18n";
 import { call, on } from "../native";
@@ -181,7 +181,7 @@ class Standby {
   }
 }
 
-const tell = (error: unknown) => report({ kind: "runtime", message: String(error), path: "zelvo.standby" });
+const tell = reportFrom("zelvo.standby");
 
 export const standby = new Standby();
 

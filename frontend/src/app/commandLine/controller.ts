@@ -1,4 +1,4 @@
-import { failureText, report } from "../../account/reporter";
+import { failureText, reportFrom } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call, on } from "../../native";
 import type { CliRequest } from "../../native/contract";
@@ -6,8 +6,7 @@ import { Problem } from "../../problem";
 import { Cancelled, serviceGate } from "../../session/gate";
 import { type Job, methods } from "./methods";
 
-const lostTrack = (error: unknown) =>
-  report({ kind: "runtime", message: String(error), path: "desktopCli.controller" });
+const lostTrack = reportFrom("desktopCli.controller");
 
 /**
  * Carries out what the command line asks for, on behalf of the user who has signed in, until the returned
