@@ -181,7 +181,6 @@ class Child::Watchdog {
               std::unique_lock lock(mutex_);
               wake_.wait_for(lock, disarmed, limit, [] { return false; });
               if (disarmed.stop_requested()) return;
-              fired_ = true;
               kill_process_group(group);
           }) {}
     ~Watchdog() { disarm(); }
@@ -192,15 +191,9 @@ class Child::Watchdog {
         if (thread_.joinable()) thread_.join();
     }
 
-    bool has_fired() const {
-        const std::scoped_lock lock(mutex_);
-        return fired_;
-    }
-
  private:
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     std::condition_variable_any wake_;
-    bool fired_ = false;
     std::jthread thread_;
 };
 
@@ -286,10 +279,6 @@ Exit Child::stop() {
 
 void Child::stop_after(std::chrono::milliseconds limit) {
     if (!exit_) watchdog_ = std::make_unique<Watchdog>(id_, limit);
-}
-
-bool Child::has_timed_out() const {
-    return watchdog_ && watchdog_->has_fired();
 }
 
 // ---- Running to the end

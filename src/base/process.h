@@ -80,7 +80,6 @@ class Child {
 
     // Stops the group after so long, for callers that wait for its output or its end.
     void stop_after(std::chrono::milliseconds limit);
-    bool has_timed_out() const;
 
     // Our ends of the pipes that were asked for.
     Descriptor input, output, errors;

@@ -104,12 +104,10 @@ TEST_CASE("a child answers through its pipes until its time is over") {
     child.stop_after(50ms);
     CHECK(read_line(child.output) == "");
     CHECK_FALSE(child.wait().succeeded());
-    CHECK(child.has_timed_out());
 }
 
 TEST_CASE("a child that ends in time is not touched by its watchdog") {
     Child child(shell("exit 0"), Stdio::null, Stdio::null, Stdio::null);
     child.stop_after(1h);
     CHECK(child.wait().succeeded());
-    CHECK_FALSE(child.has_timed_out());
 }
