@@ -3,7 +3,6 @@
 #include "base/codex_environment.h"
 #include "base/paths.h"
 #include "base/processes.h"
-#include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/network/network_proxy/system_settings.h"
 
@@ -39,16 +38,11 @@ std::vector<Variables> running_environments() {
 
 // The exceptions that count for Codex: of the two spellings the large one.
 std::vector<std::string> exceptions(const Variables& variables) {
-    std::vector<std::string> hosts;
     for (const auto* key : {"NO_PROXY", "no_proxy"}) {
         const auto found = variables.find(key);
-        if (found == variables.end()) continue;
-        for (const auto part : text::split(found->second, ",")) {
-            if (const auto host = text::trim(part); !host.empty()) hosts.emplace_back(host);
-        }
-        break;
+        if (found != variables.end()) return network_proxy::hosts_in(found->second);
     }
-    return hosts;
+    return {};
 }
 
 std::string with_loopback(std::vector<std::string> hosts) {

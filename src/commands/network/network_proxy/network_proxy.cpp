@@ -1,7 +1,6 @@
 #include "commands/network/network_proxy/network_proxy.h"
 
 #include <cstdlib>
-#include <ranges>
 
 #include "base/codex_environment.h"
 #include "base/files.h"
@@ -141,16 +140,6 @@ std::string variable(const std::string& name) {
     return codex_environment::variable(text::lower_ascii(name)).value_or("");
 }
 
-std::vector<std::string> excepted_by_environment() {
-    std::vector<std::string> hosts;
-    const auto all = variable("NO_PROXY");
-    for (const auto part : std::views::split(std::string_view(all), ',')) {
-        const auto host = text::trim(std::string_view(part));
-        if (!host.empty()) hosts.emplace_back(host);
-    }
-    return hosts;
-}
-
 std::string proxy_of_environment(bool secure) {
     auto proxy = variable(secure ? "HTTPS_PROXY" : "HTTP_PROXY");
     if (proxy.empty()) proxy = variable("ALL_PROXY");
@@ -160,7 +149,7 @@ std::string proxy_of_environment(bool secure) {
 }
 
 std::string system_proxy(const std::string& url) {
-    const auto excepted = excepted_by_environment();
+    const auto excepted = hosts_in(variable("NO_PROXY"));
     if (std::ranges::find(excepted, "*") != excepted.end() || is_excepted(url, excepted)) return {};
     const bool secure = url.starts_with("https:");
     if (auto proxy = proxy_of_environment(secure); !proxy.empty()) return proxy;

@@ -94,12 +94,7 @@ void read_plasma_proxies(SystemSettings& result) {
         result.https = address("httpsProxy", "http");
         result.socks = address("socksProxy", "socks5h");
         if (result.https.empty() && result.socks.empty()) result.https = result.http;
-        const auto exceptions = value("NoProxyFor");
-        for (const auto part : text::split(exceptions, ",")) {
-            if (const auto host = text::trim(part); !host.empty()) {
-                result.exceptions.emplace_back(host);
-            }
-        }
+        result.exceptions = hosts_in(value("NoProxyFor"));
     } else if (type == "2") {
         result.pac_url = value("Proxy Config Script");
     }
@@ -145,6 +140,14 @@ SystemSettings system_settings() {
         if (!last || now - last->at > 1s) last = {read_settings(), now};
         return last->settings;
     });
+}
+
+std::vector<std::string> hosts_in(std::string_view list) {
+    std::vector<std::string> hosts;
+    for (const auto part : text::split(list, ",")) {
+        if (const auto host = text::trim(part); !host.empty()) hosts.emplace_back(host);
+    }
+    return hosts;
 }
 
 bool is_excepted(const std::string& url, const std::vector<std::string>& exceptions) {

@@ -20,6 +20,9 @@ struct SystemSettings {
 // At most a second old.
 SystemSettings system_settings();
 
+// The hosts of a list such as "localhost, .example.com".
+std::vector<std::string> hosts_in(std::string_view list);
+
 // Whether requests to the address go past the proxy. An exception names a host with all below it,
 // an address or a range: "example.com", "*.example.com", "10.0.0.0/8".
 bool is_excepted(const std::string& url, const std::vector<std::string>& exceptions);
