@@ -90,9 +90,7 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
             value && (may_name_secret(item.key()) ||
                       (of_other_programs.contains(&item) && !is_harmless(*value)));
         if (!misleads && !may_be_secret && !is_sensitive_key(item.key())) return true;
-        auto secret = item.replace(next_placeholder());
-        auto text = written(secret);
-        secrets_.push_back({std::move(secret), std::move(text)});
+        item.replace(hide({item, written(item)}));
         return false;
     });
     text_ = change_comments(shown.text(), [&](std::string_view comment) {
@@ -100,21 +98,18 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
             comment,
             [](bool is_secret, auto rest) { return is_secret || rest.starts_with(quoted_mark); },
             [&](auto value) {
-                const auto placeholder = next_placeholder();
-                secrets_.push_back({item_of(value), std::string(value)});
-                return fmt::format("\"{}\"", placeholder);
+                return fmt::format("\"{}\"", hide({item_of(value), std::string(value)}));
             });
     });
     text_ = replace_secrets_within(text_, [&](auto part) {
         if (part.contains(mark)) return std::string(part);
-        const auto placeholder = next_placeholder();
-        secrets_.push_back({.item = part, .written = std::string(part), .is_part = true});
-        return placeholder;
+        return hide({.item = part, .written = std::string(part), .is_part = true});
     });
 }
 
-std::string HiddenConfig::next_placeholder() const {
-    return fmt::format("{}{}", mark, secrets_.size());
+std::string HiddenConfig::hide(Secret secret) {
+    secrets_.push_back(std::move(secret));
+    return fmt::format("{}{}", mark, secrets_.size() - 1);
 }
 
 const HiddenConfig::Secret* HiddenConfig::find(std::string_view placeholder) const {

@@ -32,7 +32,8 @@ class HiddenConfig {
         bool is_part = false;
     };
 
-    std::string next_placeholder() const;
+    // Gives the placeholder for it.
+    std::string hide(Secret secret);
     const Secret* find(std::string_view placeholder) const;
     const Secret& get(std::string_view placeholder) const;
     std::string replace_placeholders(

@@ -224,7 +224,7 @@ class Exchange {
 constexpr std::string_view address_ends = "\\\"'`<>, \t\r\n";
 
 bool is_in_name(char c) {
-    return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-' || c == '.';
+    return is_letter_or_digit(c) || c == '_' || c == '-' || c == '.';
 }
 
 // "https://me:password@host", "https://token@host"
