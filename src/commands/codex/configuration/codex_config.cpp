@@ -64,6 +64,13 @@ bool has_provider(const toml::Document& config, const std::string& id) {
            config.root()["model_providers"][id].exists();
 }
 
+void remove_provider(toml::Item& root, std::string_view id) {
+    auto& providers = root["model_providers"];
+    if (!providers.is_table()) return;
+    providers.remove(id);
+    if (providers.size() == 0) root.remove("model_providers");
+}
+
 EditError::EditError(Step step, const std::string& cause)
     : Failure(config_edit_message(step, cause)), step(step), cause(cause) {}
 

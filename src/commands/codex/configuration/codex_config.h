@@ -67,6 +67,8 @@ std::optional<toml::Document> read();
 
 // Whether Codex knows a provider of that name, by itself or from its configuration.
 bool has_provider(const toml::Document& config, const std::string& id);
+// And the table of all of them with the last one.
+void remove_provider(toml::Item& root, std::string_view id);
 
 enum class Outcome { written, unchanged, missing, unreadable, busy };
 

@@ -147,6 +147,7 @@ std::vector<ConfigChange> write_config_toml(const RelayConfig& config, App& app)
 
 namespace {
 
+// With the model settings, where Codex uses it.
 void remove_provider(toml::Item& root, const std::string& id) {
     if (root["model_provider"].string() == id) {
         for (const auto* key : {"model_provider", "model", "model_context_window",
@@ -154,10 +155,7 @@ void remove_provider(toml::Item& root, const std::string& id) {
             root.remove(key);
         }
     }
-    if (auto& providers = root["model_providers"]; providers.is_table()) {
-        providers.remove(id);
-        if (providers.size() == 0) root.remove("model_providers");
-    }
+    codex_config::remove_provider(root, id);
 }
 
 bool unlink_model_catalog(toml::Item& root) {

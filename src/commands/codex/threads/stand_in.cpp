@@ -62,10 +62,7 @@ void add_stand_in() {
 void remove_stand_in() {
     edit([](codex_config::Session& session) {
         if (!has_stand_in(session.document)) return session.mark_unchanged();
-        auto& root = session.document.root();
-        auto& providers = root["model_providers"];
-        providers.remove(our_provider);
-        if (providers.size() == 0) root.remove("model_providers");
+        codex_config::remove_provider(session.document.root(), our_provider);
     });
 }
 
