@@ -86,12 +86,13 @@ export async function describeApproval(method: string, params: Members): Promise
 
 /** Where a folder is, though it or one above it be a link. It may not exist yet. */
 async function realFolder(folder: string): Promise<string> {
+  // Below whatever folder Codex works in.
+  if (!folder.startsWith("/")) return folder;
   try {
     // Without the end a blank there would be taken off, and the name be another folder's.
     return await call("canonicalize_existing_dir", { path: `${folder}/.` });
   } catch {
-    const parent = folderOf(folder);
-    return parent ? `${await realFolder(parent)}/${fileName(folder)}` : folder;
+    return `${await realFolder(folderOf(folder))}/${fileName(folder)}`;
   }
 }
 
