@@ -232,24 +232,27 @@ class CodexSessions(ServiceTest):
 
     def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
         may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
-        for quits in (False, True):
+        command = f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'"
+        # Where its terminals are closed, it has nothing open, but still knows Korvel's key.
+        for said, quits in ((command, False), (command, True), (None, False)):
             self.connect_codex()
-            with self.subTest(quits=quits), AppServer(self.environment) as codex:
+            with self.subTest(said=said, quits=quits), AppServer(self.environment) as codex:
                 server = codex.process.pid
                 self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": server}))
                 self.write(".codex/packages/app-server-daemon/current/bin/codex", f"""#!/bin/sh
                     echo "$*, $(cat '{ended}')" >>'{calls}'
                     kill {server}
                 """).chmod(0o755)
-                codex.talk(self.work, f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'")
+                if said:
+                    codex.talk(self.work, said)
                 self.korvel.call("clear_relay_config", providerId="custom")
                 if quits:
                     self.restart()
                 may_end.touch()
                 self.eventually(lambda: calls.exists() and calls.read_text())
-            self.assertEqual(calls.read_text(), "app-server daemon restart, all has ended\n")
+            self.assertEqual(calls.read_text(), f"app-server daemon restart, {'all has ended' if said else ''}\n")
             for file in may_end, ended, calls:
-                file.unlink()
+                file.unlink(missing_ok=True)
 
     def test_without_a_backup_nothing_is_moved(self):
         self.use_provider("old")

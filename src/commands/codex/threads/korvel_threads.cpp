@@ -243,10 +243,9 @@ bool renew_terminal_server(const std::set<std::string>& old) {
     const auto is_old = [&](const std::string& id) { return old.contains(id); };
     const auto is_korvels = [](const Thread& thread) { return thread.provider == our_provider; };
     const bool is_on = codex::relay_currently_applied();
-    // The user's own account goes on serving those that aren't Korvel's.
-    const bool is_concerned = is_on ? std::ranges::any_of(threads, is_korvels)
-                                    : std::ranges::any_of(server->threads, is_old);
-    if (!is_concerned) {
+    // The user's own account goes on serving those that aren't Korvel's. But Korvel's key goes with
+    // the service, and the server would use it for new threads, too.
+    if (is_on && !std::ranges::any_of(threads, is_korvels)) {
         note_switch_at(codex_home, 0);
         return false;
     }
@@ -298,8 +297,7 @@ std::mutex& while_switching() {
 void note_switch() {
     try {
         const auto codex_home = codex::codex_dir();
-        if (!any_is_open(codex_home)) return;
-        note_switch_at(codex_home, times::now_ms());
+        if (terminal_server(codex_home)) note_switch_at(codex_home, times::now_ms());
     } catch (const Failure& failure) {
         log_line("[codex-threads] {}", failure.message());
     }

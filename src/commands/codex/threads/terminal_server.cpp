@@ -33,13 +33,15 @@ bool runs_commands(pid_t server) {
 
 std::optional<TerminalServer> terminal_server(const Path& codex_home) {
     try {
-        // Codex writes this when the server starts. The process may have ended since.
+        // Codex writes this when the server starts. It may have ended since, and another program
+        // may have its id.
         const auto note = codex_home / "app-server-daemon/daemon.pid";
         const auto info = files::info(note);
         const auto id =
             info ? json::parse(files::read(note))["pid"].unsigned_integer() : std::nullopt;
         if (!id) return {};
         const auto process = static_cast<pid_t>(*id);
+        if (std::ranges::count(processes::command_line_of(process), "app-server") == 0) return {};
         return TerminalServer{process, info->modified_ns / 1'000'000, open_threads(process),
                               runs_commands(process)};
     } catch (const Failure&) {
