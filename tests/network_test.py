@@ -77,17 +77,18 @@ class Servers(KorvelTest):
         for known_to_system, variables, settings, believed in (
             (False, {}, "", False),
             (False, {"SSL_CERT_FILE": own}, "", True),
-            (False, {}, f"SSL_CERT_FILE={own}", True),
+            (False, {}, 'SSL_CERT_FILE="$HOME/${FOLDER}/own.pem" # office', True),
             (False, {}, f"CODEX_CA_CERTIFICATE={own}", False),
             (False, {"CODEX_CA_CERTIFICATE": own, "SSL_CERT_FILE": foreign}, "", True),
             (True, {"SSL_CERT_FILE": foreign}, "", False),
+            (True, {"SSL_CERT_DIR": str(self.home)}, "", True),
             (True, {"CODEX_CA_CERTIFICATE": foreign}, "", True),
         ):
             with self.subTest(known_to_system=known_to_system, variables=variables, settings=settings):
                 self.restart()
                 self.surroundings = relay.trusted() if known_to_system else ()
                 self.environment = before | variables
-                self.write(".codex/.env", settings)
+                self.write(".codex/.env", "FOLDER=tls\n" + settings)
                 if believed:
                     self.assertEqual(self.ask(relay.origin), 200)
                 else:

@@ -25,6 +25,49 @@ std::string settings_text() {
     }
 }
 
+// The name behind a "$", which may stand in braces. A bare one has letters and digits only.
+std::string take_name(std::string_view& text) {
+    const bool braces = text.starts_with('{');
+    if (braces) text.remove_prefix(1);
+    const auto* end = std::ranges::find_if(
+        text, [&](unsigned char next) { return braces ? next == '}' : !std::isalnum(next); });
+    std::string name(text.begin(), end);
+    text.remove_prefix(std::min(name.size() + braces, text.size()));
+    return name;
+}
+
+std::string value_in(std::string_view text, const processes::Variables& before) {
+    const auto take = [&] {
+        const char next = text.front();
+        text.remove_prefix(1);
+        return next;
+    };
+    std::string value;
+    char quote = 0;
+    while (!text.empty()) {
+        const char next = take();
+        if (next == quote) {
+            quote = 0;
+        } else if (quote == '\'') {
+            value += next;
+        } else if (next == '$') {
+            const auto name = take_name(text);
+            const auto known = before.find(name);
+            const auto* outside = std::getenv(name.c_str());
+            value += known != before.end() ? known->second : outside ? outside : "";
+        } else if (next == '\\' && !text.empty()) {
+            value += take();
+        } else if (!quote && (next == '"' || next == '\'')) {
+            quote = next;
+        } else if (!quote && (next == ' ' || next == '\t')) {
+            break;  // A comment may follow.
+        } else {
+            value += next;
+        }
+    }
+    return value;
+}
+
 }  // namespace
 
 processes::Variables settings() {
@@ -35,11 +78,10 @@ processes::Variables settings() {
         if (line.starts_with("export ")) line.remove_prefix(7);
         const auto equals = line.find('=');
         if (equals == line.npos || line.starts_with('#')) continue;
-        const auto name = text::trim(line.substr(0, equals)), value = line.substr(equals + 1);
+        const auto name = text::trim(line.substr(0, equals));
         // For its own variables it looks in the session alone.
         if (name.starts_with("CODEX_")) continue;
-        variables[std::string(name)] =
-            text::strip(text::trim(value.substr(0, value.find(" #"))), "\"'");
+        variables[std::string(name)] = value_in(text::trim(line.substr(equals + 1)), variables);
     }
     return variables;
 }

@@ -25,21 +25,24 @@ Place place(const std::string& path) {
 }
 
 struct Places {
-    Place file, folder, more;
+    Place file, more;
+    std::string folders;  // With ":" between them.
 
     bool operator==(const Places&) const = default;
 };
 
 Places current_places() {
-    const auto named = [](const char* variable) {
-        return place(codex_environment::variable(variable).value_or(""));
+    const auto variable = [](const char* name) {
+        return codex_environment::variable(name).value_or("");
     };
-    Places places{named("SSL_CERT_FILE"), named("SSL_CERT_DIR"), named("CODEX_CA_CERTIFICATE")};
-    if (places.file.path.empty() && places.folder.path.empty()) {
-        // Where the system keeps its own. Not every libcurl was built to know a file of them.
-        const auto& system = *curl_version_info(CURLVERSION_NOW);
-        if (system.cainfo) places.file = place(system.cainfo);
-        if (places.file.path.empty() && system.capath) places.folder = place(system.capath);
+    Places places{.file = place(variable("SSL_CERT_FILE")),
+                  .more = place(variable("CODEX_CA_CERTIFICATE")),
+                  .folders = variable("SSL_CERT_DIR")};
+    // Where the system keeps its own. Not every libcurl was built to know a file of them.
+    const auto& system = *curl_version_info(CURLVERSION_NOW);
+    if (places.file.path.empty() && system.cainfo) places.file = place(system.cainfo);
+    if (places.file.path.empty() && system.capath) {
+        places.folders += fmt::format(":{}", system.capath);
     }
     return places;
 }
@@ -51,8 +54,8 @@ Authorities load(const Places& places) {
     for (const auto* file : {&places.file, &places.more}) {
         if (!file->path.empty()) X509_STORE_load_file(authorities.get(), file->path.c_str());
     }
-    if (!places.folder.path.empty()) {
-        X509_STORE_load_path(authorities.get(), places.folder.path.c_str());
+    if (!places.folders.empty()) {
+        X509_STORE_load_path(authorities.get(), places.folders.c_str());
     }
     // Whoever asks OpenSSL next would take them for his own.
     ERR_clear_error();

@@ -348,7 +348,8 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
 }
 
 TEST_CASE("a service that can't read a conversation gets it once more, in a readable form") {
-    const auto refusal = R"({"error":{"code":"invalid_encrypted_content"}})";
+    // As a relay tells it that keeps neither status nor code.
+    const auto refusal = R"({"error":"The encrypted content gAAA… could not be verified."})";
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
         co_await exchange.answer(502, {}, refusal);
     });

@@ -63,9 +63,10 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
 namespace {
 
 // The words of services that can't read an item, don't know its kind, or look for it among those
-// that they have stored.
+// that they have stored. Some relays pass only the sentence on, without its code.
 bool is_about_items(std::string_view body) {
-    constexpr std::string_view words[] = {"encrypted_content", "compaction", "Item with id"};
+    constexpr std::string_view words[] = {"encrypted_content", "encrypted content", "compaction",
+                                          "Item with id"};
     return std::ranges::any_of(words, [&](auto word) { return body.contains(word); });
 }
 
