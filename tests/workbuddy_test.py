@@ -201,6 +201,10 @@ class WorkBuddy(ServiceTest):
         self.apply(("korvel", "gpt-5.5"))
         old = self.entries()["gpt-5.5"]
         self.restart()
+        file = self.data / "workbuddy.json"
+        settings = json.loads(file.read_text())
+        settings["accounts"]["u2"] = {"directory": "/u2", "token": "heard"}
+        file.write_text(json.dumps(settings))
         with self.taken_after_reboot(urllib.parse.urlsplit(old["url"]).port):
             with self.assertRaisesRegex(Refused, "另一个用户"):
                 self.sign_in()
@@ -208,6 +212,7 @@ class WorkBuddy(ServiceTest):
             self.assertEqual(self.ask("gpt-5.5")[0], 200)
         new = self.entries()["gpt-5.5"]
         self.assertFalse({old["url"], old["apiKey"]} & {new["url"], new["apiKey"]})
+        self.assertNotIn("heard", file.read_text())
 
     def test_a_link_in_place_of_the_list_is_never_followed(self):
         target = self.write("elsewhere.json", self.models.read_text())

@@ -176,9 +176,9 @@ files::Lock apply(App& app, const std::string& owner, const std::string& config_
     auto& account = settings.accounts[owner];
     account.directory = folder.native();
     if (is_taken_by_other_user(settings.port)) {
-        // He has heard the token there.
+        // He has heard there what WorkBuddy sends.
         settings.port = 0;
-        account.token.clear();
+        for (auto& [id, known] : settings.accounts) known.token = crypto::new_uuid();
     }
     if (account.token.empty()) account.token = crypto::new_uuid();
     ensure_listener(app, settings);
