@@ -106,6 +106,7 @@ class CommandLineTool(KorvelTest):
 
     def test_installs_with_the_makers_script(self):
         self.environment["PATH"] = f"{self.programs}:/usr/bin:/bin"
+        self.surroundings = ("/bin/sh", "-c", 'umask 0; exec "$0"')
         self.program("curl", 'while [ "$1" != -o ]; do shift; done; cp "$HOME/install.sh" "$2"')
         self.write("install.sh", "echo '==> Downloading Codex'\n"
                                  "printf '\\033[32mwarning\\033[0m\\n' >&2\n"
@@ -117,6 +118,7 @@ class CommandLineTool(KorvelTest):
                          [("download", None), ("install", None), ("install", "Downloading Codex"), ("done", None)])
         lines = [line for event in self.korvel.events("dev-tool-install-log") for line in event["lines"]]
         self.assertEqual(lines, ["==> Downloading Codex", "warning"])
+        self.assertFalse((self.home / ".local/bin").stat().st_mode & 0o002)
 
         (self.home / ".local/bin/codex").unlink()
         self.write("install.sh", "exit 0\n")

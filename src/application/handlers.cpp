@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <csignal>
 
 #include "application/application.h"
@@ -19,6 +21,9 @@ void set_up(App& app, const std::vector<std::string>& arguments) {
     std::signal(SIGPIPE, SIG_IGN);
     // Each request that passes the local proxy takes two connections.
     open_files::raise_limit();
+    // Nobody else may change what our programs write, such as a new Codex, whatever the user's
+    // umask gives away.
+    umask(umask(077) | S_IWOTH);
     try {
         for (const auto& step : start_steps()) step.run(app);
     } catch (const Failure& failure) {
