@@ -13,6 +13,7 @@ let payers: string[];
 let coordinator: Coordinator;
 let refuse: (method: string) => string | null;
 let closedProject: string | null;
+let strangers: string[];
 
 beforeEach(async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true });
@@ -22,6 +23,7 @@ beforeEach(async () => {
   payers = [];
   refuse = () => null;
   closedProject = null;
+  strangers = ["other"];
   coordinator = new Coordinator(
     async ({ billingScopeId }) => {
       payers.push(billingScopeId);
@@ -30,7 +32,7 @@ beforeEach(async () => {
       return runner;
     },
     () => [{ id: "p1", path: "/w" }],
-    ({ deviceId, projectId }) => deviceId !== "other" && projectId !== closedProject,
+    ({ deviceId, projectId }) => !strangers.includes(deviceId) && projectId !== closedProject,
   );
   await coordinator.start();
 });
@@ -143,8 +145,10 @@ test("nothing that a phone has asked for goes on once it is sent away; other pho
   await coordinator.submit(turn("c", "t2", { deviceId: "tablet" }));
   await coordinator.submit(turn("d", "t2"));
   await working(2);
+  void coordinator.submit(turn("e", "t3"));
+  strangers.push("phone");
   await coordinator.dismiss("phone");
-  for (const name of ["a", "b", "d"]) await reaches(name, "cancelled");
+  for (const name of ["a", "b", "d", "e"]) await reaches(name, "cancelled");
   expect(store.state("c")).toBe("running");
   runners.find(({ stopped }) => !stopped)!.finish();
   await reaches("c", "succeeded");

@@ -87,7 +87,8 @@ export class Coordinator {
   /** The user has sent the phone away: nothing that it has asked for goes on. */
   async dismiss(deviceId: string) {
     await this.prepare();
-    const unfinished = await call("zelvo_recoverable_operations");
+    // Its last message may just be accepted.
+    const unfinished = await this.inTurn(() => call("zelvo_recoverable_operations"));
     // The newest first: what waits must not follow on what ends.
     for (const operation of unfinished.filter((operation) => operation.deviceId === deviceId).reverse())
       await this.cancel(operation.operationId, deviceId, operation.clientOperationId).catch(tell);
