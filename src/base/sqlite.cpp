@@ -55,13 +55,15 @@ void create_private(const std::filesystem::path& path) {
 }
 
 // SQLite maps a file into memory. A file system that never changes a block in its place needs room
-// for what is written there, and ends the process where it has none. What it says of its room
-// leaves quotas out, so some is taken for a moment.
+// for what is written there, and so does one whose blocks are smaller than SQLite believes: it ends
+// the process where it has none. What it says of its room leaves quotas out, so some is taken for a
+// moment.
 void check_room(sqlite3* connection) {
     constexpr off_t enough = 1 << 20;
     const auto* path = sqlite3_db_filename(connection, "main");
     struct statfs system{};
-    if (!path || statfs(path, &system) != 0 || system.f_type != BTRFS_SUPER_MAGIC) return;
+    if (!path || statfs(path, &system) != 0) return;
+    if (system.f_type != BTRFS_SUPER_MAGIC && system.f_bsize >= 4096) return;
     const auto folder = std::filesystem::path(path).parent_path();
     const Descriptor file(::open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600));
     if (file && fallocate(file.number(), 0, 0, enough) == 0) return;
