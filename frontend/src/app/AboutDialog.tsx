@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { deployment } from "../deployment";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
@@ -5,16 +6,18 @@ import { openAddress } from "../desktop/openAddress";
 import { Button } from "../ui/Button";
 import { Dialog } from "../ui/Dialog";
 import { useWatched } from "../watched";
+import { UpdateDialog } from "./updates/UpdateDialog";
 import { checkForUpdate, updates } from "./updates/updates";
 
 export function AboutDialog({ onClose }: { onClose: () => void }) {
   const { phase, offer, version, failure } = useWatched(updates);
+  const [updating, setUpdating] = useState(false);
   const state = {
     checking: t("update.checking"),
     uptodate: t("update.uptodate"),
     error: failure,
     idle: null,
-    available: offer && t("update.available", { version: offer.version }),
+    available: t("update.found"),
     downloading: t("update.installing"),
     installing: t("update.installing"),
     ready: t("update.installing"),
@@ -30,9 +33,9 @@ export function AboutDialog({ onClose }: { onClose: () => void }) {
             look="primary"
             data-first
             busy={phase === "checking"}
-            onClick={() => checkForUpdate({ asked: true })}
+            onClick={() => (offer ? setUpdating(true) : void checkForUpdate({ asked: true }))}
           >
-            {t("update.check")}
+            {offer ? t("update.available", { version: offer.version }) : t("update.check")}
           </Button>
         </>
       }
@@ -48,6 +51,7 @@ export function AboutDialog({ onClose }: { onClose: () => void }) {
       <p role="status" className="mt-3 min-h-5.5 text-ink-faint">
         {state}
       </p>
+      {updating && <UpdateDialog onClose={() => setUpdating(false)} />}
     </Dialog>
   );
 }

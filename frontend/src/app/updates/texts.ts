@@ -2,6 +2,7 @@ const texts = {
   "update.check": "检查更新",
   "update.checking": "正在检查更新…",
   "update.uptodate": "已是最新版本",
+  "update.found": "有新版本",
   "update.available": "更新到 v{version}",
   "update.current": "当前版本 v{version}",
   "update.install": "更新并重启",
