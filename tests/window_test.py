@@ -102,6 +102,10 @@ class RealWindow(WindowTest):
         size = {"width": 1140, "height": 868}  # 760 x 720 for the page, on a screen of 1280 x 900.
         self.eventually(lambda: self.window.call("plugin:window|outer_size") == size)
 
+    def test_on_a_small_screen_the_whole_window_can_be_seen(self):
+        self.environment["GDK_SCALE"] = "2"  # Leaves 640 x 450.
+        self.eventually(lambda: self.window.call("plugin:window|outer_size") == {"width": 1216, "height": 836})
+
     def test_nothing_foreign_is_loaded_or_heard(self):
         site = ForeignSite()
         self.addCleanup(site.server_close)

@@ -367,7 +367,12 @@ void PageWindow::set_size(Size size) {
         constexpr int margin = 32;  // For the frame too.
         const auto& area = screen->work_area;
         width = std::min(width, static_cast<int>(area.width / screen->scale_factor) - margin);
-        height = std::min(height, static_cast<int>(area.height / screen->scale_factor) - margin);
+        const auto highest = static_cast<int>(area.height / screen->scale_factor) - margin;
+        height = std::min(height, highest);
+        // Higher than the screen, the window would hide what stands at its foot.
+        int least;
+        gtk_widget_get_size_request(GTK_WIDGET(view_), nullptr, &least);
+        gtk_widget_set_size_request(GTK_WIDGET(view_), -1, std::min(least, highest));
     }
     int width_now, height_now;
     gtk_window_get_size(window_, &width_now, &height_now);
