@@ -51,7 +51,7 @@ export function Sidebar() {
         ))}
         <Entry entry="lab" here={inLab} note={<WindowPeak />} onClick={() => openView("lab")} />
       </nav>
-      <div className="mb-1 flex flex-col">
+      <div className="mt-2 mb-1 flex flex-col">
         <Entry
           entry="zelvo"
           here={view === "zelvo"}
