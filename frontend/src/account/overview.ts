@@ -1,4 +1,5 @@
 import { queryOptions, useQuery } from "@tanstack/react-query";
+import { listOf, parseJson } from "../json";
 import { workspaceId } from "../session/session";
 import { StoredText, useWatched } from "../watched";
 import { ApiError, request } from "./client";
@@ -112,8 +113,8 @@ export const usageQuery = (workspace: string, range: string) =>
     staleTime: 5 * 60_000,
   });
 
-/** Known before the list is there, so that the side bar has its entries from the start. */
-const ownTeams = new StoredText("korvel.ownTeams", "");
+/** As the service told them the last time, for the start and for an outage. */
+const lastTeams = new StoredText("korvel.teams", "[]");
 
 export const workspacesQuery = queryOptions({
   queryKey: ["team", "workspaces"],
@@ -127,8 +128,7 @@ async function readWorkspaces() {
     "/api/team/workspaces",
     { needs: { workspaces: [{ id: "", name: "" }] } },
   );
-  const own = answer.workspaces.filter(({ role }) => role === "owner");
-  ownTeams.set(own.map(({ id }) => id).join(" "));
+  lastTeams.set(JSON.stringify(answer.workspaces));
   return answer;
 }
 
@@ -141,13 +141,13 @@ export function useWorkspace() {
 
 export function workspaceOf(selected: string, teams?: Workspace[]) {
   const personal = selected === "personal";
-  /** Null in the personal workspace and until the list of teams is there. */
-  const team = teams?.find(({ id }) => id === selected) ?? null;
+  const known = teams ?? (listOf(parseJson(lastTeams.get())) as Workspace[]);
+  /** Null in the personal workspace. */
+  const team = known.find(({ id }) => id === selected) ?? null;
   return {
     team,
     personal,
-    mayManageBilling:
-      personal || (teams ? team?.role === "owner" : ownTeams.get().split(" ").includes(selected)),
+    mayManageBilling: personal || team?.role === "owner",
     /** The user is no longer in the selected team. */
     gone: !personal && teams !== undefined && !team,
   };

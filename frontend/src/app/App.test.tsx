@@ -62,7 +62,7 @@ test("the keyboard walks round the account's menu and leaves it where it came fr
   expect([document.activeElement, screen.queryByRole("menu")]).toEqual([button, null]);
 });
 
-test("a team's owner has all entries of the side bar before the service answers", async () => {
+test("a team and its owner's entries in the side bar are known before the service answers", async () => {
   workspaceId.set("team-1");
   const { unmount } = render(<App />);
   await screen.findByRole("button", { name: "套餐与充值" });
@@ -72,6 +72,7 @@ test("a team's owner has all entries of the side bar before the service answers"
   render(<App />);
   await heading("概览");
   screen.getByRole("button", { name: "套餐与充值" });
+  expect(screen.getByTitle("账号").textContent).toContain("云杉工作室");
 });
 
 test("an answer that can't be drawn costs a card, a view that can't be drawn leaves the others within reach", async () => {

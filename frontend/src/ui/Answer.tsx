@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
 import { Boundary } from "./Boundary";
+import { classes } from "./classes";
 import { Held } from "./Held";
 import { Notice } from "./Notice";
 import { Failed, Loading } from "./states";
@@ -35,7 +36,9 @@ export function Answer<Data>({ query, failed, instead, offline, held, outline, c
     data === undefined &&
     error &&
     (toldOnce ? (
-      <p className="py-10 text-center text-ink-faint">{offline ?? t("common.notYet")}</p>
+      <p className={classes("text-center text-ink-faint", held ? "m-auto" : "py-10")}>
+        {offline ?? t("common.notYet")}
+      </p>
     ) : (
       failedFor(textOf(error))
     ));
