@@ -118,7 +118,8 @@ class Window:
         self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})
 
     def text(self, selector):
-        return self._in_session("GET", f"/element/{self._find(selector)}/text")
+        # The driver itself leaves out what has only begun to appear.
+        return self.run("return given[0].innerText", {element_reference: self._find(selector)})
 
     def picture(self, path):
         """Writes what the screen shows into a PNG file. The driver's own pictures never come once the window was resized."""
