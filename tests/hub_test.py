@@ -135,7 +135,7 @@ class ToolServer(Hub):
 
     def test_questions_take_the_proxy_that_only_the_application_was_told(self):
         with socket.create_server(("127.0.0.1", 0)) as proxy:
-            proxy.settimeout(10)
+            proxy.settimeout(patience)
             self.environment |= {"KORVEL_ROUTE_STATE_DEV": "0", "https_proxy": f"127.0.0.1:{proxy.getsockname()[1]}"}
             self.korvel.call("set_network_proxy_mode", mode="system")
             self.start(https_proxy=None)

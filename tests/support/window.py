@@ -115,11 +115,12 @@ class Window:
         self.click(f"//button[not(@disabled or @aria-disabled)][normalize-space()='{text}']")
 
     def type(self, selector, text):
-        self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text})
+        self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text}))
 
     def text(self, selector):
         # The driver itself leaves out what has only begun to appear.
-        return self.run("return given[0].innerText", {element_reference: self._find(selector)})
+        return self._once_possible(
+            lambda: self.run("return given[0].innerText", {element_reference: self._find(selector)}))
 
     def picture(self, path):
         """Writes what the screen shows into a PNG file. The driver's own pictures never come once the window was resized."""
