@@ -160,36 +160,31 @@ void change_histories(const std::vector<Move>& moves,
     }
 }
 
-// Gives whether some will follow later.
-bool settle() {
-    const auto codex_home = codex::codex_dir();
-    const auto database = thread_database(codex_home);
-    // The service has never been on where no copy of Codex's files was made.
-    if (!database || !files::is_folder(codex_home / ".korvel-backups")) return false;
+void make(const Path& codex_home, const Path& database, std::vector<Move> moves) {
+    if (moves.empty()) return;
+    const auto moved = move_threads(
+        codex_home, database, std::move(moves),
+        {.remember = [&](const auto& done) { remember(codex_home, done, false); }, .patience = 1s});
+    if (moved.problem) throw Failure(*moved.problem);
+}
 
-    const auto memory = read_memory(codex_home);
-    const auto make = [&](std::vector<Move> moves) {
-        const auto moved =
-            move_threads(codex_home, *database, std::move(moves),
-                         {.remember = [&](const auto& done) { remember(codex_home, done, false); },
-                          .patience = 1s});
-        if (moved.problem) throw Failure(*moved.problem);
-    };
-    if (codex::relay_currently_applied()) {
-        auto moves = moves_back(*database, memory);
-        const auto waiting = keep_possible(codex_home, moves);
-        change_histories(moves, codex_rollout::restore_history);
-        if (!moves.empty()) make(std::move(moves));
-        return waiting > 0;
-    }
+// These give whether some will follow later.
+bool settle_with_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
+    auto moves = moves_back(database, memory);
+    const auto waiting = keep_possible(codex_home, moves);
+    change_histories(moves, codex_rollout::restore_history);
+    make(codex_home, database, std::move(moves));
+    return waiting > 0;
+}
 
+bool settle_without_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
     // Before anything else: what it notes until it is closed is still to come.
     const bool is_open = any_is_open(codex_home);
     const auto config = codex_config::read().value_or(toml::Document());
     const bool stands_in = has_stand_in(config);
     // A provider of the user's own may have the name.
     if (!stands_in && config.root()["model_providers"][our_provider].exists()) return false;
-    auto moves = moves_away(codex_home, *database, config, memory);
+    auto moves = moves_away(codex_home, database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
     if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
     change_histories(moves, [](const Path& rollout) {
@@ -200,12 +195,22 @@ bool settle() {
         // most of it comes before.
         files::flush_disk(codex_home);
         choose_own_models(codex_home, config, memory, moves);
-        make(std::move(moves));
     }
+    make(codex_home, database, std::move(moves));
     // Codex goes on with the provider that it knows, and may begin other threads with it.
     if (waiting > 0 || is_open) return true;
     remove_stand_in();
     return false;
+}
+
+bool settle() {
+    const auto codex_home = codex::codex_dir();
+    const auto database = thread_database(codex_home);
+    // The service has never been on where no copy of Codex's files was made.
+    if (!database || !files::is_folder(codex_home / ".korvel-backups")) return false;
+    const auto memory = read_memory(codex_home);
+    return codex::relay_currently_applied() ? settle_with_korvel(codex_home, *database, memory)
+                                            : settle_without_korvel(codex_home, *database, memory);
 }
 
 // ---- The terminal's server
