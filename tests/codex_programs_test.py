@@ -98,6 +98,7 @@ class CommandLineTool(KorvelTest):
         # As nvm leaves it for programs that no shell has started: there is no "node".
         codex.symlink_to(pathlib.Path(program()).parents[4] / "codex/bin/codex.js")
         self.assertEqual(self.version(), ("0.177.3", "0.177.3"))
+        self.assertTrue(self.korvel.call("scan_codex_archives")["env"]["ready"])
 
         # As Volta does it: one program for all tools, which goes by the name it was started by.
         codex.unlink()

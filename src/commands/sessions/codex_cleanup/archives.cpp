@@ -178,7 +178,7 @@ std::vector<ProjectGroup> grouped(std::vector<ArchiveItem> items, const Path& co
 
 std::optional<Path> codex_program() {
     if (auto inside = codex_app::executable()) return inside;
-    return dev_tools::codex_cli_path();
+    return dev_tools::codex_cli_path().transform(codex::startable);
 }
 
 // What the program says about itself; nothing when it doesn't run.
