@@ -92,6 +92,11 @@ export function TextField({
   );
 }
 
+/** What a list is searched for. */
+export const SearchField = (props: Pick<TextFieldProps, "label" | "value" | "onChange" | "className">) => (
+  <TextField bare type="search" placeholder={props.label} {...props} />
+);
+
 interface TextAreaProps
   extends FieldProps, Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "onChange" | "value"> {
   value: string;

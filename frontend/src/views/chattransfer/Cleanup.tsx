@@ -17,7 +17,7 @@ import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
-import { Select, TextField } from "../../ui/fields";
+import { SearchField, Select } from "../../ui/fields";
 import { LongList } from "../../ui/LongList";
 import { Badge, Notice, type Tone } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
@@ -244,12 +244,9 @@ function Controls({ projects, view, onChange }: ControlsProps) {
   const named = projects.filter(({ kind, cwd }) => kind === "project" && cwd);
   return (
     <div className="flex items-end gap-3">
-      <TextField
-        bare
+      <SearchField
         className="min-w-0 flex-1"
-        type="search"
         label={t("cleanup.search")}
-        placeholder={t("cleanup.search")}
         value={view.search}
         onChange={(search) => onChange({ ...view, search })}
       />

@@ -6,7 +6,7 @@ import type { TransferThread } from "../../native/contract";
 import { Answer } from "../../ui/Answer";
 import { Button, IconButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
-import { TextField } from "../../ui/fields";
+import { SearchField } from "../../ui/fields";
 import { LongList } from "../../ui/LongList";
 import { Badge, Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
@@ -61,12 +61,9 @@ export function Selection({ threads, failure, onNext, onBack, ...props }: Props)
             />
             {t("transfer.select.all")}
           </label>
-          <TextField
-            bare
+          <SearchField
             className="ml-auto w-64"
-            type="search"
             label={t("transfer.select.search")}
-            placeholder={t("transfer.select.search")}
             value={search}
             onChange={setSearch}
           />

@@ -7,7 +7,7 @@ import { useLeaveGuard } from "../../navigation";
 import { opener } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { TextButton } from "../../ui/Button";
-import { TextField } from "../../ui/fields";
+import { SearchField } from "../../ui/fields";
 import { Page } from "../../ui/Page";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { useSkillActions } from "./actions";
@@ -92,15 +92,7 @@ export default function SkillHub() {
           ]}
           onChange={setTab}
         />
-        <TextField
-          bare
-          type="search"
-          className="ml-auto w-72"
-          label={t("skills.search")}
-          placeholder={t("skills.search")}
-          value={search}
-          onChange={type}
-        />
+        <SearchField className="ml-auto w-72" label={t("skills.search")} value={search} onChange={type} />
       </div>
       {inMarket && <MarketFilters filters={filters} categories={categories} onChange={changeFilters} />}
       {inMarket ? (
