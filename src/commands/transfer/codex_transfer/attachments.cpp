@@ -20,8 +20,8 @@ void find_attachments(const json::Value& value, Attachments& found) {
         return text.empty() ? std::nullopt : std::optional(text);
     };
     for (const auto& [key, member] : *value.object()) {
-        // Somebody may just have said it, or it stands in a record that nobody knows.
-        if (key == "text" || key == "record") continue;
+        // Somebody may just have said it.
+        if (key == "text" || key == zelvo_codex::unknown_item) continue;
         constexpr std::string_view scheme = "sha256:";
         const auto& text = member.text();
         const auto is_digit = [](unsigned char c) { return std::isxdigit(c) != 0; };

@@ -22,8 +22,6 @@ namespace {
 constexpr std::size_t longest_text = 8000;  // characters
 constexpr int most_media = 64;
 constexpr std::size_t most_timeline_events = 600;
-// What an item of a type that nobody knows yet says, in the payload of its step.
-constexpr auto unknown_item = "record";
 
 // ---- Reading what Codex has written
 

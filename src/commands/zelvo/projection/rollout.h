@@ -38,6 +38,8 @@ enum class MediaMode : std::uint8_t {
     blobs,  // `blob_media`: digests; the contents come beside the events, and texts whole
 };
 inline constexpr auto blob_media = "mediaBlob";
+// What an item of a type that nobody knows yet says, in the payload of its step.
+inline constexpr auto unknown_item = "record";
 
 // Where the conversation's pictures may lie, and what becomes of them.
 struct MediaContext {
