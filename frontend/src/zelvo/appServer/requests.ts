@@ -1,7 +1,7 @@
 import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
 import { call } from "../../native";
-import { commandLine, fileChanges, fileName, folderOf, unveiled } from "./words";
+import { commandLine, commandWords, fileChanges, fileName, folderOf, unveiled } from "./words";
 
 /** What Codex wants to do and asks for first. */
 export interface ApprovalRequest {
@@ -97,13 +97,10 @@ async function realFolder(folder: string): Promise<string> {
 }
 
 function describeCommand({ command, additionalPermissions }: Members) {
-  const words = (Array.isArray(command) ? command : [command]).filter(
-    (word): word is string => typeof word === "string",
-  );
-  const line = commandLine(words);
+  const line = commandLine(command);
   const steps = [line ? t("zelvo.ask.command", { line }) : t("zelvo.ask.commandSome")];
   if (additionalPermissions) steps.push(permissionText(additionalPermissions));
-  return { kind: "exec", summary: steps.join("\n"), command: words } as const;
+  return { kind: "exec", summary: steps.join("\n"), command: commandWords(command) } as const;
 }
 
 function describePatch(params: Members): Description {

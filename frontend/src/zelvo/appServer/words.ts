@@ -34,11 +34,11 @@ export function cut(text: string, length: number): string {
   return characters.length > length ? `${characters.slice(0, length).join("")}…` : text;
 }
 
-/** A command's words as one line. */
-export function commandLine(command: unknown): string {
-  const words = (Array.isArray(command) ? command : [command]).filter((word) => typeof word === "string");
-  return words.join(" ").trim();
-}
+/** Codex gives a command as one text or as its words. */
+export const commandWords = (command: unknown): string[] =>
+  (Array.isArray(command) ? command : [command]).filter((word) => typeof word === "string");
+
+export const commandLine = (command: unknown) => commandWords(command).join(" ").trim();
 
 /** Characters that nobody sees, and those that change the direction of others, are named in place of what they do. */
 export const unveiled = (text: string) =>
