@@ -1,5 +1,6 @@
 import { focusManager, MutationCache, QueryCache, QueryClient } from "@tanstack/react-query";
 import { failureText } from "./account/reporter";
+import { watchAttention } from "./watched";
 
 /** What the views have read, shared among them. Failures are reported here and shown by the views. */
 export const queries = new QueryClient({
@@ -24,15 +25,7 @@ export const queries = new QueryClient({
 });
 
 // A window on a desktop is often visible for long before the user comes back to it.
-focusManager.setEventListener((look) => {
-  const handle = () => look();
-  window.addEventListener("focus", handle);
-  document.addEventListener("visibilitychange", handle);
-  return () => {
-    window.removeEventListener("focus", handle);
-    document.removeEventListener("visibilitychange", handle);
-  };
-});
+focusManager.setEventListener((look) => watchAttention(() => look()));
 
 /** After a payment everything may be different that has to do with money. */
 export const refreshBilling = () =>

@@ -34,6 +34,16 @@ export const nextChange = ({ watch }: Watchable<unknown>) =>
     });
   });
 
+/** Calls `look` when the user comes back to the window or leaves it, until the returned function is called. */
+export function watchAttention(look: () => void): () => void {
+  window.addEventListener("focus", look);
+  document.addEventListener("visibilitychange", look);
+  return () => {
+    window.removeEventListener("focus", look);
+    document.removeEventListener("visibilitychange", look);
+  };
+}
+
 /** Lets something run for as long as `wanted` says so, which is asked anew after every change. */
 export function runWhile(
   wanted: () => boolean,

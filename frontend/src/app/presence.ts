@@ -1,6 +1,7 @@
 import { reportFrom } from "../account/reporter";
 import { routes } from "../account/routes/client";
 import { call } from "../native";
+import { watchAttention } from "../watched";
 import { presence } from "../zelvo/presence";
 
 const everyMs = 5 * 60_000;
@@ -18,15 +19,11 @@ export function keepPresence(token: string): () => void {
     .catch(failed);
   const timer = setInterval(update, everyMs);
   // Phones see at once what they can do here.
-  const stopWatching = presence.watch(() => send(true));
-  window.addEventListener("focus", update);
-  document.addEventListener("visibilitychange", update);
+  const undo = [presence.watch(() => send(true)), watchAttention(update)];
   return () => {
     gone = true;
     clearInterval(timer);
-    stopWatching();
-    window.removeEventListener("focus", update);
-    document.removeEventListener("visibilitychange", update);
+    undo.forEach((stop) => stop());
     call("presence_heartbeat_stop").catch(failed);
   };
 }

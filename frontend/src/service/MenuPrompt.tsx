@@ -5,7 +5,7 @@ import { t } from "../i18n";
 import { call } from "../native";
 import { ActionDialog } from "../ui/ActionDialog";
 import { openDialogs } from "../ui/Dialog";
-import { useWatched } from "../watched";
+import { useWatched, watchAttention } from "../watched";
 import { korvelService } from "./control";
 
 /**
@@ -30,14 +30,8 @@ export function MenuPrompt() {
     // What can't be found out now is found out the next time.
     const handle = () => void look().catch(() => {});
     handle();
-    const unwatch = openDialogs.watch(handle);
-    window.addEventListener("focus", handle);
-    document.addEventListener("visibilitychange", handle);
-    return () => {
-      unwatch();
-      window.removeEventListener("focus", handle);
-      document.removeEventListener("visibilitychange", handle);
-    };
+    const undo = [openDialogs.watch(handle), watchAttention(handle)];
+    return () => undo.forEach((stop) => stop());
   }, [waiting]);
 
   const models = offered.filter((model) => pending.has(model));

@@ -6,7 +6,7 @@ import { call, on } from "../native";
 import { openView, place } from "../navigation";
 import { launchAtLogin } from "../shell";
 import { toast } from "../ui/toasts";
-import { runWhile } from "../watched";
+import { runWhile, watchAttention } from "../watched";
 import { refreshCatalog } from "./catalogRefresh";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
@@ -33,9 +33,8 @@ export function runService(): () => void {
   korvelService.startAtFirst().catch(reportFrom("service.start"));
   launchAtLoginByDefault().catch(reportFrom("autoLaunch.default"));
   const timers = [setInterval(lookAtOwnership, ownershipEveryMs), setInterval(lookAtHealth, healthEveryMs)];
-  window.addEventListener("focus", lookAtOwnership);
-  document.addEventListener("visibilitychange", lookAtOwnership);
   const undo = [
+    watchAttention(lookAtOwnership),
     outage.watch(startWhenOnline),
     korvelService.displacedBy.watch(tellOfDisplacement),
     showInTray(reportFrom("tray.active")),
@@ -53,8 +52,6 @@ export function runService(): () => void {
   ];
   return () => {
     timers.forEach(clearInterval);
-    window.removeEventListener("focus", lookAtOwnership);
-    document.removeEventListener("visibilitychange", lookAtOwnership);
     undo.forEach((stop) => stop());
   };
 }

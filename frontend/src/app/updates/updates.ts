@@ -6,7 +6,7 @@ import { call, on, type Result } from "../../native";
 import { Problem } from "../../problem";
 import { session } from "../../session/session";
 import { program } from "../../shell";
-import { Watched } from "../../watched";
+import { Watched, watchAttention } from "../../watched";
 import { compareVersions, isSameOffer, type Offer } from "./rules";
 
 interface State {
@@ -42,7 +42,6 @@ const isInstalling = () => ["downloading", "installing", "ready"].includes(updat
 /** Looks for updates now, at intervals, and whenever the user or the network comes back. */
 export function watchForUpdates(): () => void {
   const look = () => void checkForUpdate({ asked: false });
-  const lookIfVisible = () => document.visibilityState === "visible" && look();
   program
     .version()
     .then(
@@ -51,21 +50,20 @@ export function watchForUpdates(): () => void {
     )
     .then(look);
   const timer = setInterval(look, everyMs);
-  window.addEventListener("focus", look);
   window.addEventListener("online", look);
-  document.addEventListener("visibilitychange", lookIfVisible);
   let token = authToken();
-  const unwatch = session.watch(() => {
-    if (token === authToken()) return;
-    token = authToken();
-    look();
-  });
+  const undo = [
+    watchAttention(() => document.visibilityState === "visible" && look()),
+    session.watch(() => {
+      if (token === authToken()) return;
+      token = authToken();
+      look();
+    }),
+  ];
   return () => {
     clearInterval(timer);
-    window.removeEventListener("focus", look);
     window.removeEventListener("online", look);
-    document.removeEventListener("visibilitychange", lookIfVisible);
-    unwatch();
+    undo.forEach((stop) => stop());
   };
 }
 
