@@ -4,7 +4,6 @@ const texts = {
 
   "feature.busyTitle": "请稍等",
   "feature.busyBody": "当前页面正在执行操作，完成后再切换。",
-  "feature.busyOk": "知道了",
   "feature.unsavedTitle": "放弃未保存的更改？",
   "feature.unsavedBody": "离开后，这个页面上的更改不会保留。",
   "feature.keepEditing": "继续编辑",

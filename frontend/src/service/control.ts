@@ -276,7 +276,7 @@ class ServiceControl {
       void codexRestart.offer("port");
     }
     if (await call("codex_port_was_taken"))
-      void tell({ title: t("service.portTaken"), text: t("service.portTakenText"), yes: t("common.gotIt") });
+      void tell({ title: t("service.portTaken"), text: t("service.portTakenText") });
   }
 
   /** Stops the proxy and gives Codex its own setup back. */

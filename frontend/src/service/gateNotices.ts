@@ -81,7 +81,7 @@ function showInPage({ code, request_id: requestId = null }: ProxyGateEvent, noti
       risks.set([...risks.get(), { code, title, body, requestId }]);
   } else if (code === "model_entitlement_downgraded" && !localStorage.getItem(entitlementKey)) {
     localStorage.setItem(entitlementKey, "1");
-    void tell({ title, text: body, yes: t("common.gotIt") });
+    void tell({ title, text: body });
   } else toast(notice.toast, "warn");
 }
 

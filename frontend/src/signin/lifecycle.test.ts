@@ -52,7 +52,7 @@ test("why WorkBuddy can't answer is told, after what is being asked", async () =
 
   service.answer("POST /api/relay/revoke", {});
   // What still waits is nothing for whoever signs in next.
-  act(() => void tell({ title: "下一条", yes: "知道了" }));
+  act(() => void tell({ title: "下一条" }));
   await act(signOut);
   expect(screen.queryByRole("dialog")).toBeNull();
 });

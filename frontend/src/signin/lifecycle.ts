@@ -49,7 +49,7 @@ function enter(next: Session) {
   session.set({ phase: "signedIn", current: next });
   tellWorkBuddy(next).catch((error) => {
     const text = failureText(error, "workbuddy.restore");
-    void tell({ title: t("workbuddy.unreachable"), text, yes: t("common.gotIt") });
+    void tell({ title: t("workbuddy.unreachable"), text });
   });
 }
 

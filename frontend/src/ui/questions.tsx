@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { t } from "../i18n";
 import { nextChange, useWatched, Watched } from "../watched";
 import { ActionDialog } from "./ActionDialog";
 
@@ -24,11 +25,11 @@ export function ask(question: Question): Promise<boolean> {
 let forgotten = 0;
 
 /** Says something that must be read, after what is being asked; false when a question takes its place. */
-export async function tell(message: Omit<Question, "no" | "danger">): Promise<boolean> {
+export async function tell(message: Pick<Question, "title" | "text">): Promise<boolean> {
   const before = forgotten;
   while (open.get()) await nextChange(open);
   if (forgotten !== before) return false;
-  return ask({ ...message, no: null });
+  return ask({ ...message, yes: t("common.gotIt"), no: null });
 }
 
 export function closeQuestion(yes = false) {

@@ -13,5 +13,5 @@ export const tellOfDamage = (file: string) =>
   inTurn(async () => {
     if (file === known.get()) return;
     const [title, text] = [t("zelvo.storeDamaged.title"), t("zelvo.storeDamaged.text", { file })];
-    if (await tell({ title, text, yes: t("common.gotIt") })) known.set(file);
+    if (await tell({ title, text })) known.set(file);
   });
