@@ -1,7 +1,6 @@
 #include "commands/codex/codex_projects.h"
 
-#include "base/files.h"
-#include "base/json/json.h"
+#include "base/json/json_file.h"
 #include "base/sqlite.h"
 
 namespace desktop_lib::commands::codex_projects {
@@ -68,12 +67,8 @@ std::optional<std::string> project_id_in_database(const sqlite::Database& databa
 // now: for every host one list, and the last host counts.
 std::optional<std::string> project_id_in_app_state(const codex::Path& codex_home,
                                                    const std::string& thread_id) {
-    json::Value state;
-    try {
-        state = json::parse(files::read(codex_home / ".codex-global-state.json"));
-    } catch (const Failure&) {
-        return {};
-    }
+    const auto state =
+        json::try_parse_file(codex_home / ".codex-global-state.json").value_or(nullptr);
     const auto& assignment = state["thread-project-assignments"][thread_id];
     const auto* kind = assignment["projectKind"].string();
     const auto* old_id = assignment["projectId"].string();

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/files.h"
+#include "base/json/json_file.h"
 #include "base/paths.h"
 #include "base/text.h"
 #include "commands/codex/configuration/codex_config.h"
@@ -61,12 +62,8 @@ void add_texts(const json::Value& list, std::vector<std::string>& texts) {
 
 // The folders in the app's own state; nothing when it has no such lists.
 std::optional<std::vector<std::string>> project_paths_of_app(const Path& codex_home) {
-    json::Value state;
-    try {
-        state = json::parse(files::read(codex_home / ".codex-global-state.json"));
-    } catch (const Failure&) {
-        return {};
-    }
+    const auto state =
+        json::try_parse_file(codex_home / ".codex-global-state.json").value_or(nullptr);
     const auto& order = state["project-order"];
     const auto& saved = state["electron-saved-workspace-roots"];
     const auto& active = state["active-workspace-roots"];

@@ -1,6 +1,6 @@
 #include "commands/codex/configuration/config_snapshot.h"
 
-#include "base/files.h"
+#include "base/json/json_file.h"
 #include "base/paths.h"
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_config.h"
@@ -18,14 +18,6 @@ std::optional<Path> skills_folder() {
     }
 }
 
-std::optional<json::Value> read_model_catalog() {
-    try {
-        return json::parse(files::read(model_catalog_path()));
-    } catch (const Failure&) {
-        return {};
-    }
-}
-
 codex_digest::CodexConfigDigest read_config_digest(const std::vector<Drift>& link_drift) {
     try {
         const auto config = codex_config::read();
@@ -35,7 +27,7 @@ codex_digest::CodexConfigDigest read_config_digest(const std::vector<Drift>& lin
             .config = *config,
             .auth = read_auth(),
             .skills_folder = skills_folder(),
-            .catalog = read_model_catalog(),
+            .catalog = json::try_parse_file(model_catalog_path()),
         });
     } catch (const Failure&) {
         // Unreadable, or no TOML: the digest says so.

@@ -1,19 +1,11 @@
 #include "commands/sessions/codex_cleanup/working_folders.h"
 
-#include "base/files.h"
+#include "base/json/json_file.h"
 #include "base/text.h"
 
 namespace desktop_lib::commands::codex_cleanup {
 
 namespace {
-
-json::Value read_state(const std::filesystem::path& file) {
-    try {
-        return json::parse(files::read(file));
-    } catch (const Failure&) {
-        return {};
-    }
-}
 
 // Codex names these folders after the day: "2026-03-07".
 bool is_day(std::string_view name) {
@@ -35,7 +27,7 @@ bool is_in_day_folder(std::string_view cwd, const std::optional<std::string>& ho
 
 std::vector<ProjectRoot> read_projects_from(const std::filesystem::path& global_state_file) {
     std::vector<ProjectRoot> roots;
-    const auto state = read_state(global_state_file);
+    const auto state = json::try_parse_file(global_state_file).value_or(nullptr);
     const auto* projects = state["local-projects"].object();
     if (!projects) return roots;
 
