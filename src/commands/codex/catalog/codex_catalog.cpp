@@ -1,6 +1,7 @@
 #include "commands/codex/catalog/codex_catalog.h"
 
 #include "base/files.h"
+#include "base/json/json_file.h"
 #include "base/log.h"
 #include "base/paths.h"
 #include "base/toml/document.h"
@@ -79,13 +80,10 @@ void edit_pointer(const std::function<void(codex_config::Session&)>& change, boo
 
 // The models that the menu has shown so far.
 std::vector<std::string> listed_before(const Source& source) {
-    try {
-        if (is_ours(read_pointer())) {
-            const auto present = json::parse(files::read(codex::model_catalog_path()));
-            if (const auto* entries = present["models"].array()) return listed(*entries);
-        }
-    } catch (const Failure&) {
-        // Codex can't read it either.
+    if (is_ours(read_pointer())) {
+        // One that we can't read Codex can't read either.
+        const auto present = json::try_parse_file(codex::model_catalog_path()).value_or(nullptr);
+        if (const auto* entries = present["models"].array()) return listed(*entries);
     }
     return listed(source.models);
 }
