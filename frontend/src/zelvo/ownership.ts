@@ -32,6 +32,8 @@ const free: Found = ["idle", null];
 const unknown: Found = ["unknown", "ownership_probe_failed"];
 
 /** Codex lets only one program write a conversation. */
+export const isWriterConflict = (error: unknown) => /active writer/i.test(String(error));
+
 async function probe(
   codexThreadId: string,
   cwd: string,
@@ -46,7 +48,7 @@ async function probe(
       await within(probeLimitMs, runner.client.resumeThread(codexThreadId, { cwd }), "thread/resume");
       found = free;
     } catch (error) {
-      if (/active writer/i.test(String(error))) found = ["local_external", "local_writer_active"];
+      if (isWriterConflict(error)) found = ["local_external", "local_writer_active"];
     }
     await runner.stop();
   } catch {

@@ -5,6 +5,7 @@ import type { ApprovalRequest } from "./appServer/requests";
 import { CodexTurn, NeverBegun, type TurnResult } from "./appServer/turn";
 import { publish } from "./changes";
 import { outcomeOf } from "./outcomes";
+import { isWriterConflict } from "./ownership";
 import type { Runner, StartRunner } from "./runner";
 import { moveOperation, passThread, published } from "./store";
 import { Timeline } from "./timeline";
@@ -25,7 +26,6 @@ class OwnerUnavailable extends Error {
   }
 }
 
-const isWriterConflict = (error: unknown) => error instanceof Error && /active writer/i.test(error.message);
 const isMissing = (error: unknown) => error instanceof Error && /no rollout found/i.test(error.message);
 
 /** Lets Codex work on one message from a phone, and writes down how that goes and ends. */
