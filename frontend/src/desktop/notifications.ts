@@ -1,3 +1,4 @@
+import { call } from "../native";
 import { notifications } from "../shell";
 
 let asked = false;
@@ -8,4 +9,11 @@ export async function mayNotify(): Promise<boolean> {
   if (asked) return false;
   asked = true;
   return (await notifications.request()) === "granted";
+}
+
+/** Tells who sits at the computer what a phone does there. */
+export function notify(kind: string, title: string, body: string, dedupeKey: string | null = null) {
+  call("notify_local", { input: { kind, title, body, dedupeKey } }).catch(() => {
+    // Notifications may be switched off.
+  });
 }

@@ -1,6 +1,7 @@
 import { request } from "../account/client";
+import { notify } from "../desktop/notifications";
 import { knownText, t } from "../i18n";
-import { call, on } from "../native";
+import { on } from "../native";
 import type { LinkEvent } from "../native/contract";
 import { renewAfterRefusal } from "./grants";
 import { log } from "./log";
@@ -29,11 +30,7 @@ export function followLink(onCount: (phones: number) => void): () => void {
 
 function welcome(name: string) {
   log("connect", t("zelvo.phone.connectedAs", { name }));
-  const title = t("zelvo.phone.connected");
-  const body = t("zelvo.phone.connectedText");
-  call("notify_local", { input: { kind: "phone_connected", title, body, dedupeKey: null } }).catch(() => {
-    // Notifications may be switched off.
-  });
+  notify("phone_connected", t("zelvo.phone.connected"), t("zelvo.phone.connectedText"));
 }
 
 function refuse(name: string, reason: string | null) {

@@ -1,4 +1,5 @@
 import { report } from "../../account/reporter";
+import { notify } from "../../desktop/notifications";
 import { t } from "../../i18n";
 import { firstText, type Members, membersOf } from "../../json";
 import { call, on } from "../../native";
@@ -709,11 +710,4 @@ function fitting(events: CodexHistoryItem[]): CodexHistoryItem[] {
     return room < 0;
   });
   return first < 0 ? events : events.slice(first + 1).map((event, index) => ({ ...event, seq: index + 1 }));
-}
-
-/** Tells who sits at the computer. */
-function notify(kind: string, title: string, body: string, dedupeKey: string | null = null) {
-  call("notify_local", { input: { kind, title, body, dedupeKey } }).catch(() => {
-    // Notifications may be switched off.
-  });
 }
