@@ -7,10 +7,14 @@
 
 namespace desktop_lib::commands::codex_transfer {
 
+inline void log_failure(std::string_view stage, const std::exception& cause) {
+    log_line("codex chat transfer failed at {}: {}", stage, cause.what());
+}
+
 // The technical cause goes to standard error, and the user gets this sentence.
 [[noreturn]] inline void fail(std::string_view stage, const char* message,
                               const std::exception& cause) {
-    log_line("codex chat transfer failed at {}: {}", stage, cause.what());
+    log_failure(stage, cause);
     throw Failure(message);
 }
 

@@ -1,8 +1,8 @@
 #include "base/crypto.h"
-#include "base/log.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "base/url.h"
+#include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/session.h"
 
 namespace desktop_lib::commands::codex_transfer {
@@ -23,10 +23,6 @@ Task<void> refuse(Exchange& exchange, int status) {
 
 Task<void> answer_json(Exchange& exchange, std::string text) {
     co_await exchange.answer(200, {{"content-type", "application/json"}}, std::move(text));
-}
-
-void log_failure(std::string_view stage, const std::exception& failure) {
-    log_line("codex chat transfer failed at {}: {}", stage, failure.what());
 }
 
 // ---- What the phone fetches
