@@ -210,6 +210,24 @@ class CodexSessions(ServiceTest):
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])
 
+    def test_a_provider_that_has_korvels_name_gets_its_conversations_back(self):
+        self.use_provider("custom", model="m-1")
+        threads = self.talk("say: 3")
+        self.connect()
+        threads += self.talk("say: 3")
+        self.assertEqual(self.providers(*threads), 2 * ["custom gpt-5.5"])
+        self.go_on(*threads)
+        self.korvel.call("clear_relay_config", providerId="custom")
+        self.assertEqual(self.providers(*threads), 2 * ["custom m-1"])
+        self.go_on(*threads)
+
+        # Also when another program that switches services has put it in place.
+        self.connect()
+        self.go_on(*threads)
+        self.use_provider("custom", model="m-1")
+        self.korvel.call("codex_threads_left")
+        self.go_on(*threads)
+
     def test_codex_opens_what_it_had_open_also_when_korvel_is_gone(self):
         # Longer than Korvel's: this takes a new file, which has to wait until Codex is closed.
         name = "a-company-of-its-own"

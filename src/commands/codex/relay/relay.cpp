@@ -87,6 +87,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     record_applied_config(config);
     try {
         codex_migrate::migrate_provider(std::string(old_provider), std::string(our_provider));
+        codex_migrate::take_name();
     } catch (const Failure&) {
         // The service works without these conversations, and the user can still adopt them.
     }

@@ -84,13 +84,8 @@ Adoption adopt(const Path& codex_home) {
     }
     const auto open = keep_possible(codex_home, moves);
     if (moves.empty()) return {.skipped = open > 0 ? all_open : none_writable};
-    const auto models = current_models(codex_home);
-    for (auto& move : moves) move.model = models.instead_of(move.thread.model);
 
-    const auto moved = move_threads(
-        codex_home, *database, std::move(moves),
-        {.backup = backup_name,
-         .remember = [&](const std::vector<Move>& moves) { remember_adopted(codex_home, moves); }});
+    const auto moved = adopt_threads(codex_home, *database, std::move(moves), backup_name);
     if (moved.problem) return {moved.count, problem_of(moved, "接入失败")};
     return {moved.count};
 }

@@ -39,10 +39,13 @@ struct Memory {
     // A server of Codex's terminals that runs since before may work with another provider. 0: none
     // does.
     std::int64_t switched_at_ms = 0;
+    // Since when threads of the name "custom" are Korvel's. 0: none are any more.
+    std::int64_t took_name_at_ms = 0;
     std::map<std::string, Past> threads;
 
     static constexpr auto fields = std::tuple{
         json::defaulted("switchedAtMs", &Memory::switched_at_ms),
+        json::defaulted("tookNameAtMs", &Memory::took_name_at_ms),
         json::defaulted("threads", &Memory::threads),
     };
 };
@@ -74,7 +77,9 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
             past.was_open = is_open;
             if (adopted) past.provider = thread.provider;
             if (adopted || model != thread.model) {
-                (provider == our_provider ? past.own_model : past.korvel_model) = thread.model;
+                const bool comes =
+                    adopted || (provider == our_provider && thread.provider != our_provider);
+                (comes ? past.own_model : past.korvel_model) = thread.model;
             }
         }
     });
@@ -109,13 +114,15 @@ Past past_of(const Memory& memory, const Thread& thread) {
 std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                              const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
+    const bool stands_in = has_stand_in(config);
     std::vector<Move> moves;
     for (auto& thread : find_threads(database, "model_provider = ?1", {our_provider})) {
         const auto home = past_of(memory, thread).provider;
-        moves.push_back({std::move(thread),
-                         home && codex_config::has_provider(config, *home) ? *home : present});
+        const bool is_there = home && codex_config::has_provider(config, *home) &&
+                              !(home == our_provider && stands_in);
+        moves.push_back({std::move(thread), is_there ? *home : present});
     }
-    if (!has_stand_in(config)) return moves;
+    if (!stands_in) return moves;
     // A Codex that was open at the switch notes the model that it knows with each message, later
     // without the provider.
     for (auto& thread : threads_elsewhere(database, memory)) {
@@ -182,12 +189,16 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     const bool is_open = any_is_open(codex_home);
     const auto config = codex_config::read().value_or(toml::Document());
     const bool stands_in = has_stand_in(config);
-    // A provider of the user's own may have the name.
-    if (!stands_in && config.root()["model_providers"][our_provider].exists()) return false;
+    // A provider of the user's own may have the name, and then has it for good.
+    const bool is_own = !stands_in && config.root()["model_providers"][our_provider].exists();
+    if (is_own && memory.took_name_at_ms == 0) return false;
     auto moves = moves_away(codex_home, database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
     if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
-    change_histories(moves, [](const Path& rollout) {
+    change_histories(moves, [&](const Path& rollout) {
+        // Korvel may have had no part in the user's own.
+        const auto written_at_ms = files::info(rollout)->modified_ns / 1'000'000;
+        if (is_own && written_at_ms < memory.took_name_at_ms) return;
         codex_rollout::make_history_readable(rollout, our_provider);
     });
     if (!moves.empty()) {
@@ -198,8 +209,11 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     }
     make(codex_home, database, std::move(moves));
     // Codex goes on with the provider that it knows, and may begin other threads with it.
-    if (waiting > 0 || is_open) return true;
+    if (!is_own && (waiting > 0 || is_open)) return true;
     remove_stand_in();
+    if (memory.took_name_at_ms != 0) {
+        change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
+    }
     return false;
 }
 
@@ -290,8 +304,29 @@ std::set<std::string> threads_in_terminal_server() {
 
 }  // namespace
 
-void remember_adopted(const Path& codex_home, const std::vector<Move>& moves) {
-    remember(codex_home, moves, true);
+Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
+                    std::string_view backup) {
+    const auto models = current_models(codex_home);
+    for (auto& move : moves) move.model = models.instead_of(move.thread.model);
+    return move_threads(codex_home, database, std::move(moves),
+                        {.backup = backup, .remember = [&](const auto& adopted) {
+                             remember(codex_home, adopted, true);
+                         }});
+}
+
+void take_name() {
+    const auto codex_home = codex::codex_dir();
+    if (read_memory(codex_home).took_name_at_ms != 0) return;
+    const auto now = times::now_ms();
+    if (const auto database = thread_database(codex_home)) {
+        std::vector<Move> moves;
+        for (auto& thread : find_threads(*database, "model_provider = ?1", {our_provider})) {
+            moves.push_back({std::move(thread), std::string(our_provider)});
+        }
+        // Where it fails, they get the user's present model afterwards, not each its own.
+        if (!moves.empty()) adopt_threads(codex_home, *database, std::move(moves), {});
+    }
+    change_memory(codex_home, [&](Memory& memory) { memory.took_name_at_ms = now; });
 }
 
 std::mutex& while_switching() {

@@ -8,8 +8,15 @@
 // to the one that Codex uses then. When the service is back, they are too.
 namespace desktop_lib::commands::codex_migrate {
 
-// Keeps where adopted threads came from. The file is written when this returns.
-void remember_adopted(const Path& codex_home, const std::vector<Move>& moves);
+// Makes these moves to Korvel's provider, with models that Codex offers now, and keeps where the
+// threads came from. Otherwise as `move_threads`.
+Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
+                    std::string_view backup);
+
+// To be called when Korvel's provider stands in Codex's configuration. One of the user's own may
+// have had its name: then Codex takes the threads for Korvel's already, and they are adopted. Fails
+// in full sentences. Blocks.
+void take_name();
 
 // Held from the first change of Codex's files to the last: until then nobody can tell where threads
 // belong.
