@@ -222,7 +222,6 @@ class Transfer final : public Stream, CurlTransfer {
     std::size_t take_head_line(std::string_view line);
     std::size_t take_piece(std::string_view piece);
     void forget_sent_body();
-    std::size_t give_body(std::span<char> room);
     bool may_be_sent();
     bool may_be_sent_again() const { return request_.method == "GET" || request_.method == "HEAD"; }
     bool answered() const override { return head_complete_; }
@@ -252,9 +251,8 @@ class Transfer final : public Stream, CurlTransfer {
     CurlLoop& loop_;
     CURL* handle_;
 
-    std::string_view unsent_piece_;
-    bool last_piece_given_ = false;
     int attempts_ = 0;
+    times::Steady connected_at_;
     int waits_for_ = 0;
 
     bool head_complete_ = false;
@@ -332,14 +330,6 @@ void Transfer::furnish_body() {
     if (method == "HEAD") {
         // With a body libcurl would wait for the answer's.
         set(CURLOPT_NOBODY, 1L);
-    } else if (request_.body_pieces) {
-        set(CURLOPT_POST, 1L);
-        set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t{-1});
-        set(CURLOPT_READDATA, this);
-        set(
-            CURLOPT_READFUNCTION, +[](char* room, std::size_t, std::size_t size, void* self) {
-                return static_cast<Transfer*>(self)->give_body({room, size});
-            });
     } else if (!body.empty() || announces_body) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
         set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
@@ -357,26 +347,8 @@ void Transfer::furnish_body() {
 // received it all the same.
 bool Transfer::may_be_sent() {
     if (request_.may_leave && !request_.may_leave()) return false;
+    connected_at_ = times::steady_now();
     return ++attempts_ == 1 || may_be_sent_again();
-}
-
-std::size_t Transfer::give_body(std::span<char> room) {
-    std::size_t given = 0;
-    while (given < room.size() && !last_piece_given_) {
-        if (unsent_piece_.empty()) {
-            try {
-                unsent_piece_ = request_.body_pieces();
-            } catch (...) {
-                failure_ = std::current_exception();
-                return CURL_READFUNC_ABORT;
-            }
-            last_piece_given_ = unsent_piece_.empty();
-        }
-        const auto size = unsent_piece_.copy(room.data() + given, room.size() - given);
-        unsent_piece_.remove_prefix(size);
-        given += size;
-    }
-    return given;
 }
 
 std::size_t Transfer::take_head_line(std::string_view line) {
@@ -416,7 +388,10 @@ void Transfer::forget_sent_body() {
     if (!request_.body) return;
     curl_off_t sent = 0;
     curl_easy_getinfo(handle_, CURLINFO_SIZE_UPLOAD_T, &sent);
-    if (std::cmp_equal(sent, request_.body->size())) request_.body = nullptr;
+    if (!std::cmp_equal(sent, request_.body->size())) return;
+    upload_time =
+        std::chrono::floor<std::chrono::milliseconds>(times::steady_now() - connected_at_);
+    request_.body = nullptr;
 }
 
 std::size_t Transfer::take_piece(std::string_view piece) {

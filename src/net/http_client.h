@@ -38,9 +38,6 @@ struct Request {
     // Leave exactly as listed; only Host and the body's framing are added.
     Headers headers;
     Body body;
-    // In place of `body`: gives the next piece, which lasts until the next call, and an empty one
-    // at the end. Sent chunked. Called on the worker, so it must not block.
-    std::function<std::string_view()> body_pieces;
     // Asked when the connection stands and nothing was sent yet; without a yes nothing is. Called
     // on the worker, so it must not block.
     std::function<bool()> may_leave;
@@ -77,6 +74,8 @@ class Stream {
     int status = 0;
     std::string reason;
     Headers headers;
+    // How long the request's body took to leave. Nothing when the answer didn't wait for all of it.
+    std::optional<std::chrono::milliseconds> upload_time;
 
     // What has arrived since the last call, or nothing at the end. The text lasts until the next
     // call. Throws RequestError when the answer was cut.

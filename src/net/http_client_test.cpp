@@ -173,23 +173,6 @@ TEST_CASE("a request leaves exactly as listed and its answer arrives unchanged")
     CHECK(answer.body == "ab\xff");
 }
 
-TEST_CASE("a body in pieces goes out chunked") {
-    std::string seen;
-    const Peer peer([&](Connection& connection) {
-        connection.read_until("\r\n\r\n");
-        seen = connection.read_until("0\r\n\r\n");
-        connection.send("HTTP/1.1 204 No Content\r\n\r\n");
-    });
-    int pieces = 0;
-    const auto answer = Client().fetch_now({
-        .method = "POST",
-        .url = peer.url(),
-        .body_pieces = [&]() -> std::string_view { return ++pieces > 3 ? "" : "piece"; },
-    });
-    CHECK(answer.status == 204);
-    CHECK(seen == "f\r\npiecepiecepiece\r\n0\r\n\r\n");
-}
-
 TEST_CASE("failures tell whether a connection was made and whether time ran out") {
     const auto babble = [](Connection& connection) { connection.send("what?"); };
     const auto silent = [](Connection& connection) { connection.closed_within(5s); };

@@ -18,8 +18,7 @@ namespace {
 
 constexpr std::size_t most_forwarded = 64 << 20;
 constexpr std::size_t least_compressed = 1024;
-constexpr std::size_t least_streamed = 64 << 10;
-constexpr std::size_t upload_piece = 16 << 10;
+constexpr std::size_t least_timed = 64 << 10;
 
 // ---- Where to
 
@@ -145,22 +144,6 @@ std::string url_of(const ProxyUpstreamConfig& upstream, std::string_view target)
     return fmt::format("{}{}", base, strip_v1_if_base_carries_it(base, target));
 }
 
-// Gives a large body in pieces and notes when the last one was taken.
-std::function<std::string_view()> upload(http::Body body, std::optional<std::uint64_t>& upload_ms) {
-    return [body = std::move(body), &upload_ms, sent = std::size_t(0),
-            start = times::Steady()]() mutable -> std::string_view {
-        if (sent == 0) start = times::steady_now();
-        if (body && sent < body->size()) {
-            const auto piece = std::string_view(*body).substr(sent, upload_piece);
-            sent += piece.size();
-            return piece;
-        }
-        if (body) upload_ms = ms_since(start);
-        body = nullptr;
-        return {};
-    };
-}
-
 }  // namespace
 
 // ---- Failures
@@ -274,17 +257,12 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
 // Waits for the head of the answer.
 Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     ProxyShared& proxy, const http::Exchange& exchange, const Destination& destination,
-    http::Body body, bool compressed, std::optional<std::uint64_t>& upload_ms,
-    std::function<bool(const http::RequestError&)> keep_trying) {
+    http::Body body, bool compressed, std::function<bool(const http::RequestError&)> keep_trying) {
     http::Request request{.method = exchange.method(),
                           .url = url_of(destination.upstream, exchange.target()),
-                          .headers = outgoing_headers(exchange.headers(), destination, compressed)};
-    if (body->size() < least_streamed) {
-        request.body = std::move(body);
-    } else {
-        request.body_pieces = upload(std::move(body), upload_ms);
-    }
-    request.keep_trying = std::move(keep_trying);
+                          .headers = outgoing_headers(exchange.headers(), destination, compressed),
+                          .body = std::move(body),
+                          .keep_trying = std::move(keep_trying)};
     try {
         co_return co_await proxy.client.open(std::move(request));
     } catch (const http::RequestError& error) {
@@ -339,9 +317,8 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
         return true;
     };
 
-    std::optional<std::uint64_t> upload_ms;
     auto answer = co_await send(proxy, exchange, destination, std::move(outgoing->body),
-                                known.encoding.has_value(), upload_ms, keep_trying);
+                                known.encoding.has_value(), keep_trying);
     const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
     report(code);
     if (!answer) {
@@ -370,7 +347,9 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     outgoing->conversation = nullptr;
     known.error = known.failure = std::nullopt;
     known.ttfb_ms = running.age_ms();
-    known.upload_ms = upload_ms;
+    if (known.bytes_sent >= least_timed && (*answer)->upload_time) {
+        known.upload_ms = (*answer)->upload_time->count();
+    }
     take_head(running, **answer);
 
     if (outgoing->second_try) {

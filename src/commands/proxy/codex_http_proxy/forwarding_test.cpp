@@ -65,6 +65,17 @@ TEST_CASE("a request and its answer pass through with the headers that belong th
     CHECK(proxy.last("end").status == 529);
 }
 
+TEST_CASE("a long request tells its length, without which some services take none") {
+    TestUpstream upstream;
+    const TestProxy proxy(upstream.url());
+    const std::string body(300'000, 'x');
+    proxy.ask("POST", "/v1/responses", body);
+    const auto received = upstream.take().at(0);
+    CHECK(received.headers.get("content-length") == "300000");
+    CHECK(received.body == body);
+    CHECK(proxy.last("end").upload_ms);
+}
+
 TEST_CASE("requests that are refused get exactly their answer") {
     TestUpstream upstream;
     const TestProxy proxy(upstream.url());
