@@ -62,8 +62,12 @@ class ModelProxy(ModelProxyTest):
             self.start(relay.origin)
             self.assertEqual(self.ask(**turn), 502)
         self.assertEqual(self.ask(**turn), 200)
+        self.eventually((self.data / "known-servers.json").exists)
+        self.korvel.process.kill()
+        self.restart()
         with ThreadPoolExecutor() as others:
             with relay.behind_login_page():
+                self.start(relay.origin)
                 answer = others.submit(self.ask, **turn)
                 self.korvel.wait_for("codex-proxy-event", where=lambda event: event["phase"] == "waiting_network")
             self.assertEqual(answer.result(), 200)

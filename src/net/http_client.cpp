@@ -5,10 +5,10 @@
 #include <openssl/ssl.h>
 #include <sys/socket.h>
 
-#include "base/guarded.h"
 #include "base/times.h"
 #include "net/authorities.h"
 #include "net/curl_loop.h"
+#include "net/known_servers.h"
 #include "net/retry.h"
 
 namespace korvel::http {
@@ -152,9 +152,6 @@ Lines header_lines(const Headers& headers, const std::string& user_agent) {
 
 namespace {
 
-// Those that have answered over TLS, and so proved who they are.
-Guarded<std::set<std::string>> known_servers;
-
 class Transfer final : public Stream, CurlTransfer {
  public:
     Transfer(Worker& worker, const ClientOptions& options, Request request, Way way)
@@ -225,7 +222,6 @@ class Transfer final : public Stream, CurlTransfer {
     bool may_be_sent();
     bool may_be_sent_again() const { return request_.method == "GET" || request_.method == "HEAD"; }
     bool answered() const override { return head_complete_; }
-    bool has_answered_before() const;
     void waits_for(int what) override;
 
     void ended(CURLcode code) override;
@@ -369,9 +365,7 @@ std::size_t Transfer::take_head_line(std::string_view line) {
     } else if (line.empty()) {
         if (status < 200) return taken;
         head_complete_ = true;
-        if (target_.scheme == "https") {
-            known_servers.with([&](auto& known) { known.insert(target_.origin()); });
-        }
+        if (target_.scheme == "https") known_servers::add(target_.origin());
         forget_sent_body();
         wake();
     } else if (const auto colon = line.find(':'); colon != line.npos) {
@@ -418,11 +412,6 @@ void Transfer::ended(CURLcode code) {
     if (code != CURLE_OK && !failure_) failure_ = std::make_exception_ptr(error_of(code));
 }
 
-bool Transfer::has_answered_before() const {
-    return known_servers.with(
-        [this](const auto& known) { return known.contains(target_.origin()); });
-}
-
 RequestError Transfer::error_of(CURLcode code) const {
     long system_error = 0;
     curl_easy_getinfo(handle_, CURLINFO_OS_ERRNO, &system_error);
@@ -455,7 +444,8 @@ RequestError Transfer::error_of(CURLcode code) const {
     long proxy_status = 0;
     curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
     const bool refused_by_rule = code == CURLE_PEER_FAILED_VERIFICATION || proxy_status / 100 == 4;
-    error.unreachable = connecting && (!refused_by_rule || has_answered_before());
+    error.unreachable =
+        connecting && (!refused_by_rule || known_servers::contain(target_.origin()));
     error.unknown_host = unknown_host;
     error.tls_failed = tls_failed;
     error.refused = refused;

@@ -11,6 +11,7 @@
 #include "commands/network/network_proxy/pac_bridge.h"
 #include "commands/network/network_proxy/system_settings.h"
 #include "commands/network/state_path.h"
+#include "net/known_servers.h"
 
 namespace desktop_lib::commands::network_proxy {
 
@@ -101,7 +102,8 @@ void take_over_environment() {
     }
 }
 
-void on_start(App&) {
+void on_start(App& app) {
+    known_servers::keep_in(app.folders().data / "known-servers.json");
     try {
         const std::scoped_lock lock(preference_lock());
         if (!files::info(path())) save_preference(read_preference());

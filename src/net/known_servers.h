@@ -1,0 +1,15 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+// Servers that have answered over TLS, and so proved who they are. Callable from any thread.
+namespace korvel::known_servers {
+
+// Takes over those of the last run, and keeps them in this file for the next. Blocks.
+void keep_in(const std::filesystem::path& file);
+
+void add(const std::string& origin);
+bool contain(const std::string& origin);
+
+}  // namespace korvel::known_servers
