@@ -111,8 +111,8 @@ test.each([
   const asked: string[] = [];
   for (const decision of ["approved", "denied"] as const) {
     client.onApproval(async (request) => (asked.push(request.summary), decision));
-    const changes = [{ path: "/w/src/a.ts" }, { path: "/w/b.ts" }];
-    tell("item/started", { item: { type: "fileChange", id: "i1", changes } });
+    for (const path of ["/w/src/a.ts", "/w/b.ts"])
+      tell("item/started", { item: { type: "fileChange", id: "i1", changes: [{ path }] } });
     const before = sent.length;
     receive({ id: 0, method, params });
     await vi.waitFor(() => expect(sent).toHaveLength(before + 1));
@@ -121,9 +121,23 @@ test.each([
   expect(sent.map(({ result }) => result)).toEqual([{ decision: yes }, { decision: no }]);
 });
 
+test("nothing is allowed in the name of another command", async () => {
+  let allow!: (decision: "approved") => void;
+  client.onApproval(() => new Promise((resolve) => (allow = resolve)));
+  const ask = (id: number, command: string) =>
+    receive({ id, method: "item/commandExecution/requestApproval", params: { itemId: "i1", command } });
+  ask(0, "ls");
+  await vi.waitFor(() => expect(allow).toBeTruthy());
+  ask(1, "rm -r .");
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  allow("approved");
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(sent.map(({ result }) => result)).toEqual([{ decision: "decline" }, { decision: "decline" }]);
+});
+
 test("granted permissions are those that were asked for, and only for the turn", async () => {
   client.onApproval(async () => "approved");
-  const params = { permissions: { network, fileSystem: null, other: 1 } };
+  const params = { itemId: "i1", permissions: { network, fileSystem: null, other: 1 } };
   receive({ id: 0, method: "item/permissions/requestApproval", params });
   // Without a word on what is wanted nobody is asked.
   receive({ id: 1, method: "execCommandApproval", params: {} });

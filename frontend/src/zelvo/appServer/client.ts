@@ -150,17 +150,27 @@ export class AppServerClient {
 
   /** Lets `decide` answer what Codex asks the user for. */
   onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
-    // A request to change files names only the item that has told of them.
-    const changes = new Map<unknown, unknown>();
+    // The model's service chooses the items' ids, and could give two the same. So a request to change files, which
+    // names only its item, tells of all that began under that id; and since Codex takes an answer for that to the
+    // newest request with the id, none of several is allowed.
+    const changes = new Map<unknown, unknown[]>();
+    const newest = new Map<unknown, Members>();
     this.on("item/started", ({ item }) => {
-      const started = membersOf(item);
-      if (started.type === "fileChange") changes.set(started.id, started.changes);
+      const { type, id, changes: more } = membersOf(item);
+      if (type === "fileChange") changes.set(id, [...(changes.get(id) ?? []), ...listOf(more)]);
     });
     for (const [method, { answer }] of Object.entries(approvals))
       this.handle(method, async (params) => {
+        const id = params.approvalId ?? params.itemId;
+        const isAlone = !newest.has(id);
+        newest.set(id, params);
+        if (!isAlone) return answer(false, params);
         const known = changes.get(params.itemId);
         const request = await describeApproval(method, known ? { changes: known, ...params } : params);
-        return answer(request !== null && (await decide(request)) === "approved", params);
+        const approved = request !== null && (await decide(request)) === "approved";
+        const isNewest = newest.get(id) === params;
+        newest.delete(id);
+        return answer(approved && isNewest, params);
       });
   }
 
