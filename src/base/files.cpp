@@ -327,6 +327,11 @@ void Replacement::flush() {
     flushed_ = true;
 }
 
+void Replacement::keep() {
+    flush();
+    file_.close();
+}
+
 void Replacement::take_place() {
     if (!flushed_) flush();
     files::rename(temporary_, target_);

@@ -97,6 +97,9 @@ class Replacement {
     // Waits until the content has reached the disk. take_place does it too; this tells a full disk
     // from a target that can't be replaced.
     void flush();
+    // The same, and the file stays even where it can't take its place: `finish_replacement` finds
+    // it then.
+    void keep();
     // The new file is there to stay when this returns, also after a power cut.
     void take_place();
     // Only that of a file with this content, or of none. False when there is another.

@@ -76,9 +76,12 @@ void Manager::change_and_save(Room room) {
 
 void Manager::save_if_changed(Room room) {
     if (!changed_) return;
+    const bool has_new_tokens = room != nullptr;
     try {
         if (!room) room = std::make_unique<files::Replacement>(path_);
         room->write(json::to_text(store_));
+        // A full btrfs may have room for them and none for replacing the file.
+        if (has_new_tokens) room->keep();
         room->take_place();
     } catch (const Failure&) {
         throw Failure(not_saved);

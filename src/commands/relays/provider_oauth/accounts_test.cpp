@@ -78,6 +78,17 @@ TEST_CASE("tokens that were written when the program was killed are found at the
     }
 }
 
+TEST_CASE("new tokens wait on the disk until the file can be replaced") {
+    Accounts accounts;
+    files::remove_file(accounts.file);
+    accounts.home.write("provider-oauth.json/in the way", "");
+    CHECK(accounts.outcome(accounts.manager->renewed_account(accounts.ann)) ==
+          "无法保存账号授权，请检查磁盘空间和文件权限后重试。");
+    files::remove_tree(accounts.file);
+    accounts.open();
+    CHECK(accounts.saved_refresh_token() == "refresh-1");
+}
+
 TEST_CASE("however many ask at once, the tokens are renewed once") {
     Accounts accounts;
     std::atomic<int> good = 0;
