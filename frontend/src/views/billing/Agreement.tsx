@@ -24,7 +24,8 @@ export function AgreementCheck({ agreed, onChange }: Props) {
           {t("agreement.link")}
         </TextButton>
       </div>
-      {!agreed && <p className="text-sm text-ink-faint">{t("agreement.first")}</p>}
+      {/* It keeps its place: the buttons are next. */}
+      <p className={classes("text-sm text-ink-faint", agreed && "invisible")}>{t("agreement.first")}</p>
       {open && (
         <article
           id={id}
