@@ -18,13 +18,23 @@ interface Props<Data> {
   offline?: string;
   /** Given where something stands below, which would jump: the name of this place. */
   held?: string;
+  firstHeight?: number;
   /** Drawn there in place of lines while it is being read. */
   outline?: ReactNode;
   children: (data: Data) => ReactNode;
 }
 
 /** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
-export function Answer<Data>({ query, failed, instead, offline, held, outline, children }: Props<Data>) {
+export function Answer<Data>({
+  query,
+  failed,
+  instead,
+  offline,
+  held,
+  firstHeight,
+  outline,
+  children,
+}: Props<Data>) {
   const { data, error } = query;
   const toldOnce = error instanceof Problem && error.toldOnce;
   const failedFor = (reason: string) => (
@@ -57,7 +67,7 @@ export function Answer<Data>({ query, failed, instead, offline, held, outline, c
   const content = failure || shown;
   if (!held) return content || <Loading />;
   return (
-    <Held name={held} makeshift={Boolean(failure)} outline={outline}>
+    <Held name={held} firstHeight={firstHeight} makeshift={Boolean(failure)} outline={outline}>
       {content || undefined}
     </Held>
   );

@@ -4,6 +4,8 @@ import { t } from "../i18n";
 interface Props {
   /** Under this name the height is remembered. */
   name: string;
+  /** How high it is for most at a first look, unless it is a list without entries. */
+  firstHeight?: number;
   /** What stands there now is not what will stand there. */
   makeshift?: boolean;
   /** Drawn in place of lines while there is nothing to show. */
@@ -11,16 +13,16 @@ interface Props {
   children: ReactNode | undefined;
 }
 
-/** Of a list without entries: at a first look there are seldom more. */
+/** Of a list without entries. */
 const emptyHeight = 184;
 
 /** Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump. */
-export function Held({ name, makeshift, outline, children }: Props) {
+export function Held({ name, firstHeight = emptyHeight, makeshift, outline, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const key = `korvel.height.${name}`;
   const nothing = children === undefined;
   const holds = nothing || makeshift;
-  const height = Number(localStorage.getItem(key) ?? (nothing ? emptyHeight : 0));
+  const height = Number(localStorage.getItem(key) ?? (nothing ? firstHeight : 0));
   useEffect(() => {
     if (!holds) localStorage.setItem(key, String(place.current!.offsetHeight));
   });

@@ -163,7 +163,13 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
         <Recharge team={false} onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: false })} />
       ) : (
         <Card title={t(current ? "sub.renew" : "sub.choosePlan")}>
-          <Answer query={plans} failed={t("sub.failed")} offline={t("sub.offline")} held="plans">
+          <Answer
+            query={plans}
+            failed={t("sub.failed")}
+            offline={t("sub.offline")}
+            held="plans"
+            firstHeight={290}
+          >
             {(plans) =>
               group ? (
                 <GroupPanel
