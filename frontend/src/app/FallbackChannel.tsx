@@ -79,7 +79,7 @@ export function FallbackChannel() {
       actions={
         <>
           <Button onClick={() => choice.mutate(false)}>{t("fallback.refuse")}</Button>
-          <Button look="primary" data-first busy={choice.isPending} onClick={() => choice.mutate(true)}>
+          <Button look="primary" busy={choice.isPending} onClick={() => choice.mutate(true)}>
             {t("fallback.accept")}
           </Button>
         </>

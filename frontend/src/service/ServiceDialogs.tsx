@@ -45,6 +45,7 @@ function RestartDialog({ reason }: { reason: RestartReason }) {
       action={t("restart.button")}
       running={t("restart.running")}
       cancel={t("restart.later")}
+      unasked={reason !== "open"}
       onCancel={() => codexRestart.dialog.set(null)}
       onAction={restartCodex}
     >
@@ -72,7 +73,7 @@ function RiskNotice({ title, body, requestId }: Risk) {
       actions={
         <>
           <Button onClick={askSupport}>{t("menu.support")}</Button>
-          <Button look="primary" data-first onClick={close}>
+          <Button look="primary" onClick={close}>
             {t("common.gotIt")}
           </Button>
         </>
@@ -96,7 +97,7 @@ function MigrationNotice() {
       title={t("proxyMigration.title")}
       onClose={close}
       actions={
-        <Button look="primary" data-first onClick={close}>
+        <Button look="primary" onClick={close}>
           {t("common.gotIt")}
         </Button>
       }

@@ -36,8 +36,7 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
       title: t("service.stop.title"),
       text: <StopText byCommandLine={byCommandLine} switcher={status?.thirdPartySwitcher ?? false} />,
       yes: t("service.stop.confirm"),
-      // It may appear while the user types elsewhere: no key pressed by chance may agree.
-      danger: byCommandLine,
+      unasked: byCommandLine,
     });
   } finally {
     askingToStop = false;

@@ -18,6 +18,8 @@ interface Props {
   onCancel: () => void;
   /** For what can't be undone. */
   danger?: boolean;
+  /** It comes by itself: a key that was meant for the page must not answer it. */
+  unasked?: boolean;
   /** The action changes nothing, so the dialog can be left while it runs. */
   harmless?: boolean;
   /** The fields don't allow the action yet. */
@@ -27,7 +29,7 @@ interface Props {
 }
 
 /** One action with what has to be known or filled in before it. Closing it afterwards is the action's work. */
-export function ActionDialog({ title, danger, failureText = textOf, children, ...props }: Props) {
+export function ActionDialog({ title, danger, unasked, failureText = textOf, children, ...props }: Props) {
   const [busy, setBusy] = useState(false);
   const [stays, setStays] = useState(false);
   const [failure, setFailure] = useState<string>();
@@ -53,12 +55,12 @@ export function ActionDialog({ title, danger, failureText = textOf, children, ..
       actions={
         <>
           {props.cancel !== null && (
-            <Button data-first={danger || undefined} disabled={stays} onClick={props.onCancel}>
+            <Button data-first={(danger && !unasked) || undefined} disabled={stays} onClick={props.onCancel}>
               {props.cancel ?? t("common.cancel")}
             </Button>
           )}
           <Button
-            data-first={!danger || undefined}
+            data-first={(!danger && !unasked) || undefined}
             type="submit"
             look={danger ? "danger" : "primary"}
             busy={busy}

@@ -1,15 +1,25 @@
 import { act, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { show } from "../../test/show";
 import { ActionDialog } from "./ActionDialog";
 import { TextField } from "./fields";
-import { ask } from "./questions";
+import { ask, tell } from "./questions";
 
 test("a screen reader reads out what is asked, and why", async () => {
   show(null);
   act(() => void ask({ title: "删除 3 个会话？", text: "它们不能恢复。", yes: "删除" }));
   await screen.findByRole("dialog", { name: "删除 3 个会话？", description: "它们不能恢复。" });
   expect(screen.queryByRole("form")).toBeNull();
+});
+
+test("a key that was meant for the page answers nothing that came by itself", async () => {
+  show(null);
+  act(() => void tell({ title: "手机任务的记录受损" }));
+  await screen.findByRole("dialog");
+  await userEvent.keyboard("{Enter} ");
+  await userEvent.click(screen.getByRole("button", { name: "知道了" }));
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
 
 test("of a form it reads out what stands before the fields", () => {

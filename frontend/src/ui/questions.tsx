@@ -12,6 +12,8 @@ interface Question {
   no?: string | null;
   /** For what can't be undone. */
   danger?: boolean;
+  /** It comes by itself: a key that was meant for the page must not answer it. */
+  unasked?: boolean;
 }
 
 const open = new Watched<(Question & { answer: (yes: boolean) => void }) | null>(null);
@@ -25,11 +27,11 @@ export function ask(question: Question): Promise<boolean> {
 let forgotten = 0;
 
 /** Says something that must be read, after what is being asked; false when a question takes its place. */
-export async function tell(message: Pick<Question, "title" | "text">): Promise<boolean> {
+export async function tell(message: Pick<Question, "title" | "text" | "unasked">): Promise<boolean> {
   const before = forgotten;
   while (open.get()) await nextChange(open);
   if (forgotten !== before) return false;
-  return ask({ ...message, yes: t("common.gotIt"), no: null });
+  return ask({ unasked: true, ...message, yes: t("common.gotIt"), no: null });
 }
 
 export function closeQuestion(yes = false) {
@@ -48,11 +50,12 @@ export function forgetQuestions() {
 export function Questions() {
   const question = useWatched(open);
   if (!question) return null;
-  const { title, text, yes, no, danger } = question;
+  const { title, text, yes, no, danger, unasked } = question;
   return (
     <ActionDialog
       title={title}
       danger={danger}
+      unasked={unasked}
       action={yes}
       cancel={no}
       onCancel={() => closeQuestion()}
