@@ -53,7 +53,7 @@ function Root() {
       ) : (
         <div className="relative h-full">
           {isNew && phase === "signedOut" ? <Setup /> : <SignIn expired={phase === "expired"} />}
-          {/* What is centred would move from under the pointer: it lies over the free edge. */}
+          {/* What is centred would move from under the pointer, so this lies over the free edge. */}
           <div className="absolute inset-x-0 bottom-0">
             <OutageBanner />
           </div>
