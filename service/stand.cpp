@@ -6,7 +6,6 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/url.h"
-#include "net/tunnel.h"
 
 namespace korvel::service {
 

@@ -7,7 +7,6 @@
 #include "chat-transfer/identity.h"
 #include "chat-transfer/package.h"
 #include "chat-transfer/projects.h"
-#include "chat-transfer/scrypt.h"
 #include "chat-transfer/validation.h"
 #include "support/failure_of.h"
 

@@ -12,7 +12,6 @@ import os
 import pathlib
 import subprocess
 import threading
-import time
 import uuid
 
 from korvel import patience

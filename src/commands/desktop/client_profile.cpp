@@ -5,7 +5,6 @@
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/paths.h"
-#include "base/process.h"
 #include "base/text.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/tool/dev_tools.h"

@@ -6,7 +6,6 @@
 
 #include "base/descriptor.h"
 #include "base/sqlite.h"
-#include "base/times.h"
 #include "support/test_home.h"
 
 using namespace desktop_lib;
