@@ -10,6 +10,13 @@ export function within<Result>(ms: number, work: Promise<Result>, text: string):
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }
 
+/** For work that may fail without a word. */
+export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
+
 /** Lets each job begin when the one before has ended, however that went. */
 export function oneByOne() {
   let last: Promise<unknown> = Promise.resolve();

@@ -1,5 +1,5 @@
 import { settingsFile } from "../shell";
-import { oneByOne } from "../waiting";
+import { oneByOne, succeeds } from "../waiting";
 import { StoredText, Watched } from "../watched";
 
 export interface User {
@@ -64,8 +64,5 @@ export function storeSession(value: Session | null): Promise<boolean> {
     else await file.delete("session");
     await file.save();
   };
-  return inTurn(write).then(
-    () => true,
-    () => false,
-  );
+  return succeeds(inTurn(write));
 }

@@ -2,6 +2,7 @@ import { request } from "../account/client";
 import { reportFrom } from "../account/reporter";
 import { t } from "../i18n";
 import { call } from "../native";
+import { succeeds } from "../waiting";
 import { type Change, followChanges } from "./changes";
 
 /** Something that the user should hear of on the phone, also when it lies in the pocket. */
@@ -72,10 +73,7 @@ async function deliver() {
   const claimed = await call("zelvo_claim_notifications", { limit: mostAtOnce });
   for (const { notificationId, eventType: kind, deviceId: phoneDeviceId, opaqueThreadToken } of claimed) {
     const body = { notificationId, kind, phoneDeviceId, opaqueThreadToken };
-    const delivered = await request("POST", "/api/zelvo/notifications", { body }).then(
-      () => true,
-      () => false,
-    );
+    const delivered = await succeeds(request("POST", "/api/zelvo/notifications", { body }));
     // The store says when it is tried again.
     await call(delivered ? "zelvo_complete_notification" : "zelvo_fail_notification", { notificationId });
   }

@@ -9,7 +9,7 @@ import { isWriterConflict } from "./ownership";
 import type { Runner, StartRunner } from "./runner";
 import { moveOperation, passThread, published } from "./store";
 import { Timeline } from "./timeline";
-import { pause } from "../waiting";
+import { pause, succeeds } from "../waiting";
 
 export type Decision = "approved" | "denied";
 
@@ -292,10 +292,7 @@ export class Run {
   private async lookForStall(runner: Runner, folder: string) {
     const silentMs = Date.now() - this.lastActivity;
     if (silentMs < quietMs || this.stalled) return;
-    const answers = await runner.ping(folder).then(
-      () => true,
-      () => false,
-    );
+    const answers = await succeeds(runner.ping(folder));
     this.failedPings = answers ? 0 : this.failedPings + 1;
     if (this.failedPings < 2 || this.stalled) return;
     this.stalled = true;
