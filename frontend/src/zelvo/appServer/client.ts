@@ -161,7 +161,7 @@ export class AppServerClient {
     });
     for (const [method, { answer }] of Object.entries(approvals))
       this.handle(method, async (params) => {
-        const id = params.approvalId ?? params.itemId;
+        const id = params.approvalId ?? params.itemId ?? params.callId;
         const isAlone = !newest.has(id);
         newest.set(id, params);
         if (!isAlone) return answer(false, params);
