@@ -248,6 +248,16 @@ class CodexSessions(ServiceTest):
         self.eventually(lambda: not has_stand_in())
         self.go_on(*threads)
 
+    def test_codex_knows_whose_conversations_are_also_when_it_builds_its_database_anew(self):
+        self.use_provider("old")
+        self.connect_codex()
+        threads = self.talk("say: 3")
+        self.korvel.call("clear_relay_config", providerId="custom")
+        self.restart()
+        for file in self.codex_home.glob("state_5.sqlite*"):
+            file.unlink()
+        self.go_on(*threads)
+
     def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
         may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
         command = f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'"

@@ -14,18 +14,22 @@ using std::filesystem::path;
 
 namespace {
 
+// Before these stand only a time, a number and a type.
+constexpr std::string_view reasoning = R"("payload":{"type":"reasoning")",
+                           settings = R"("payload":{"type":"thread_settings_applied")";
+std::string_view head_of(std::string_view line) {
+    return line.substr(0, 200);
+}
+
 // Gives whether the provider has sealed anything else.
 bool hide_reasoning(const path& rollout, std::string_view provider) {
-    constexpr std::string_view reasoning = R"("payload":{"type":"reasoning")",
-                               settings = R"("payload":{"type":"thread_settings_applied")",
-                               sealed = R"("encrypted_content":")",
+    constexpr std::string_view sealed = R"("encrypted_content":")",
                                sealed_call = R"("encrypted_function_args":")";
     bool is_used = false, has_more = false;
     std::ifstream file(rollout, std::ios::binary);
     std::uint64_t start = 0;
     for (std::string line; std::getline(file, line); start += line.size() + 1) {
-        // Before it stand only a time, a number and a type.
-        const auto head = std::string_view(line).substr(0, 200);
+        const auto head = head_of(line);
         if (head.contains(settings)) {
             const auto record = json::Outline::of(line);
             const auto next = record ? provider_from(*record) : std::nullopt;
@@ -109,6 +113,31 @@ void make_history_readable(const path& rollout, std::string_view provider) {
     const bool is_in_place = put_line(rollout, size, record);
     std::filesystem::last_write_time(rollout, written_at);
     if (!is_in_place) make_history_readable(rollout, provider);
+}
+
+void change_settings(const path& rollout, std::string_view provider, std::string_view next,
+                     const std::optional<std::string>& model) {
+    std::string last_settings, last;
+    std::ifstream file(rollout, std::ios::binary);
+    for (std::string line; std::getline(file, line); last.swap(line)) {
+        if (head_of(line).contains(settings)) last_settings = line;
+    }
+    auto record = json::try_parse(last_settings).value_or(nullptr);
+    const auto end = json::try_parse(last);
+    if (provider == next || !end || !ends_with(rollout, "") ||
+        record["payload"]["thread_settings"]["model_provider_id"] != provider) {
+        return;
+    }
+    auto& changed = *record.object()->find("payload")->object()->find("thread_settings")->object();
+    changed.set("model_provider_id", next);
+    if (model) changed.set("model", *model);
+    // It has no number of its own, as above.
+    for (const auto* key : {"timestamp", "ordinal"}) {
+        if (const auto* value = end->object()->find(key)) record.object()->set(key, *value);
+    }
+    const auto written_at = std::filesystem::last_write_time(rollout);
+    put_line(rollout, std::filesystem::file_size(rollout), json::write(record));
+    std::filesystem::last_write_time(rollout, written_at);
 }
 
 void restore_history(const path& rollout) {

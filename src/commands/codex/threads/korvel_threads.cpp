@@ -156,11 +156,11 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
 
 // Each conversation counts for itself. What stays as it is goes on with the service that it had.
 void change_histories(const std::vector<Move>& moves,
-                      const std::function<void(const Path&)>& change) {
+                      const std::function<void(const Path&, const Move&)>& change) {
     for (const auto& move : moves) {
         try {
             codex_rollout::unpack(move.thread.rollout_path);
-            if (files::is_file(move.thread.rollout_path)) change(move.thread.rollout_path);
+            if (files::is_file(move.thread.rollout_path)) change(move.thread.rollout_path, move);
         } catch (const std::exception& failure) {
             log_line("[codex-threads] {} can't be changed: {}", move.thread.id, failure.what());
         }
@@ -179,7 +179,8 @@ void make(const Path& codex_home, const Path& database, std::vector<Move> moves)
 bool settle_with_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
     auto moves = moves_back(database, memory);
     const auto waiting = keep_possible(codex_home, moves);
-    change_histories(moves, codex_rollout::restore_history);
+    change_histories(
+        moves, [](const Path& rollout, const Move&) { codex_rollout::restore_history(rollout); });
     make(codex_home, database, std::move(moves));
     return waiting > 0;
 }
@@ -195,18 +196,20 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     auto moves = moves_away(codex_home, database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
     if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
-    change_histories(moves, [&](const Path& rollout) {
+    if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
+    change_histories(moves, [&](const Path& rollout, const Move& move) {
         // Korvel may have had no part in the user's own.
         const auto written_at_ms = files::info(rollout)->modified_ns / 1'000'000;
         if (is_own && written_at_ms < memory.took_name_at_ms) return;
+        // What a turn still writes is Korvel's.
+        if (!move.is_open) {
+            codex_rollout::change_settings(rollout, our_provider, move.provider, move.model);
+        }
         codex_rollout::make_history_readable(rollout, our_provider);
     });
-    if (!moves.empty()) {
-        // Moving waits for the disk, too, and Codex can't open every conversation meanwhile: so
-        // most of it comes before.
-        files::flush_disk(codex_home);
-        choose_own_models(codex_home, config, memory, moves);
-    }
+    // Moving waits for the disk, too, and Codex can't open every conversation meanwhile: so most of
+    // it comes before.
+    if (!moves.empty()) files::flush_disk(codex_home);
     make(codex_home, database, std::move(moves));
     // Codex goes on with the provider that it knows, and may begin other threads with it.
     if (!is_own && (waiting > 0 || is_open)) return true;
