@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/times.h"
 #include "commands/codex/home.h"
 #include "commands/skills/skill_hub/backups.h"
 #include "support/disk_watch.h"
@@ -281,8 +282,10 @@ TEST_CASE("only what the marketplace could have sent is installed") {
 
 TEST_CASE("the five newest versions that updates replaced are kept") {
     const SkillsHome home;
+    times::StoppedClock clock;
     for (int version = 0; version <= 7; ++version) {
         home.install(package(fmt::format("1.0.{}", version)));
+        clock.advance(std::chrono::milliseconds(1));
     }
     std::vector<std::string> kept;
     for (const auto& backup : skill_hub_backups()) kept.push_back(backup.version);
