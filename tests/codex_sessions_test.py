@@ -217,8 +217,14 @@ class CodexSessions(ServiceTest):
         threads += self.talk("say: 3")
         self.assertEqual(self.providers(*threads), 2 * ["custom gpt-5.5"])
         self.go_on(*threads)
-        self.korvel.call("clear_relay_config", providerId="custom")
-        self.assertEqual(self.providers(*threads), 2 * ["custom m-1"])
+        # Also one that is being answered at that moment.
+        with AppServer(self.environment) as codex:
+            codex.ask("thread/resume", threadId=threads[0])
+            codex.start_turn(threads[0], "slow: 40")
+            self.korvel.call("clear_relay_config", providerId="custom")
+            self.assertEqual(self.providers(*threads), 2 * ["custom m-1"])
+            codex.wait_for(lambda message: message.get("method") == "turn/completed")
+        self.eventually(lambda: '"wasOpen":true' not in (self.codex_home / ".korvel-threads.json").read_text())
         self.go_on(*threads)
 
         # Also when another program that switches services has put it in place.
@@ -227,6 +233,22 @@ class CodexSessions(ServiceTest):
         self.use_provider("custom", model="m-1")
         self.korvel.call("codex_threads_left")
         self.go_on(*threads)
+
+    def test_adopted_conversations_go_back_where_they_came_from_also_after_an_update(self):
+        threads, providers = [], ""
+        for name in "one", "two":
+            self.use_provider(name)
+            threads += self.talk("say: 3")
+            providers += "[" + self.config().partition("[")[2]
+        self.write(".codex/config.toml", f'model_provider = "one"\n{providers}')
+        self.connect()
+        self.korvel.call("adopt_codex_legacy_threads")
+        # The earlier version knew less.
+        memory = self.codex_home / ".korvel-threads.json"
+        memory.write_text(json.dumps({"threads": json.loads(memory.read_text())["threads"]}))
+        self.connect()
+        self.korvel.call("clear_relay_config", providerId="custom")
+        self.assertEqual(self.providers(*threads), ["one gpt-5.5", "two gpt-5.5"])
 
     def test_codex_opens_what_it_had_open_also_when_korvel_is_gone(self):
         # Longer than Korvel's: this takes a new file, which has to wait until Codex is closed.

@@ -87,18 +87,19 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
 
 // ---- Where to
 
-// Korvel's threads that another provider has now.
-std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory) {
+// Korvel's threads that others than this provider have now.
+std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory,
+                                      std::string_view provider) {
     json::Array ids;
     for (const auto& [id, past] : memory.threads) ids.push_back(id);
     return find_threads(database,
                         "model_provider <> ?1 and id in (select value from json_each(?2))",
-                        {our_provider, json::write(ids)});
+                        {provider, json::write(ids)});
 }
 
 std::vector<Move> moves_back(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
-    for (auto& thread : threads_elsewhere(database, memory)) {
+    for (auto& thread : threads_elsewhere(database, memory, our_provider)) {
         const auto& past = memory.threads.at(thread.id);
         auto model = past.korvel_model ? past.korvel_model : thread.model;
         moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
@@ -111,24 +112,41 @@ Past past_of(const Memory& memory, const Thread& thread) {
     return found == memory.threads.end() ? Past() : found->second;
 }
 
+// A provider of the user's own may have the name.
+bool is_name_taken(const toml::Document& config) {
+    return config.root()["model_providers"][our_provider].exists() && !has_stand_in(config);
+}
+
+// Whether the threads of that name are its own, too.
+bool is_name_given_back(const toml::Document& config, const Memory& memory) {
+    return is_name_taken(config) && memory.took_name_at_ms == 0;
+}
+
+// Whether Codex still has any open that it had open when they moved.
+bool any_is_left_open(const Path& codex_home, const Memory& memory) {
+    return std::ranges::any_of(memory.threads, [&](const auto& entry) {
+        return entry.second.was_open && is_open(codex_home, entry.first);
+    });
+}
+
 std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                              const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
     const bool stands_in = has_stand_in(config);
+    const auto korvels = is_name_given_back(config, memory) ? "" : our_provider;
     std::vector<Move> moves;
-    for (auto& thread : find_threads(database, "model_provider = ?1", {our_provider})) {
+    for (auto& thread : find_threads(database, "model_provider = ?1", {korvels})) {
         const auto home = past_of(memory, thread).provider;
         const bool is_there = home && codex_config::has_provider(config, *home) &&
                               !(home == our_provider && stands_in);
         moves.push_back({std::move(thread), is_there ? *home : present});
     }
-    if (!stands_in) return moves;
     // A Codex that was open at the switch notes the model that it knows with each message, later
     // without the provider.
-    for (auto& thread : threads_elsewhere(database, memory)) {
+    for (auto& thread : threads_elsewhere(database, memory, korvels)) {
         const auto& past = memory.threads.at(thread.id);
         const bool has_our_model = past.korvel_model && thread.model == past.korvel_model;
-        if (has_our_model) {
+        if (has_our_model && (stands_in || past.was_open)) {
             moves.push_back({thread, thread.provider});
         } else if (past.was_open && !is_open(codex_home, thread.id)) {
             moves.push_back({thread, thread.provider, thread.model});
@@ -186,16 +204,14 @@ bool settle_with_korvel(const Path& codex_home, const Path& database, const Memo
 }
 
 bool settle_without_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
-    // Before anything else: what it notes until it is closed is still to come.
-    const bool is_open = any_is_open(codex_home);
     const auto config = codex_config::read().value_or(toml::Document());
-    const bool stands_in = has_stand_in(config);
-    // A provider of the user's own may have the name, and then has it for good.
-    const bool is_own = !stands_in && config.root()["model_providers"][our_provider].exists();
-    if (is_own && memory.took_name_at_ms == 0) return false;
+    const bool is_own = is_name_taken(config);
+    // Before anything else: what Codex notes until it is closed is still to come.
+    const bool is_open = is_name_given_back(config, memory) ? any_is_left_open(codex_home, memory)
+                                                            : any_is_open(codex_home);
     auto moves = moves_away(codex_home, database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
-    if (!stands_in && (waiting > 0 || !moves.empty())) add_stand_in();
+    if (!has_stand_in(config) && (waiting > 0 || !moves.empty())) add_stand_in();
     if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
     change_histories(moves, [&](const Path& rollout, const Move& move) {
         // Korvel may have had no part in the user's own.
@@ -217,7 +233,7 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     if (memory.took_name_at_ms != 0) {
         change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
     }
-    return false;
+    return is_open;
 }
 
 bool settle() {
@@ -319,11 +335,15 @@ Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Mo
 
 void take_name() {
     const auto codex_home = codex::codex_dir();
-    if (read_memory(codex_home).took_name_at_ms != 0) return;
+    const auto memory = read_memory(codex_home);
+    if (memory.took_name_at_ms != 0) return;
     const auto now = times::now_ms();
     if (const auto database = thread_database(codex_home)) {
         std::vector<Move> moves;
         for (auto& thread : find_threads(*database, "model_provider = ?1", {our_provider})) {
+            // An earlier version of ours took the name without a note, and adopted some since.
+            if (past_of(memory, thread).provider.value_or(thread.provider) != our_provider)
+                continue;
             moves.push_back({std::move(thread), std::string(our_provider)});
         }
         // Where it fails, they get the user's present model afterwards, not each its own.
