@@ -93,7 +93,8 @@ void add_commands(Commands& commands) {
     commands.in_order("zelvo_codex_media", codex_media, "handle", "projects");
 
     commands.event(damaged_event);
-    commands.in_order("zelvo_store_initialize", initialize);
+    // Looks through the whole store: others must not wait for that.
+    commands.in_background("zelvo_store_initialize", initialize);
     commands.in_order("zelvo_reconcile_after_restart", in_store(reconcile_after_restart));
     commands.in_order("zelvo_store_cleanup", clean_up);
     commands.in_order("zelvo_diagnostics", diagnostics);
