@@ -80,7 +80,7 @@ test.each([
   ],
   [
     "item/fileChange/requestApproval",
-    { itemId: "i1" },
+    { threadId: "t1", itemId: "i1" },
     "修改 2 个文件（a.ts、b.ts）\n文件夹：/w/src、/w",
     "accept",
     "decline",
@@ -133,6 +133,30 @@ test("nothing is allowed in the name of another command", async () => {
   allow("approved");
   await vi.waitFor(() => expect(sent).toHaveLength(2));
   expect(sent.map(({ result }) => result)).toEqual([{ decision: "decline" }, { decision: "decline" }]);
+});
+
+test("a thread's changes of files have nothing to do with earlier ones, nor with another thread's", async () => {
+  const asked: string[] = [];
+  const answers: (() => void)[] = [];
+  client.onApproval(({ files }) => {
+    asked.push(...files);
+    return new Promise((resolve) => answers.push(() => resolve("approved")));
+  });
+  const change = (threadId: string, path: string) => ({
+    threadId,
+    item: { type: "fileChange", id: "i1", changes: [{ path }] },
+  });
+  tell("item/started", change("t1", "/w/a"));
+  tell("item/completed", change("t1", "/w/a"));
+  for (const [id, path] of ["/w/b", "/w/c"].entries()) {
+    tell("item/started", change(`t${id}`, path));
+    receive({ id, method: "item/fileChange/requestApproval", params: { threadId: `t${id}`, itemId: "i1" } });
+  }
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers.forEach((allow) => allow());
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  expect(asked).toEqual(["b", "c"]);
+  expect(sent.map(({ result }) => result)).toEqual([{ decision: "accept" }, { decision: "accept" }]);
 });
 
 test("granted permissions are those that were asked for, and only for the turn", async () => {

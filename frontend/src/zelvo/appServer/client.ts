@@ -150,23 +150,29 @@ export class AppServerClient {
 
   /** Lets `decide` answer what Codex asks the user for. */
   onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
-    // The model's service chooses the items' ids, and could give two the same. So a request to change files, which
-    // names only its item, tells of all that began under that id; and since Codex takes an answer for that to the
-    // newest request with the id, none of several is allowed.
-    const changes = new Map<unknown, unknown[]>();
-    const newest = new Map<unknown, Members>();
-    this.on("item/started", ({ item }) => {
-      const { type, id, changes: more } = membersOf(item);
-      if (type === "fileChange") changes.set(id, [...(changes.get(id) ?? []), ...listOf(more)]);
-    });
+    // The model's service chooses the items' ids, and could give two in a thread the same. So a request to change
+    // files, which names only its item, tells of all that is under way with that id; and since Codex takes an answer
+    // for that to the newest request with the id, none of several is allowed.
+    const underWay = new Map<string, { of: string; changes: unknown[] }>();
+    const newest = new Map<string, Members>();
+    const idOf = ({ threadId }: Members, id: unknown) => JSON.stringify([threadId, id]);
+    const follow = (params: Members, hasBegun: boolean) => {
+      const { id, changes } = membersOf(params.item);
+      const item = { of: idOf(params, id), changes: listOf(changes) };
+      if (hasBegun) underWay.set(JSON.stringify(item), item);
+      else underWay.delete(JSON.stringify(item));
+    };
+    this.on("item/started", (params) => follow(params, true));
+    this.on("item/completed", (params) => follow(params, false));
     for (const [method, { answer }] of Object.entries(approvals))
       this.handle(method, async (params) => {
-        const id = params.approvalId ?? params.itemId ?? params.callId;
+        const id = idOf(params, params.approvalId ?? params.itemId ?? params.callId);
         const isAlone = !newest.has(id);
         newest.set(id, params);
         if (!isAlone) return answer(false, params);
-        const known = changes.get(params.itemId);
-        const request = await describeApproval(method, known ? { changes: known, ...params } : params);
+        const item = idOf(params, params.itemId);
+        const changes = [...underWay.values()].flatMap(({ of, changes }) => (of === item ? changes : []));
+        const request = await describeApproval(method, changes.length ? { changes, ...params } : params);
         const approved = request !== null && (await decide(request)) === "approved";
         const isNewest = newest.get(id) === params;
         newest.delete(id);
