@@ -71,6 +71,10 @@ class ModelProxy(ModelProxyTest):
                 answer = others.submit(self.ask, **turn)
                 self.korvel.wait_for("codex-proxy-event", where=lambda event: event["phase"] == "waiting_network")
             self.assertEqual(answer.result(), 200)
+        # Nobody else can mend that.
+        relay.run_out()
+        self.start(relay.origin)
+        self.assertEqual(self.ask(**turn), 502)
 
     def test_three_failures_in_a_row_lead_to_another_route(self):
         self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"

@@ -440,12 +440,14 @@ RequestError Transfer::error_of(CURLcode code) const {
     error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
     error.connecting = connecting;
     // An untrusted certificate and a proxy that forbids the way are there to stay, unless the
-    // server was reached before: then a network wants its login page to be seen.
-    long proxy_status = 0;
+    // server was reached before: then a network wants its login page to be seen. That page's
+    // certificate is valid: one that has run out is the server's own.
+    long proxy_status = 0, verified = X509_V_OK;
     curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
+    curl_easy_getinfo(handle_, CURLINFO_SSL_VERIFYRESULT, &verified);
     const bool refused_by_rule = code == CURLE_PEER_FAILED_VERIFICATION || proxy_status / 100 == 4;
-    error.unreachable =
-        connecting && (!refused_by_rule || known_servers::contain(target_.origin()));
+    error.unreachable = connecting && verified != X509_V_ERR_CERT_HAS_EXPIRED &&
+                        (!refused_by_rule || known_servers::contain(target_.origin()));
     error.unknown_host = unknown_host;
     error.tls_failed = tls_failed;
     error.refused = refused;

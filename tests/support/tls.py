@@ -76,6 +76,13 @@ class TlsRelay:
         yield
         self.context.load_cert_chain(self.certificate)
 
+    def run_out(self):
+        """Its certificate is no longer valid."""
+        expired = self.foreign.with_name("expired.pem")
+        subprocess.run(["openssl", "x509", "-in", self.foreign, "-clrext", "-days", "-1", "-CA", self.certificate,
+                        "-CAkey", self.certificate, "-CAcreateserial", "-out", expired], check=True, capture_output=True)
+        self.context.load_cert_chain(expired, self.foreign)
+
     def trusted(self):
         """Surroundings in which its certificate is the only one that the system trusts, and its name the only known one."""
         script = 'mount --bind "$0" /etc/ssl/certs/ca-certificates.crt && mount --bind "$1" /etc/hosts && shift && exec "$@"'
