@@ -205,8 +205,12 @@ class CodexSessions(ServiceTest):
             answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "resume", threads[2], "and on")
             self.assertEqual(answer.returncode, 0, answer.stderr)
 
-            self.connect()
-            self.assertEqual(self.providers(*threads), with_korvel)
+            with AppServer(self.environment) as codex:
+                codex.ask("thread/resume", threadId=threads[2])
+                self.connect()
+                self.assertEqual(self.providers(*threads), with_korvel)
+                codex.say(threads[2], "still here")
+            self.eventually(lambda: self.providers(*threads) == with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])
 
