@@ -197,15 +197,13 @@ void make(const Path& codex_home, const Path& database, std::vector<Move> moves)
 bool settle_with_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
     // Before anything else: a Codex that was open at the switch notes the provider that it knows
     // with what is said there.
-    const bool is_still_open = std::ranges::any_of(memory.threads, [&](const auto& known) {
-        return known.second.was_open && is_open(codex_home, known.first);
-    });
+    const bool is_open = any_is_left_open(codex_home, memory);
     auto moves = moves_back(database, memory);
     const auto waiting = keep_possible(codex_home, moves);
     change_histories(
         moves, [](const Path& rollout, const Move&) { codex_rollout::restore_history(rollout); });
     make(codex_home, database, moves);
-    return waiting > 0 || !moves.empty() || is_still_open;
+    return waiting > 0 || !moves.empty() || is_open;
 }
 
 bool settle_without_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
