@@ -152,6 +152,10 @@ class CodexSessions(ServiceTest):
             found = dict(database.execute("SELECT id, model_provider || ' ' || model FROM threads"))
         return [found[thread] for thread in threads]
 
+    def settled(self):
+        """Nothing that Codex had open at the switch is looked after any more."""
+        self.eventually(lambda: '"wasOpen":true' not in (self.codex_home / ".korvel-threads.json").read_text())
+
     def go_on(self, *threads):
         """Each of them opens in a new Codex, which still knows what was said."""
         with AppServer(self.environment) as codex:
@@ -210,7 +214,8 @@ class CodexSessions(ServiceTest):
                 self.connect()
                 self.assertEqual(self.providers(*threads), with_korvel)
                 codex.say(threads[2], "still here")
-            self.eventually(lambda: self.providers(*threads) == with_korvel)
+            self.settled()
+            self.assertEqual(self.providers(*threads), with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])
 
@@ -228,7 +233,7 @@ class CodexSessions(ServiceTest):
             self.korvel.call("clear_relay_config", providerId="custom")
             self.assertEqual(self.providers(*threads), 2 * ["custom m-1"])
             codex.wait_for(lambda message: message.get("method") == "turn/completed")
-        self.eventually(lambda: '"wasOpen":true' not in (self.codex_home / ".korvel-threads.json").read_text())
+        self.settled()
         self.go_on(*threads)
 
         # Also when another program that switches services has put it in place.

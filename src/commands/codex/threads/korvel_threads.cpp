@@ -65,8 +65,10 @@ void change_memory(const Path& codex_home, const std::function<void(Memory&)>& c
     static std::mutex one_at_a_time;
     const std::scoped_lock alone(one_at_a_time);
     auto memory = read_memory(codex_home);
+    const auto before = json::to_text(memory);
     change(memory);
-    files::write_atomic(codex_home / ".korvel-threads.json", json::to_text(memory));
+    const auto after = json::to_text(memory);
+    if (after != before) files::write_atomic(codex_home / ".korvel-threads.json", after);
 }
 
 // Notes that these threads are Korvel's, and the models that the moves replace.
@@ -112,7 +114,7 @@ Past past_of(const Memory& memory, const Thread& thread) {
     return found == memory.threads.end() ? Past() : found->second;
 }
 
-// A provider of the user's own may have the name.
+// Whether a provider of the user's own has the name.
 bool is_name_taken(const toml::Document& config) {
     return config.root()["model_providers"][our_provider].exists() && !has_stand_in(config);
 }
@@ -203,7 +205,12 @@ bool settle_with_korvel(const Path& codex_home, const Path& database, const Memo
     change_histories(
         moves, [](const Path& rollout, const Move&) { codex_rollout::restore_history(rollout); });
     make(codex_home, database, moves);
-    return waiting > 0 || !moves.empty() || is_open;
+    if (waiting > 0 || !moves.empty() || is_open) return true;
+    // Whoever opens them from now on knows Korvel's provider.
+    change_memory(codex_home, [](Memory& memory) {
+        for (auto& [id, past] : memory.threads) past.was_open = false;
+    });
+    return false;
 }
 
 bool settle_without_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
@@ -345,8 +352,8 @@ void take_name() {
         std::vector<Move> moves;
         for (auto& thread : find_threads(*database, "model_provider = ?1", {our_provider})) {
             // An earlier version of ours took the name without a note, and adopted some since.
-            if (past_of(memory, thread).provider.value_or(thread.provider) != our_provider)
-                continue;
+            const auto home = past_of(memory, thread).provider;
+            if (home && home != our_provider) continue;
             moves.push_back({std::move(thread), std::string(our_provider)});
         }
         // Where it fails, they get the user's present model afterwards, not each its own.
