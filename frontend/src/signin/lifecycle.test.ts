@@ -18,6 +18,7 @@ const current = { token: "t1", user: { id: "u1", phone: "13800138000" } };
 beforeEach(() => {
   bridge.answer("workbuddy_session", () => null);
   bridge.answer("stop_codex_proxy_cmd", () => null);
+  bridge.answer("set_tray_active", () => null);
   bridge.answer("clear_relay_config", () => null);
   bridge.answer("clear_hub_codex_tools", () => null);
 });
@@ -72,6 +73,7 @@ test("signing out does every step, whichever fails", async () => {
     "workbuddy_session",
     "workbuddy_session",
     "stop_codex_proxy_cmd",
+    "set_tray_active",
     "clear_hub_codex_tools",
     "clear_relay_config",
   ]);

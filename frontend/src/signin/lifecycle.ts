@@ -106,6 +106,7 @@ async function stopService(during: string, before?: Promise<unknown>) {
   await serviceGate.writeAnyway(async () => {
     await before;
     await attempt(`${during}.stopProxy`, () => call("stop_codex_proxy_cmd"));
+    await attempt(`${during}.tray`, () => call("set_tray_active", { active: false }));
     await attempt(`${during}.teamTools`, () => call("clear_hub_codex_tools"));
     await attempt(`${during}.clearRelayConfig`, async () => {
       const failure = await call("clear_relay_config", {}).then(() => null, textOf);
