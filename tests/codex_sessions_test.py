@@ -215,7 +215,8 @@ class CodexSessions(ServiceTest):
                 self.assertEqual(self.providers(*threads), with_korvel)
                 codex.say(threads[2], "still here")
             self.settled()
-            self.assertEqual(self.providers(*threads), with_korvel)
+            # Codex's database comes last.
+            self.eventually(lambda: self.providers(*threads) == with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])
 
