@@ -170,6 +170,14 @@ class CodexSessions(ServiceTest):
         self.connect_codex_to_proxy(upstream={"baseUrl": self.service.address + "/v1", "apiKey": "korvel"})
         self.korvel.call("set_codex_catalog_routes", routes=[{"relayKey": "mine"}])
 
+    def turn_off_during_answer(self, codex, thread, providers):
+        """`providers` are those that the threads have from then on."""
+        codex.ask("thread/resume", threadId=thread)
+        codex.start_turn(thread, "slow: 40")
+        self.korvel.call("clear_relay_config", providerId="custom")
+        self.assertEqual(self.providers(*providers), list(providers.values()))
+        codex.wait_for(lambda message: message.get("method") == "turn/completed")
+
     def test_conversations_go_on_while_the_service_is_off_and_after(self):
         self.use_provider("old", model="gpt-6-sol")
         old, = self.talk("say: 3")
@@ -191,11 +199,7 @@ class CodexSessions(ServiceTest):
         for _ in range(2):
             # Also one that is being answered at that moment.
             with AppServer(self.environment) as codex:
-                codex.ask("thread/resume", threadId=threads[2])
-                codex.start_turn(threads[2], "slow: 40")
-                self.korvel.call("clear_relay_config", providerId="custom")
-                self.assertEqual(self.providers(*threads), 5 * ["old gpt-6-sol"])
-                codex.wait_for(lambda message: message.get("method") == "turn/completed")
+                self.turn_off_during_answer(codex, threads[2], dict.fromkeys(threads, "old gpt-6-sol"))
                 # It goes on with its old provider, and notes that only sometimes.
                 for _ in range(3):
                     codex.say(threads[2], "still here")
@@ -229,11 +233,7 @@ class CodexSessions(ServiceTest):
         self.go_on(*threads)
         # Also one that is being answered at that moment.
         with AppServer(self.environment) as codex:
-            codex.ask("thread/resume", threadId=threads[0])
-            codex.start_turn(threads[0], "slow: 40")
-            self.korvel.call("clear_relay_config", providerId="custom")
-            self.assertEqual(self.providers(*threads), 2 * ["custom m-1"])
-            codex.wait_for(lambda message: message.get("method") == "turn/completed")
+            self.turn_off_during_answer(codex, threads[0], dict.fromkeys(threads, "custom m-1"))
         self.settled()
         self.go_on(*threads)
 
