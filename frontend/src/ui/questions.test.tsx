@@ -22,6 +22,15 @@ test("a key that was meant for the page answers nothing that came by itself", as
   expect(screen.queryByRole("dialog")).toBeNull();
 });
 
+test("nor does a key that was meant for the question in whose place it came", async () => {
+  show(null);
+  act(() => void ask({ title: "移除手机？", yes: "移除" }));
+  act(() => void ask({ title: "关闭服务？", yes: "关闭服务", unasked: true }));
+  await userEvent.keyboard("{Enter} ");
+  screen.getByRole("dialog", { name: "关闭服务？" });
+  await userEvent.click(screen.getByRole("button", { name: "关闭服务" }));
+});
+
 test("of a form it reads out what stands before the fields", () => {
   show(
     <ActionDialog title="手机号" action="下一步" onAction={() => {}} onCancel={() => {}}>

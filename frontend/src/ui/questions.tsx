@@ -16,12 +16,13 @@ interface Question {
   unasked?: boolean;
 }
 
-const open = new Watched<(Question & { answer: (yes: boolean) => void }) | null>(null);
+const open = new Watched<(Question & { number: number; answer: (yes: boolean) => void }) | null>(null);
+let asked = 0;
 
 /** Asks in a dialog; false when the user cancels or another question takes its place. */
 export function ask(question: Question): Promise<boolean> {
   closeQuestion();
-  return new Promise((answer) => open.set({ ...question, answer }));
+  return new Promise((answer) => open.set({ ...question, number: ++asked, answer }));
 }
 
 let forgotten = 0;
@@ -50,9 +51,10 @@ export function forgetQuestions() {
 export function Questions() {
   const question = useWatched(open);
   if (!question) return null;
-  const { title, text, yes, no, danger, unasked } = question;
+  const { number, title, text, yes, no, danger, unasked } = question;
   return (
     <ActionDialog
+      key={number} // The focus on a button of the last question must not answer this one.
       title={title}
       danger={danger}
       unasked={unasked}
