@@ -135,6 +135,16 @@ test("nothing is allowed in the name of another command", async () => {
   expect(sent.map(({ result }) => result)).toEqual([{ decision: "decline" }, { decision: "decline" }]);
 });
 
+test("Codex may ask again for what nobody could be asked", async () => {
+  const decide = vi.fn(async () => "approved" as const).mockRejectedValueOnce(new Error("disk full"));
+  client.onApproval(decide);
+  for (const id of [0, 1]) {
+    receive({ id, method: "item/commandExecution/requestApproval", params: { itemId: "i1", command: "ls" } });
+    await vi.waitFor(() => expect(sent).toHaveLength(id + 1));
+  }
+  expect(sent).toMatchObject([{ error: { message: "disk full" } }, { result: { decision: "accept" } }]);
+});
+
 test("a thread's changes of files have nothing to do with earlier ones, nor with another thread's", async () => {
   const asked: string[] = [];
   const answers: (() => void)[] = [];

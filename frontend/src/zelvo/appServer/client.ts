@@ -170,13 +170,15 @@ export class AppServerClient {
         const isAlone = !newest.has(id);
         newest.set(id, params);
         if (!isAlone) return answer(false, params);
-        const item = idOf(params, params.itemId);
-        const changes = [...underWay.values()].flatMap(({ of, changes }) => (of === item ? changes : []));
-        const request = await describeApproval(method, changes.length ? { changes, ...params } : params);
-        const approved = request !== null && (await decide(request)) === "approved";
-        const isNewest = newest.get(id) === params;
-        newest.delete(id);
-        return answer(approved && isNewest, params);
+        try {
+          const item = idOf(params, params.itemId);
+          const changes = [...underWay.values()].flatMap(({ of, changes }) => (of === item ? changes : []));
+          const request = await describeApproval(method, changes.length ? { changes, ...params } : params);
+          const approved = request !== null && (await decide(request)) === "approved";
+          return answer(approved && newest.get(id) === params, params);
+        } finally {
+          newest.delete(id);
+        }
       });
   }
 
