@@ -31,7 +31,6 @@ export function FallbackChannel() {
   const { data: state } = useQuery({
     queryKey,
     queryFn: () => request<FallbackState>("GET", "/api/gateway/fallback"),
-    enabled: userId !== undefined,
     refetchInterval: everyMs,
     refetchOnWindowFocus: "always",
   });
@@ -54,7 +53,7 @@ export function FallbackChannel() {
     },
   });
 
-  if (!userId || !state?.available || !epoch) return null;
+  if (!state?.available || !epoch) return null;
   const { consented, model } = state;
   if (consented)
     return (
