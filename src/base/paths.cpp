@@ -62,6 +62,23 @@ Path canonical(const Path& path) {
     return result;
 }
 
+namespace {
+
+Path follow(const Path& path, int most_links) {
+    std::error_code error;
+    if (auto existing = std::filesystem::canonical(path, error); !error) return existing;
+    const auto folder = path.parent_path();
+    const auto target = std::filesystem::read_symlink(path, error);
+    if (!error && most_links > 0) return follow(folder / target, most_links - 1);
+    return folder == path ? path : follow(folder, most_links) / path.filename();
+}
+
+}  // namespace
+
+Path destination(const Path& path) {
+    return follow(path, 40);  // As many as the system follows.
+}
+
 bool leads_inside(const Path& path, const Path& folder) {
     try {
         return is_inside(paths::canonical(path), paths::canonical(folder));

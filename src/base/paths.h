@@ -28,6 +28,9 @@ std::string text_of(const Path& path);
 
 // The absolute path without links and "..". Fails with the system's reason.
 Path canonical(const Path& path);
+// Where somebody who writes there would write: links are followed, also one that leads to nothing
+// yet. What doesn't exist keeps its name.
+Path destination(const Path& path);
 // Whether the path leads to something inside the folder once all links are followed. Outside text
 // that names a file needs this check besides every rule on the text. False when one doesn't exist.
 bool leads_inside(const Path& path, const Path& folder);

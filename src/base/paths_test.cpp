@@ -55,3 +55,21 @@ TEST_CASE("a link out of a folder does not lead inside it") {
     CHECK_FALSE(paths::leads_inside(home / "inside/link/file", home / "inside"));
     CHECK_FALSE(paths::leads_inside(home / "inside/missing", home / "inside"));
 }
+
+TEST_CASE("a path's destination is where writing there would write") {
+    const TestHome home;
+    const auto root = paths::canonical(home.path());
+    home.write("real/file", "");
+    std::filesystem::create_symlink("real", root / "folder");
+    std::filesystem::create_symlink("folder/file", root / "file");
+    std::filesystem::create_symlink("folder/new", root / "nothing yet");
+    std::filesystem::create_symlink("loop", root / "loop");
+    const std::pair<const char*, const char*> cases[] = {
+        {"folder/file", "real/file"},         {"file", "real/file"}, {"nothing yet", "real/new"},
+        {"folder/new/deep", "real/new/deep"}, {"loop", "loop"},
+    };
+    for (const auto& [path, destination] : cases) {
+        CAPTURE(path);
+        CHECK(paths::destination(root / path) == root / destination);
+    }
+}

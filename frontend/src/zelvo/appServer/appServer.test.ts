@@ -19,10 +19,12 @@ beforeEach(() => {
     onClose: () => {},
   };
   client = new AppServerClient(transport);
-  bridge.answer("canonicalize_existing_dir", ({ path }) => {
-    if (path === "/w/link/.") return "/home/me/.ssh";
-    throw "目录不存在";
-  });
+  bridge.answer("path_destination", ({ path }) =>
+    path
+      .replace(/^\/w\/link(?=\/|$)/, "/home/me/.ssh")
+      .replace("/w/linked.txt", "/home/me/.bashrc")
+      .replace(/\/$/, ""),
+  );
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -91,9 +93,10 @@ test.each([
       changes: [
         { path: "/w/a.txt", kind: { type: "update", move_path: "/home/me/.ssh/authorized_keys" } },
         { path: "/w/link/new/b.txt", kind: { type: "delete" } },
+        { path: "/w/linked.txt" },
       ],
     },
-    "移动 1 个文件（a.txt → /home/me/.ssh/authorized_keys），删除 1 个文件（b.txt）\n文件夹：/w、/home/me/.ssh、/home/me/.ssh/new",
+    "修改 1 个文件（linked.txt），移动 1 个文件（a.txt → /home/me/.ssh/authorized_keys），删除 1 个文件（b.txt）\n文件夹：/w、/home/me/.ssh/new、/home/me/.ssh、/home/me/.bashrc",
     "accept",
     "decline",
   ],

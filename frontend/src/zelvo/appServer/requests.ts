@@ -30,6 +30,8 @@ interface Description extends Pick<ApprovalRequest, "kind" | "summary"> {
   files?: string[];
   /** Where it happens, beside the folder that Codex works in. */
   folders?: string[];
+  /** Files that it writes. */
+  written?: string[];
 }
 
 interface Kind {
@@ -76,24 +78,23 @@ export function defaultAnswer(params: Members, method: string): unknown {
 /** What Codex asks for, in words for the user; nothing where the request says nothing. */
 export async function describeApproval(method: string, params: Members): Promise<ApprovalRequest | null> {
   if (Object.keys(params).length === 0) return null;
-  const { kind, summary, command = [], files = [], folders = [] } = approvals[method]!.describe(params);
+  const { kind, summary, command = [], files = [], ...places } = approvals[method]!.describe(params);
   const [cwd, reason] = [firstText(params.cwd) ?? null, firstText(params.reason) ?? null];
-  const named = [...new Set([cwd ?? "", ...folders])].filter(Boolean);
-  const places = [...new Set(await Promise.all(named.map(realFolder)))].join("、");
-  const all = summary + (places && t("zelvo.ask.folders", { folders: places }));
+  const named = [cwd ?? "", ...(places.folders ?? [])].map(destination);
+  const found = await Promise.all([...named, ...(places.written ?? []).map(placeOf)]);
+  const folders = [...new Set(found)].filter(Boolean).join("、");
+  const all = summary + (folders && t("zelvo.ask.folders", { folders }));
   return { kind, summary: unveiled(all), command, files, cwd, reason, raw: params };
 }
 
-/** Where a folder is, though it or one above it be a link. It may not exist yet. */
-async function realFolder(folder: string): Promise<string> {
-  // Below whatever folder Codex works in.
-  if (!folder.startsWith("/")) return folder;
-  try {
-    // Without the end a blank there would be taken off, and the name be another folder's.
-    return await call("canonicalize_existing_dir", { path: `${folder}/.` });
-  } catch {
-    return `${await realFolder(folderOf(folder))}/${fileName(folder)}`;
-  }
+/** Where a path leads, though it or a folder above it be a link. A relative one is below whatever folder Codex works in. */
+const destination = async (path: string) =>
+  path.startsWith("/") ? await call("path_destination", { path }) : path;
+
+/** The folder in which a file is written, or the whole other file to which a link of that name leads. */
+async function placeOf(file: string) {
+  const written = await destination(file);
+  return fileName(written) === fileName(file) ? folderOf(written) : written;
 }
 
 function describeCommand({ command, additionalPermissions }: Members) {
@@ -116,7 +117,8 @@ function describePatch(params: Members): Description {
     kind: "patch",
     summary: steps.join("，") || t("zelvo.ask.filesSome"),
     files: changes.map(({ path }) => fileName(path)),
-    folders: [...changes.flatMap(({ path, to }) => [path, to ?? path]).map(folderOf), root ?? ""],
+    folders: [...changes.map(({ path }) => folderOf(path)), root ?? ""],
+    written: changes.flatMap(({ path, does, to }) => (does === "delete" ? [] : (to ?? path))),
   };
 }
 

@@ -73,6 +73,10 @@ std::string canonicalize_existing_dir(const std::string& given) {
     }
 }
 
+std::string path_destination(const std::string& path) {
+    return paths::text_of(paths::destination(path));
+}
+
 }  // namespace
 
 std::vector<std::filesystem::path> codex_spawn_candidates() {
@@ -90,6 +94,7 @@ void add_spawn_commands(Commands& commands) {
     commands.in_order("list_codex_spawn_candidates", list_codex_spawn_candidates);
     commands.in_order("get_machine_label", get_machine_label);
     commands.in_order("canonicalize_existing_dir", canonicalize_existing_dir, "path");
+    commands.in_order("path_destination", path_destination, "path");
 }
 
 }  // namespace desktop_lib::commands::remote
