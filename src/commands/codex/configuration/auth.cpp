@@ -93,15 +93,18 @@ void clear_auth_fields() {
     });
 }
 
-std::optional<AuthFields> own_auth_fields() {
+std::optional<AuthFields> own_auth_fields() try {
     AuthFields fields;
-    const auto content = read_auth();
-    if (!content && !read_text(auth_path()).value_or("").empty()) return {};
+    const auto text = files::read_if_exists(auth_path());
+    const auto content = content_of(text);
+    if (!content && !text.value_or("").empty()) return {};
     for (const auto* key : {key_field, mode_field}) {
         const auto* value = content ? content->find(key) : nullptr;
         if (value && !value->is_null()) fields[key] = *value;
     }
     return fields;
+} catch (const Failure&) {
+    return {};
 }
 
 void put_back_auth_fields(const AuthFields& fields) {

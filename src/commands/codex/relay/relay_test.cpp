@@ -412,6 +412,14 @@ TEST_CASE("the user's key is kept as long as nobody can read Codex's file") {
     korvel.home.write(".codex/auth.json", "{}");
     finish_clearing();
     CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
+
+    korvel.apply();
+    files::remove_file(korvel.home / ".codex/auth.json");
+    korvel.home.write(".codex/auth.json/in the way", "");
+    clear_relay_config(std::nullopt);
+    files::remove_tree(korvel.home / ".codex/auth.json");
+    finish_clearing();
+    CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
 }
 
 TEST_CASE("a linked auth.json stays a link") {
