@@ -145,7 +145,8 @@ http_headers = { x-korvel-client = "desktop" }
 env_http_headers = { X-Key = "MY_KEY" }
 [mcp_servers.x]
 args = ["-y", "@scope/mcp-server@1.2.3", "--port", "8080", "-e", "GITHUB_TOKEN", "ghcr.io/a/b",
-  "HOST=https://a/b", "git+ssh://git@a/b", "qwen3-235b-a22b-instruct", "status == active"]
+  "HOST=https://a/b", "git+ssh://git@a/b", "qwen3-235b-a22b-instruct", "status == active",
+  "mcp-server-git==2025.1.14"]
 env = { HOME = "/home/me", HOST = "https://a/b", LEVEL = "info" })";
     CHECK(shown(text) == text);
 }

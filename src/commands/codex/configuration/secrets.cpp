@@ -180,8 +180,10 @@ std::size_t end_of_value(std::string_view text, std::size_t start) {
 
 // Only variables of a program's environment are written in capitals.
 bool names_variable(std::string_view name) {
-    return std::ranges::all_of(
-        name, [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_'; });
+    const auto is_capital = [](char c) {
+        return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+    };
+    return !name.empty() && std::ranges::all_of(name, is_capital);
 }
 
 // A key as written, together with the header of its table.
@@ -436,8 +438,7 @@ std::string replace_values(std::string_view text,
         const auto start = text.find_first_not_of(text[at] == ':' ? " \t\r\n" : blanks, seen);
         if (start == text.npos || text[start] == '\n') continue;
         // One that was taken out of its table.
-        const auto name = text::trim(key);
-        const bool is_variable = text[at] == '=' && !name.empty() && names_variable(name);
+        const bool is_variable = text[at] == '=' && names_variable(text::trim(key));
         const bool is_secret = in_secret_table || is_variable || has_sensitive_name(key);
         if (!is_wanted(is_secret, text.substr(start))) continue;
 
