@@ -86,6 +86,13 @@ class CodexSessions(ServiceTest):
         self.assertEqual(self.korvel.call("scan_codex_archives")["totalCount"], 1)
         self.assertEqual(self.listed(), {kept})
 
+        # He takes the next one out of the archive meanwhile.
+        fourth, = self.archive("four")
+        self.replace_codex(f'{program()} unarchive {fourth}; exec {program()} "$@"')
+        report = self.korvel.call("delete_codex_archives", ids=[third, fourth])
+        self.assertEqual((report["deletedIds"], report["failed"]), ([third], None))
+        self.assertEqual(self.listed(), {kept, fourth})
+
     def test_conversations_that_belong_together_stop_no_deletion(self):
         self.use_provider("old")
         sessions = lambda: list(self.codex_home.glob("sessions/*/*/*/*"))

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "commands/codex/home.h"
 #include "commands/codex/rollout/conversation.h"
+#include "commands/codex/rollout/rollout_file.h"
 
 namespace desktop_lib::commands::codex_cleanup {
 
@@ -46,12 +47,11 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
         file_gone};
 }
 
-// Codex deletes the conversations of sub-agents with the one that began them.
-bool has_gone_along(const ArchiveItem& item, const CleanupReport& report) {
-    const auto& ids = report.deleted_ids;
-    // Codex may also have compressed it, or taken it out of the archive.
-    return !files::info(item.path) && std::ranges::find(ids, item.id) == ids.end() &&
-           !codex_rollout::stored_threads(codex::codex_dir()).contains(item.id);
+// Whether its file has gone since we looked, and not by our own deletion. Codex may have compressed
+// it.
+bool has_left(const ArchiveItem& item, const CleanupReport& report) {
+    return !files::info(codex_rollout::stored_rollout(item.path)) &&
+           std::ranges::find(report.deleted_ids, item.id) == report.deleted_ids.end();
 }
 
 using Items = std::vector<const ArchiveItem*>;
@@ -69,8 +69,11 @@ Items delete_each(App& app, const std::string& program, const Items& items, std:
         report.cancelled = CANCEL;
         if (report.cancelled) break;
         app.emit(cleanup_progress, {"progress", report.deleted, total, report.freed_bytes});
-        const auto failure =
-            has_gone_along(*item, report) ? std::nullopt : delete_session(program, *item);
+        const bool left = has_left(*item, report);
+        // The user has taken it out of the archive.
+        if (left && codex_rollout::stored_threads(codex::codex_dir()).contains(item->id)) continue;
+        // Codex deletes the conversations of sub-agents with the one that began them.
+        const auto failure = left ? std::nullopt : delete_session(program, *item);
         if (!failure) {
             ++report.deleted;
             report.deleted_ids.push_back(item->id);
