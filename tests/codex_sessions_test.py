@@ -1,5 +1,6 @@
 import contextlib
 import json
+import re
 import sqlite3
 import unittest
 
@@ -250,6 +251,18 @@ class CodexSessions(ServiceTest):
         self.use_provider("custom", model="m-1")
         self.korvel.call("codex_threads_left")
         self.go_on(*threads)
+
+    def test_a_provider_that_korvel_left_stays_once_it_was_chosen(self):
+        self.use_provider("old")
+        self.connect_codex()
+        with AppServer(self.environment) as codex:
+            codex.talk(self.work, "say: 3")
+            self.korvel.call("clear_relay_config", providerId="custom")
+        for chosen in "custom", "old":
+            self.write(".codex/config.toml", re.sub('model_provider = "[a-z]*"', f'model_provider = "{chosen}"', self.config()))
+            self.korvel.call("codex_threads_left")
+            self.assertIn("[model_providers.custom]", self.config())
+
 
     def test_adopted_conversations_go_back_where_they_came_from_also_after_an_update(self):
         threads, providers = [], ""

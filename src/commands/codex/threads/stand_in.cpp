@@ -32,6 +32,10 @@ void lead_to_own(toml::Item& provider, const toml::Item& root) {
     provider.set(note_key, note);
 }
 
+bool has_note(const toml::Document& config) {
+    return config.root()["model_providers"][our_provider][note_key].string() == note;
+}
+
 void edit(const std::function<void(codex_config::Session&)>& change) {
     codex_config::edit(
         {.scope = codex_config::Removals{{std::string(our_provider)}}, .who = "desktop"}, change);
@@ -40,7 +44,8 @@ void edit(const std::function<void(codex_config::Session&)>& change) {
 }  // namespace
 
 bool has_stand_in(const toml::Document& config) {
-    return config.root()["model_providers"][our_provider][note_key].string() == note;
+    // Whoever has chosen it has made it his own.
+    return config.root()["model_provider"].string() != our_provider && has_note(config);
 }
 
 bool add_stand_in(toml::Document& config) {
@@ -61,8 +66,14 @@ void add_stand_in() {
 
 void remove_stand_in() {
     edit([](codex_config::Session& session) {
-        if (!has_stand_in(session.document)) return session.mark_unchanged();
-        codex_config::remove_provider(session.document.root(), our_provider);
+        auto& root = session.document.root();
+        if (has_stand_in(session.document)) {
+            codex_config::remove_provider(root, our_provider);
+        } else if (has_note(session.document)) {
+            root["model_providers"][our_provider].remove(note_key);
+        } else {
+            session.mark_unchanged();
+        }
     });
 }
 

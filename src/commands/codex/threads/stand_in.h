@@ -13,7 +13,7 @@ using codex_merge::our_provider;
 bool has_stand_in(const toml::Document& config);
 // A provider of the user's own that has the name stays. Gives whether the text has changed.
 bool add_stand_in(toml::Document& config);
-// These change "config.toml", and fail as other edits do.
+// These change "config.toml", and fail as other edits do. One that the user has made his own stays.
 void add_stand_in();
 void remove_stand_in();
 
