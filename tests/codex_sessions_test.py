@@ -1,7 +1,9 @@
 import contextlib
 import json
+import os
 import re
 import sqlite3
+import subprocess
 import unittest
 
 from codex import AppServer, program, run_codex
@@ -55,8 +57,7 @@ class CodexSessions(ServiceTest):
         with AppServer(self.environment) as codex:
             edited = codex.talk(self.work, "edited")
             codex.say(edited, "wrong")
-            turns = codex.ask("thread/read", threadId=edited, includeTurns=True)["thread"]["turns"]
-            codex.ask("thread/revert", threadId=edited, beforeTurnId=turns[1]["id"])
+            codex.take_back(edited)
         self.assertEqual(run_codex(self.environment, "archive", edited).returncode, 0)
         scan = self.korvel.call("scan_codex_archives")
         self.assertTrue(scan["env"]["ready"], scan["env"])
@@ -173,6 +174,10 @@ class CodexSessions(ServiceTest):
                 turns = codex.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
                 self.assertIn("say: 3", json.dumps(turns))
 
+    def forget_database(self):
+        for file in self.codex_home.glob("state_5.sqlite*"):
+            file.unlink()
+
     def connect(self):
         """As the page does: to others, what a service has sealed is of no use."""
         self.connect_codex_to_proxy(upstream={"baseUrl": self.service.address + "/v1", "apiKey": "korvel"})
@@ -198,8 +203,7 @@ class CodexSessions(ServiceTest):
             codex.say(own, "say: 3")
             threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
             # One has grown long.
-            codex.ask("thread/compact/start", threadId=threads[3])
-            codex.wait_for(lambda message: message.get("method") == "turn/completed")
+            codex.sum_up(threads[3])
         self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
         with_korvel = ["custom gpt-6-sol", "custom mine--gpt-5.5"] + 3 * ["custom gpt-5.5"]
         self.assertEqual(self.providers(*threads), with_korvel)
@@ -252,6 +256,20 @@ class CodexSessions(ServiceTest):
         self.korvel.call("codex_threads_left")
         self.go_on(*threads)
 
+    def test_what_never_went_through_korvel_stays_as_it_is(self):
+        self.use_provider("custom", model="m-1")
+        thread, = self.talk("say: 3")
+        file, = self.codex_home.glob("sessions/**/*.jsonl")
+        content = file.read_bytes()
+        self.connect()
+        # Another program puts a provider in the place of Korvel's, for more than one of our looks.
+        self.use_provider("old")
+        for _ in range(2):
+            self.korvel.call("codex_threads_left")
+            self.assertEqual((file.read_bytes(), self.providers(thread)), (content, ["custom m-1"]))
+        self.use_provider("custom", model="m-1")
+        self.go_on(thread)
+
     def test_a_provider_that_korvel_left_stays_once_it_was_chosen(self):
         self.use_provider("old")
         self.connect_codex()
@@ -263,6 +281,22 @@ class CodexSessions(ServiceTest):
             self.korvel.call("codex_threads_left")
             self.assertIn("[model_providers.custom]", self.config())
 
+    def test_older_conversations_can_still_get_numbers(self):
+        self.use_provider("old")
+        self.connect()
+        thread, = self.talk("say: 3")
+        file, = self.codex_home.glob("sessions/**/*.jsonl")
+        records = [json.loads(line) for line in file.read_text().splitlines()]
+        records[0]["payload"]["history_mode"] = "legacy"
+        for record in records:
+            del record["ordinal"]
+        file.write_text("".join(json.dumps(record, separators=(",", ":")) + "\n" for record in records))
+        self.korvel.call("clear_relay_config", providerId="custom")
+        with AppServer(self.environment) as codex:
+            codex.ask("thread/resume", threadId=thread)
+            codex.say(thread, "and on")
+        answer = run_codex(self.environment, "migrate-rollouts", "--apply")
+        self.assertEqual(answer.returncode, 0, answer.stdout)
 
     def test_adopted_conversations_go_back_where_they_came_from_also_after_an_update(self):
         threads, providers = [], ""
@@ -279,6 +313,57 @@ class CodexSessions(ServiceTest):
         self.connect()
         self.korvel.call("clear_relay_config", providerId="custom")
         self.assertEqual(self.providers(*threads), ["one gpt-5.5", "two gpt-5.5"])
+
+    def compress(self):
+        """Codex does it with what has rested for long."""
+        files = list(self.codex_home.glob("sessions/**/*.jsonl"))
+        for file in files:
+            os.utime(file, (0, 0))
+        run_codex(self.environment, "--enable", "local_thread_store_compression", "exec", "--skip-git-repo-check", "hi")
+        self.eventually(lambda: not any(map(os.path.exists, files)))
+
+    def test_the_model_gets_all_that_was_said_however_the_service_is_switched(self):
+        self.use_provider("old")
+        picture = self.work / "large.png"
+        subprocess.run(["convert", "-size", "620x620", "xc:", "+noise", "Random", picture], check=True)
+        others = {"on": self.connect, "off": lambda: self.korvel.call("clear_relay_config", providerId="custom"),
+                  "compress": self.compress, "rebuild": lambda: (self.forget_database(), self.listed())}
+        for steps in (
+            "on say sum look off say on say edit off say",
+            "on say say say edit say off edit say",
+            # A "'" stands for the fork.
+            "on say sum say off fork say' on say off say' say",
+            "on say off say on rebuild say off",
+            "on say sum say compress rebuild off say",
+        ):
+            threads, said, key = {}, {"": []}, ""
+            for number, (step, mark) in enumerate(re.findall(r"(\w+)('?)", steps)):
+                with self.subTest(steps, number=number):
+                    if step in others:
+                        others[step]()
+                        key = {"on": "Bearer korvel", "off": "Bearer token"}.get(step, key)
+                        continue
+                    with AppServer(self.environment) as codex:
+                        if step == "fork":
+                            threads["'"] = codex.ask("thread/fork", threadId=threads[""])["thread"]["id"]
+                            said["'"] = said[""].copy()
+                            continue
+                        if mark in threads:
+                            codex.ask("thread/resume", threadId=threads[mark])
+                        else:
+                            threads[mark] = codex.open_thread(self.work)
+                        if step == "sum":
+                            codex.sum_up(threads[mark])
+                            continue
+                        if step == "edit":
+                            codex.take_back(threads[mark])
+                            said[mark].pop()
+                        pictures = 3 * [{"type": "localImage", "path": str(picture)}] if step == "look" else []
+                        said[mark].append([f"step {number}"] + len(pictures) * ["image"])
+                        codex.say(threads[mark], f"step {number}", *pictures)
+                    request = self.service.requests("/v1/responses")[-1]
+                    heard = re.findall(r'"(step \d+|image(?=_url":"\w))', request.body)
+                    self.assertEqual((heard, request.headers["authorization"]), (sum(said[mark], []), key))
 
     def test_codex_opens_what_it_had_open_also_when_korvel_is_gone(self):
         # Longer than Korvel's: this takes a new file, which has to wait until Codex is closed.
@@ -306,8 +391,7 @@ class CodexSessions(ServiceTest):
         threads = self.talk("say: 3")
         self.korvel.call("clear_relay_config", providerId="custom")
         self.restart()
-        for file in self.codex_home.glob("state_5.sqlite*"):
-            file.unlink()
+        self.forget_database()
         self.go_on(*threads)
 
     def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):

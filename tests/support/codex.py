@@ -87,6 +87,15 @@ class AppServer:
             time.sleep(0.1)
         assert turn["status"] == "completed", turn
 
+    def sum_up(self, thread):
+        self.ask("thread/compact/start", threadId=thread)
+        self.wait_for(lambda message: message.get("method") == "turn/completed")
+
+    def take_back(self, thread):
+        """The last turn, as whoever edits his message does."""
+        turns = self.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
+        self.ask("thread/revert", threadId=thread, beforeTurnId=turns[-1]["id"])
+
     def wait_for(self, wanted):
         too_late = threading.Timer(patience, self.process.kill)
         too_late.start()

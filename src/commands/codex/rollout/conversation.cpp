@@ -58,7 +58,7 @@ std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     }
     for (const auto& folder : folders) {
         for (auto& [file, name] : rollouts_in(folders_below(folder))) {
-            if (name.part_id == part_id) return std::move(file);
+            if (name.part_id == part_id) return unpacked_name(std::move(file));
         }
     }
     return {};
@@ -81,10 +81,10 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
 }
 
 // Gives each record with its number.
-Extent read_part(const Part& part,
+Extent read_part(const Part& part, LongRecords long_records,
                  const std::function<void(const json::Outline&, std::uint64_t)>& take) {
     std::uint64_t number = 0;
-    return read_records(part.file, [&](std::string_view text) {
+    const auto take_text = [&](std::string_view text) {
         if (const auto record = json::Outline::of(text)) {
             // Codex numbers the records of a conversation that it may have to cut.
             const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
@@ -92,7 +92,8 @@ Extent read_part(const Part& part,
             if (number < part.end) take(*record, number);
         }
         return ++number < part.end;
-    });
+    };
+    return read_records(part.file, take_text, long_records);
 }
 
 // ---- What was taken back
@@ -178,19 +179,28 @@ std::set<std::string> forked_threads(const path& codex_home) {
     return forked;
 }
 
-Extent read_conversation(const path& rollout,
-                         const std::function<void(const json::Outline&)>& take) {
+std::vector<path> files_of(const path& rollout) {
+    std::deque<Part> parts;
+    find_parts(rollout, parts);
+    std::vector<path> files;
+    for (auto& part : parts) files.push_back(std::move(part.file));
+    return files;
+}
+
+Extent read_conversation(const path& rollout, const std::function<void(const json::Outline&)>& take,
+                         LongRecords long_records) {
     std::deque<Part> parts;
     auto extent = find_parts(rollout, parts) ? Extent::whole : Extent::incomplete;
     Turns turns;
     // Today's conversations go on in another file instead.
     if (session_facts(rollout)["history_mode"] != "paginated") {
-        read_part(parts.back(), std::bind_front(&Turns::add, &turns));
+        read_part(parts.back(), LongRecords::shorten, std::bind_front(&Turns::add, &turns));
     }
     for (const auto& part : parts) {
-        extent = std::max(extent, read_part(part, [&](const auto& record, std::uint64_t number) {
-                              if (turns.still_holds(number)) take(record);
-                          }));
+        const auto take_present = [&](const json::Outline& record, std::uint64_t number) {
+            if (turns.still_holds(number)) take(record);
+        };
+        extent = std::max(extent, read_part(part, long_records, take_present));
     }
     return extent;
 }

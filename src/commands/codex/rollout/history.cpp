@@ -9,6 +9,9 @@ namespace {
 
 constexpr std::size_t many_bytes = 16 << 10;
 
+// Reasoning of this type was taken out.
+constexpr std::string_view hidden_reasoning = "reasonin_";
+
 // The newest answers.
 class Answers {
  public:
@@ -41,7 +44,7 @@ History history_of(const std::filesystem::path& rollout) {
     History history;
     Answers answers;
     std::string provider;
-    read_conversation(rollout, [&](const json::Outline& record) {
+    const auto take = [&](const json::Outline& record) {
         history.time = record.string({"timestamp"}).value_or("");
         history.number = record.value({"ordinal"}).value_or(nullptr).unsigned_integer();
         if (auto next = provider_from(record)) provider = std::move(*next);
@@ -69,7 +72,8 @@ History history_of(const std::filesystem::path& rollout) {
             }
             history.answers_before = answers.all;
         }
-    });
+    };
+    history.extent = read_conversation(rollout, take, LongRecords::keep);
     return history;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/rollout/history.h"
 #include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/rollout/sealed_items.h"
@@ -15,53 +16,82 @@ using std::filesystem::path;
 namespace {
 
 // Before these stand only a time, a number and a type.
-constexpr std::string_view reasoning = R"("payload":{"type":"reasoning")",
+constexpr std::string_view reasoning = R"("type":"response_item","payload":{"type":"reasoning")",
                            settings = R"("payload":{"type":"thread_settings_applied")";
 std::string_view head_of(std::string_view line) {
     return line.substr(0, 200);
 }
 
-// Gives whether the provider has sealed anything else.
-bool hide_reasoning(const path& rollout, std::string_view provider) {
-    constexpr std::string_view sealed = R"("encrypted_content":")",
-                               sealed_call = R"("encrypted_function_args":")";
-    bool is_used = false, has_more = false;
-    std::ifstream file(rollout, std::ios::binary);
-    std::uint64_t start = 0;
-    for (std::string line; std::getline(file, line); start += line.size() + 1) {
-        const auto head = head_of(line);
-        if (head.contains(settings)) {
-            const auto record = json::Outline::of(line);
-            const auto next = record ? provider_from(*record) : std::nullopt;
-            if (next) is_used = *next == provider;
-        }
-        if (!is_used) continue;
-        const auto found = head.find(reasoning);
-        if (found != head.npos) {
-            const auto type = found + reasoning.size() - 1 - hidden_reasoning.size();
-            files::overwrite(rollout, start + type, hidden_reasoning);
-        } else if (!head.contains(hidden_reasoning) &&
-                   (text::holds(line, sealed) || text::holds(line, sealed_call))) {
-            has_more = true;
-        }
-    }
-    return has_more;
-}
+// What Codex doesn't know doesn't count. Of records with numbers it has to know the outer type, or
+// it uses the number again; of older ones the inner type, or it can't number them.
+constexpr std::string_view hidden = R"("type":"response_item","payload":{"type":"reasonin_")",
+                           hidden_in_older =
+                               R"("type":"response_ite_","payload":{"type":"reasoning")";
 
 // Anything else needs a history of its own, which one more record gives. This is its end, by which
 // it is found again: Codex writes the type of its own first. It can rest until it is needed again.
 constexpr std::string_view counts = R"(,"type":"compacted"})", rests = R"(,"type":"compacte_"})";
 
-bool ends_with(const path& rollout, std::string_view record_end) {
-    const files::Reader file(rollout);
-    const auto size = record_end.size() + 1;
-    return file.size() > size &&
-           file.read(file.size() - size, size) == std::string(record_end) + "\n";
+struct Line {
+    const path& file;
+    std::uint64_t start;
+    std::string_view text;
+
+    void overwrite(std::size_t place, std::string_view bytes) const {
+        files::overwrite(file, start + place, bytes);
+    }
+    void change_end(std::string_view end, std::string_view other) const {
+        if (text.ends_with(end)) overwrite(text.size() - end.size(), other);
+    }
+};
+
+// Those of all files that the conversation lies in, also what the user has taken back: a fork may
+// still need it.
+void read_lines(const path& rollout, const std::function<void(const Line&)>& take) {
+    for (const auto& file : files_of(rollout)) {
+        unpack(file);
+        std::ifstream lines(file, std::ios::binary);
+        std::uint64_t start = 0;
+        for (std::string text; std::getline(lines, text); start += text.size() + 1) {
+            take({file, start, text});
+        }
+    }
 }
 
-void replace_end(const path& rollout, std::string_view record_end) {
-    const auto size = std::filesystem::file_size(rollout);
-    files::overwrite(rollout, size - record_end.size() - 1, record_end);
+// Lets our records count, too. Gives whether the provider has sealed anything else.
+bool hide_reasoning(const path& rollout, std::string_view provider) {
+    constexpr std::string_view sealed = R"("encrypted_content":")",
+                               sealed_call = R"("encrypted_function_args":")";
+    bool is_used = false, has_more = false;
+    read_lines(rollout, [&](const Line& line) {
+        if (line.text.ends_with(rests) || line.text.ends_with(counts)) {
+            line.change_end(rests, counts);
+            // Whoever goes back to before it begins a new file.
+            if (line.file == rollout) has_more = false;
+            return;
+        }
+        const auto head = head_of(line.text);
+        if (head.contains(settings)) {
+            const auto record = json::Outline::of(line.text);
+            const auto next = record ? provider_from(*record) : std::nullopt;
+            if (next) is_used = *next == provider;
+        }
+        if (!is_used) return;
+        const auto found = head.find(reasoning);
+        if (found != head.npos) {
+            const bool has_number = head.substr(0, found).contains(R"("ordinal":)");
+            line.overwrite(found, has_number ? hidden : hidden_in_older);
+        } else if (!head.contains(hidden) && !head.contains(hidden_in_older) &&
+                   (text::holds(line.text, sealed) || text::holds(line.text, sealed_call))) {
+            has_more = true;
+        }
+    });
+    return has_more;
+}
+
+bool ends_with_line(const path& rollout) {
+    const files::Reader file(rollout);
+    return file.size() > 0 && file.read(file.size() - 1, 1) == "\n";
 }
 
 // Adds a line to the file at its end, which should be there. False when Codex was faster. The line
@@ -93,15 +123,13 @@ std::optional<std::string> readable_items(const History& history, std::string_vi
 }  // namespace
 
 void make_history_readable(const path& rollout, std::string_view provider) {
-    const bool has_more = hide_reasoning(rollout, provider);
-    if (!has_more && session_facts(rollout)["history_base"].is_null()) return;
-    if (ends_with(rollout, rests)) return replace_end(rollout, counts);
+    if (!hide_reasoning(rollout, provider)) return;
 
     const auto size = std::filesystem::file_size(rollout);
     const auto history = history_of(rollout);
     const auto items = readable_items(history, provider);
     // A crash may have cut the last record: Codex will mend that first.
-    if (!items || !ends_with(rollout, "")) return;
+    if (!items || history.extent != Extent::whole || !ends_with_line(rollout)) return;
 
     // Codex counts its records, and may be about to write the next one: this one has no number of
     // its own.
@@ -124,7 +152,7 @@ void change_settings(const path& rollout, std::string_view provider, std::string
     }
     auto record = json::try_parse(last_settings).value_or(nullptr);
     const auto end = json::try_parse(last);
-    if (provider == next || !end || !ends_with(rollout, "") ||
+    if (provider == next || !end || !ends_with_line(rollout) ||
         record["payload"]["thread_settings"]["model_provider_id"] != provider) {
         return;
     }
@@ -141,7 +169,7 @@ void change_settings(const path& rollout, std::string_view provider, std::string
 }
 
 void restore_history(const path& rollout) {
-    if (ends_with(rollout, counts)) replace_end(rollout, rests);
+    read_lines(rollout, [](const Line& line) { line.change_end(counts, rests); });
 }
 
 }  // namespace desktop_lib::codex_rollout

@@ -41,6 +41,11 @@ path stored_rollout(const path& rollout) {
     return files::is_file(compressed) ? compressed : rollout;
 }
 
+path unpacked_name(path rollout) {
+    if (rollout.extension() == ".zst") rollout.replace_extension();
+    return rollout;
+}
+
 namespace {
 
 // Unpacks while it is read.
@@ -134,7 +139,7 @@ class ShortenedRecord {
 // The records of a rollout file, whether compressed or not.
 class Records {
  public:
-    explicit Records(const path& rollout) {
+    Records(const path& rollout, LongRecords long_records) : long_records_(long_records) {
         const auto file = stored_rollout(rollout);
         if (!files::is_file(file)) return;
         if (file.extension() == ".zst") {
@@ -153,6 +158,11 @@ class Records {
         auto text = read_line();
         if (stream_.bad()) return {};
         if (!is_cut_) return text;
+        if (long_records_ == LongRecords::keep) {
+            whole_ = text;
+            while (is_cut_) whole_ += read_line();
+            return whole_;
+        }
 
         // Only events tell what was said and done. What the model got, such as pictures, stands
         // beside them.
@@ -182,10 +192,12 @@ class Records {
         return {line_.get(), is_cut_ || stream_.eof() ? size : size - 1};
     }
 
+    LongRecords long_records_;
     std::unique_ptr<std::streambuf> buffer_;
     std::istream stream_{nullptr};
     std::unique_ptr<char[]> line_ = std::make_unique_for_overwrite<char[]>(longest_line + 1);
     bool is_cut_ = false;
+    std::string whole_;
     ShortenedRecord shortened_;
     Extent extent_ = Extent::whole;
 };
@@ -211,8 +223,9 @@ bool unpack(const path& rollout) {
     return true;
 }
 
-Extent read_records(const path& rollout, const std::function<bool(std::string_view)>& take) {
-    Records records(rollout);
+Extent read_records(const path& rollout, const std::function<bool(std::string_view)>& take,
+                    LongRecords long_records) {
+    Records records(rollout, long_records);
     for (auto text = records.next(); text && take(*text);) text = records.next();
     return records.extent();
 }

@@ -187,6 +187,12 @@ void change_histories(const std::vector<Move>& moves,
     }
 }
 
+void use_korvels_settings(const Path& rollout, const Move& move) {
+    // A Codex that has it open would write its own again.
+    if (move.is_open) return;
+    codex_rollout::change_settings(rollout, move.thread.provider, our_provider, move.model);
+}
+
 void make(const Path& codex_home, const Path& database, std::vector<Move> moves) {
     if (moves.empty()) return;
     const auto moved = move_threads(
@@ -202,8 +208,10 @@ bool settle_with_korvel(const Path& codex_home, const Path& database, const Memo
     const bool is_open = any_is_left_open(codex_home, memory);
     auto moves = moves_back(database, memory);
     const auto waiting = keep_possible(codex_home, moves);
-    change_histories(
-        moves, [](const Path& rollout, const Move&) { codex_rollout::restore_history(rollout); });
+    change_histories(moves, [](const Path& rollout, const Move& move) {
+        use_korvels_settings(rollout, move);
+        codex_rollout::restore_history(rollout);
+    });
     make(codex_home, database, moves);
     if (waiting > 0 || !moves.empty() || is_open) return true;
     // Whoever opens them from now on knows Korvel's provider.
@@ -337,10 +345,14 @@ Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Mo
                     std::string_view backup) {
     const auto models = current_models(codex_home);
     for (auto& move : moves) move.model = models.instead_of(move.thread.model);
-    return move_threads(codex_home, database, std::move(moves),
-                        {.backup = backup, .remember = [&](const auto& adopted) {
-                             remember(codex_home, adopted, true);
-                         }});
+    std::vector<Move> adopted;
+    auto moved = move_threads(codex_home, database, std::move(moves),
+                              {.backup = backup, .remember = [&](const auto& done) {
+                                   remember(codex_home, done, true);
+                                   adopted = done;
+                               }});
+    if (moved.count > 0) change_histories(adopted, use_korvels_settings);
+    return moved;
 }
 
 void take_name() {

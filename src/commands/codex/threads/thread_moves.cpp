@@ -53,8 +53,8 @@ std::vector<Thread> find_threads(const Path& path, const std::string& condition,
                              column("model", "null"), condition),
                  values)) {
             threads.push_back({row.get<std::int64_t>(0), row.get<std::string>(1),
-                               row.get<std::string>(2), row.get<std::string>(3),
-                               row.get<std::optional<std::string>>(4)});
+                               codex_rollout::unpacked_name(row.get<std::string>(2)),
+                               row.get<std::string>(3), row.get<std::optional<std::string>>(4)});
         }
         return threads;
     } catch (const Failure& failure) {
