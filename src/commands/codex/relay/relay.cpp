@@ -81,13 +81,14 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     }
 
     const auto former_way = way_through_korvel();
+    const bool was_applied = relay_currently_applied();
     keep_own_setup(Before::applying);
     auto changes = write_config_toml(config, app);
     write_auth_json(config.api_key);
     record_applied_config(config);
     try {
         codex_migrate::migrate_provider(std::string(old_provider), std::string(our_provider));
-        codex_migrate::take_name();
+        codex_migrate::take_name(was_applied);
     } catch (const Failure&) {
         // The service works without these conversations, and the user can still adopt them.
     }

@@ -74,10 +74,12 @@ void change_memory(const Path& codex_home, const std::function<void(Memory&)>& c
 // Notes that these threads are Korvel's, and the models that the moves replace.
 void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
     change_memory(codex_home, [&](Memory& memory) {
-        for (const auto& [thread, provider, model, is_open] : moves) {
+        for (const auto& [thread, provider, model, is_open, keeps_file] : moves) {
             auto& past = memory.threads[thread.id];
             past.was_open = is_open;
             if (adopted) past.provider = thread.provider;
+            // From there it comes back to Korvel, not to the user's own of that name.
+            if (past.provider == our_provider && provider != our_provider) past.provider.reset();
             if (adopted || model != thread.model) {
                 const bool comes =
                     adopted || (provider == our_provider && thread.provider != our_provider);
@@ -131,14 +133,34 @@ bool any_is_left_open(const Path& codex_home, const Memory& memory) {
     });
 }
 
+bool is_written_since(const Thread& thread, std::int64_t time_ms) {
+    const auto file = codex_rollout::stored_rollout(thread.rollout_path);
+    return codex_rollout::modified_ms(file).value_or(0) >= time_ms;
+}
+
 std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                              const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
     const bool stands_in = has_stand_in(config);
     const auto korvels = is_name_given_back(config, memory) ? "" : our_provider;
+    // Else the threads of that name are the user's own, though his provider may be out of sight: in
+    // a profile, for instance.
+    const bool has_name = stands_in || memory.took_name_at_ms != 0;
     std::vector<Move> moves;
     for (auto& thread : find_threads(database, "model_provider = ?1", {korvels})) {
-        const auto home = past_of(memory, thread).provider;
+        const auto past = past_of(memory, thread);
+        const auto& home = past.provider;
+        if (!has_name && (!home || home == our_provider)) continue;
+        // Korvel had no part in these: only their model goes back.
+        if (home == our_provider && !is_written_since(thread, memory.took_name_at_ms)) {
+            if (past.own_model && past.own_model != thread.model) {
+                moves.push_back({.thread = std::move(thread),
+                                 .provider = *home,
+                                 .model = past.own_model,
+                                 .keeps_file = true});
+            }
+            continue;
+        }
         const bool is_there = home && codex_config::has_provider(config, *home) &&
                               !(home == our_provider && stands_in);
         moves.push_back({std::move(thread), is_there ? *home : present});
@@ -160,7 +182,7 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
 void choose_own_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
                        std::vector<Move>& moves) {
     const auto models = current_models(codex_home);
-    for (auto& [thread, provider, model, is_open] : moves) {
+    for (auto& [thread, provider, model, is_open, keeps_file] : moves) {
         if (model) continue;
         const auto past = past_of(memory, thread);
         model = past.own_model ? past.own_model : thread.model;
@@ -178,6 +200,7 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
 void change_histories(const std::vector<Move>& moves,
                       const std::function<void(const Path&, const Move&)>& change) {
     for (const auto& move : moves) {
+        if (move.keeps_file) continue;
         try {
             codex_rollout::unpack(move.thread.rollout_path);
             if (files::is_file(move.thread.rollout_path)) change(move.thread.rollout_path, move);
@@ -199,6 +222,10 @@ void make(const Path& codex_home, const Path& database, std::vector<Move> moves)
         codex_home, database, std::move(moves),
         {.remember = [&](const auto& done) { remember(codex_home, done, false); }, .patience = 1s});
     if (moved.problem) throw Failure(*moved.problem);
+}
+
+void give_name_back(const Path& codex_home) {
+    change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
 }
 
 // These give whether some will follow later.
@@ -232,9 +259,6 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     if (!has_stand_in(config) && (waiting > 0 || !moves.empty())) add_stand_in();
     if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
     change_histories(moves, [&](const Path& rollout, const Move& move) {
-        // Korvel may have had no part in the user's own.
-        const auto written_at_ms = files::info(rollout)->modified_ns / 1'000'000;
-        if (is_own && written_at_ms < memory.took_name_at_ms) return;
         // What a turn still writes is Korvel's.
         if (!move.is_open) {
             codex_rollout::change_settings(rollout, our_provider, move.provider, move.model);
@@ -248,20 +272,23 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     // Codex goes on with the provider that it knows, and may begin other threads with it.
     if (!is_own && (waiting > 0 || is_open)) return true;
     remove_stand_in();
-    if (memory.took_name_at_ms != 0) {
-        change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
-    }
+    give_name_back(codex_home);
     return is_open;
 }
 
 bool settle() {
     const auto codex_home = codex::codex_dir();
-    const auto database = thread_database(codex_home);
     // The service has never been on where no copy of Codex's files was made.
-    if (!database || !files::is_folder(codex_home / ".korvel-backups")) return false;
+    if (!files::is_folder(codex_home / ".korvel-backups")) return false;
+    const auto database = thread_database(codex_home);
+    const bool is_on = codex::relay_currently_applied();
+    if (!database) {
+        if (!is_on) give_name_back(codex_home);
+        return false;
+    }
     const auto memory = read_memory(codex_home);
-    return codex::relay_currently_applied() ? settle_with_korvel(codex_home, *database, memory)
-                                            : settle_without_korvel(codex_home, *database, memory);
+    return is_on ? settle_with_korvel(codex_home, *database, memory)
+                 : settle_without_korvel(codex_home, *database, memory);
 }
 
 // ---- The terminal's server
@@ -355,18 +382,19 @@ Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Mo
     return moved;
 }
 
-void take_name() {
+void take_name(bool was_there) {
     const auto codex_home = codex::codex_dir();
     const auto memory = read_memory(codex_home);
     if (memory.took_name_at_ms != 0) return;
     const auto now = times::now_ms();
-    if (const auto database = thread_database(codex_home)) {
+    if (const auto database = thread_database(codex_home); database && !was_there) {
         std::vector<Move> moves;
         for (auto& thread : find_threads(*database, "model_provider = ?1", {our_provider})) {
-            // An earlier version of ours took the name without a note, and adopted some since.
             const auto home = past_of(memory, thread).provider;
             if (home && home != our_provider) continue;
-            moves.push_back({std::move(thread), std::string(our_provider)});
+            moves.push_back({.thread = std::move(thread),
+                             .provider = std::string(our_provider),
+                             .keeps_file = true});
         }
         // Where it fails, they get the user's present model afterwards, not each its own.
         if (!moves.empty()) adopt_threads(codex_home, *database, std::move(moves), {});

@@ -13,10 +13,10 @@ namespace desktop_lib::commands::codex_migrate {
 Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                     std::string_view backup);
 
-// To be called when Korvel's provider stands in Codex's configuration. One of the user's own may
-// have had its name: then Codex takes the threads for Korvel's already, and they are adopted. Fails
-// in full sentences. Blocks.
-void take_name();
+// To be called when Korvel's provider stands in Codex's configuration. Unless it `was_there`
+// before, one of the user's own may have had its name: then Codex takes the threads for Korvel's
+// already, and they are adopted. Fails in full sentences. Blocks.
+void take_name(bool was_there);
 
 // Held from the first change of Codex's files to the last: until then nobody can tell where threads
 // belong.

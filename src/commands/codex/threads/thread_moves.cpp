@@ -200,6 +200,7 @@ enum class Outcome { moves, waits, stays };
 
 // Makes the thread's file name the provider, or only looks what would come of it.
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
+    if (move.keeps_file) return Outcome::moves;
     const Path rollout = move.thread.rollout_path;
     // Codex can't open a damaged one either.
     if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::stays;
@@ -226,7 +227,7 @@ void update(const Path& path, const std::vector<Move>& moves, const Manner& mann
     const auto database = Database::open(path, manner.patience);
     const bool has_models = has_column(database, "model");
     sqlite::Transaction transaction(database);
-    for (const auto& [thread, provider, model, is_open] : moves) {
+    for (const auto& [thread, provider, model, is_open, keeps_file] : moves) {
         database.run("update threads set model_provider = ?2 where rowid = ?1",
                      {thread.row, provider});
         if (has_models && model != thread.model) {

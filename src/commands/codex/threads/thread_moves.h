@@ -34,7 +34,8 @@ struct Move {
     Thread thread;
     std::string provider;
     std::optional<std::string> model = std::nullopt;
-    bool is_open = false;  // Codex may write more
+    bool is_open = false;     // Codex may write more
+    bool keeps_file = false;  // only the database changes
 };
 
 // The models that Codex offers now, and the one for threads whose model is gone.
