@@ -128,10 +128,10 @@ class CodexProxy(ServiceTest):
         self.ask(*go_on, *summed_up, "on")
         self.keys()
 
-        # That one can read neither the summary nor the thoughts, and is asked once more without them.
+        # That one can read neither the thoughts nor the summary, and is asked without these, then without both.
         self.korvel.call("set_codex_proxy_upstream_override", config={**self.upstream, "apiKey": "other-key"})
         self.ask(*go_on, "run: seq 1 4000")
-        self.assertEqual(self.keys(), ["Bearer other-key"] * 3)
+        self.assertEqual(self.keys(), ["Bearer other-key"] * 4)
         # Codex still takes it for the first one, and has it sum up.
         self.ask(*go_on, *summed_up, "on")
         summary, turn = [request.body for request in self.service.requests("/v1/responses")]

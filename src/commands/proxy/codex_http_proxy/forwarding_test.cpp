@@ -360,7 +360,7 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
 
 TEST_CASE("a service that can't read a conversation gets it once more, in a readable form") {
     // As a relay tells it that keeps neither status nor code.
-    const auto refusal = R"({"error":"The encrypted content gAAA… could not be verified."})";
+    auto refusal = R"({"error":"The encrypted content gAAA… could not be verified."})"s;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
         co_await exchange.answer(502, {}, refusal);
     });
@@ -381,6 +381,16 @@ TEST_CASE("a service that can't read a conversation gets it once more, in a read
     CHECK(ask(thought) == Bodies{R"({"input":[{"role":"user"})" + thought + "]}", readable});
     CHECK(ask(thought) == Bodies{readable});
     CHECK(proxy.events("end", 3).size() == 3);
+
+    // It may have written the summary itself.
+    const auto summary = R"(,{"encrypted_content":"a","type":"compaction"})"s;
+    const auto other_thought = R"(,{"type":"reasoning","id":"rs_2"})"s;
+    const auto bodies = ask(summary + other_thought);
+    REQUIRE(bodies.size() == 3);
+    CHECK(bodies[1] == R"({"input":[{"role":"user"})" + summary + "]}");
+    CHECK(bodies[2].contains("compacted by another service"));
+    refusal = "The compaction service is busy.";
+    CHECK(ask(R"(,{"type":"compaction","encrypted_content":"b"})").size() == 1);
 }
 
 TEST_CASE("compact forms of DeepSeek's stay away from other services") {

@@ -21,6 +21,11 @@ std::size_t name_of(const std::string& key, const json::Outline::Place& item) {
         fmt::format("{} {}", key, names.empty() ? item.text() : std::string_view(names)));
 }
 
+bool is_summary(const json::Outline::Place& item) {
+    const auto type = item["type"].string();
+    return type == "compaction" || type == "context_compaction";
+}
+
 bool every_service_may_read(const json::Outline::Place& item) {
     std::string room;
     const auto content = item["encrypted_content"].string_in(room);
@@ -49,25 +54,33 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
                          const std::deque<std::string>& answers) {
     constexpr std::size_t many = 100'000;
     if (readable_.size() > many) readable_.clear();
-    bool any = false;
-    for (const auto& item : request.root()["input"].items()) {
-        auto readable = codex_rollout::readable(item, answers);
-        if (!readable) continue;
-        // Another request may have learned it meanwhile.
-        readable_.emplace(name_of(key, item), std::move(*readable));
-        any = true;
-    }
-    return any;
+    const auto take = [&](bool summaries) {
+        bool any = false;
+        for (const auto& item : request.root()["input"].items()) {
+            if (is_summary(item) != summaries) continue;
+            auto readable = codex_rollout::readable(item, answers);
+            if (!readable) continue;
+            // Another request may have learned it meanwhile.
+            readable_.emplace(name_of(key, item), std::move(*readable));
+            any = true;
+        }
+        return any;
+    };
+    // A summary holds what stands nowhere else, and may be the service's own: it only goes when the
+    // request is refused without all the rest, too.
+    return take(false) || take(true);
 }
 
 namespace {
 
 // The words of services that can't read an item, don't know its kind, or look for it among those
 // that they have stored. Some relays pass only the sentence on, without its code.
-bool is_about_items(std::string_view body) {
-    constexpr std::string_view words[] = {"encrypted_content", "encrypted content", "compaction",
-                                          "Item with id"};
-    return std::ranges::any_of(words, [&](auto word) { return body.contains(word); });
+bool is_about_items(int status, std::string_view body) {
+    constexpr std::string_view words[] = {"encrypted_content", "encrypted content", "Item with id"};
+    // A service that is busy may speak of its work.
+    const bool is_passing = status >= 500 || status == 429;
+    return std::ranges::any_of(words, [&](auto word) { return body.contains(word); }) ||
+           (!is_passing && body.contains("compaction"));
 }
 
 std::deque<std::string> answers_before_compaction(const std::optional<std::string>& thread_id) {
@@ -101,7 +114,7 @@ Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, cons
     // Relays don't always keep the status of those behind them.
     if (answer->status < 400) co_return false;
     const auto refusal = co_await peek(answer);
-    if (!refusal || !is_about_items(*refusal)) co_return false;
+    if (!refusal || !is_about_items(answer->status, *refusal)) co_return false;
     co_return co_await blocking([&] {
         const auto outline = json::Outline::of(*conversation);
         if (!outline) return false;
