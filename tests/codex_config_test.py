@@ -67,6 +67,13 @@ class Editor(KorvelTest):
         self.refuses("config.toml 语法错误，未保存任何改动，请检查编辑内容", self.save, "a = sk-secret", sha256(CONFIG))
         self.assertNotIn("sk-secret", self.korvel.errors)
 
+        # The name looks random.
+        server = "[mcp_servers.WeChatDevTools]\n"
+        self.write(self.config, server)
+        editor = self.read()
+        self.save(editor["content"] + "x = 1\n", editor["expectedHash"])
+        self.assertEqual(self.config.read_text(), server + "x = 1\n")
+
     def test_a_missing_file_is_created(self):
         self.assertEqual(self.read(), {"path": str(self.config), "exists": False, "content": "", "expectedHash": sha256("")})
         self.save('model = "a"', sha256(""))

@@ -36,21 +36,26 @@ CodexConfigEditorSnapshot read_codex_config_editor() {
 }
 
 void save_codex_config_editor(const CodexConfigEditorSave& input) {
-    try {
-        toml::parse(input.content);
-    } catch (const toml::ParseError&) {
-        log_line("codex_config_editor_input_parse_failed");
-        throw Failure("config.toml 语法错误，未保存任何改动，请检查编辑内容");
-    }
+    bool is_toml = true;
     try {
         codex_config::edit({.scope = codex_config::ExpectHash{input.expected_hash},
                             .who = "desktop-raw-editor",
                             .create_home = true},
                            [&](codex_config::Session& session) {
                                const HiddenConfig current(session.document);
-                               session.replace_raw(current.restore(input.content));
+                               try {
+                                   // Without its secrets it may be no TOML: a name can be one.
+                                   session.replace_raw(current.restore(input.content));
+                               } catch (const toml::ParseError&) {
+                                   is_toml = false;
+                                   throw;
+                               }
                            });
     } catch (const codex_config::EditError& error) {
+        if (!is_toml) {
+            log_line("codex_config_editor_input_parse_failed");
+            throw Failure("config.toml 语法错误，未保存任何改动，请检查编辑内容");
+        }
         if (error.step == codex_config::Step::verify) {
             throw Failure(fmt::format("配置在保存前发生变化，未保存任何改动：{}", error.cause));
         }

@@ -43,7 +43,8 @@ std::string change_comments(std::string_view text,
         if (first == '"' || first == '\'') {
             lexer.read_string(nullptr);
         } else if (first == '#') {
-            while (!lexer.at_end() && lexer.peek() != '\n') lexer.take(lexer.peek());
+            constexpr std::string_view ends = "\r\n";
+            while (!lexer.at_end() && !ends.contains(lexer.peek())) lexer.take(lexer.peek());
         } else {
             lexer.take(first);
         }
@@ -146,6 +147,21 @@ std::string HiddenConfig::replace_placeholders(
     return result;
 }
 
+std::string HiddenConfig::restore_comment(std::string_view comment) const {
+    return replace_values(
+        comment, [](bool, auto rest) { return rest.starts_with(quoted_mark); },
+        [&](std::string_view value) {
+            const auto end = std::min(value.find('"', 1), value.size());
+            const auto& secret = get(value.substr(1, end - 1)).written;
+            // Only the first line would be in the comment.
+            if (secret.empty() || secret.contains('\n')) {
+                throw Failure("隐藏配置的类型已改变，请重新打开编辑器");
+            }
+            // Words may follow, and other values.
+            return secret + restore_comment(value.substr(std::min(end + 1, value.size())));
+        });
+}
+
 std::string HiddenConfig::restore(std::string_view edited) const {
     // Text fields in a page turn every line end into "\n".
     const bool from_text_field = !edited.contains('\r');
@@ -158,18 +174,8 @@ std::string HiddenConfig::restore(std::string_view edited) const {
 
     const auto with_parts =
         replace_placeholders(text, true, [](const auto& written) { return written; });
-    const auto with_comments = change_comments(with_parts, [&](std::string_view comment) {
-        return replace_values(
-            comment, [](bool, auto rest) { return rest.starts_with(quoted_mark); },
-            [&](auto value) {
-                const auto& secret = get(value.substr(1, value.find('"', 1) - 1)).written;
-                // Only the first line would be in the comment.
-                if (secret.empty() || secret.contains('\n')) {
-                    throw Failure("隐藏配置的类型已改变，请重新打开编辑器");
-                }
-                return secret;
-            });
-    });
+    const auto with_comments =
+        change_comments(with_parts, [&](auto comment) { return restore_comment(comment); });
     auto config = toml::parse(with_comments);
     config.root().walk([&](toml::Item& item) {
         const auto value = item.string();

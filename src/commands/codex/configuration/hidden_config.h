@@ -19,7 +19,8 @@ class HiddenConfig {
     const std::string& text() const { return text_; }
 
     // The edited text with its secrets. They go where their placeholders stand now, under whatever
-    // key, also more than once. Fails when one was changed.
+    // key, also more than once. Fails when one was changed, with a toml::ParseError when the text
+    // is no TOML.
     std::string restore(std::string_view edited) const;
 
     // For reading only: each secret in its masked form.
@@ -36,6 +37,7 @@ class HiddenConfig {
     std::string hide(Secret secret);
     const Secret* find(std::string_view placeholder) const;
     const Secret& get(std::string_view placeholder) const;
+    std::string restore_comment(std::string_view comment) const;
     std::string replace_placeholders(
         std::string_view text, bool of_parts,
         const std::function<std::string(const std::string& written)>& replace) const;

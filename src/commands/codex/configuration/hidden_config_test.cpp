@@ -48,6 +48,11 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
         // Into a comment and out of it.
         {"a_token = 'a'\n# b_token = \"b\" # c\n", "a_token = \"?0\"\n# b_token = \"?1\" # c\n",
          "#a_token = \"?0\"\nb_token = \"?1\" # c\n", "#a_token = 'a'\nb_token = \"b\" # c\n"},
+        // Comments are no TOML: words follow a value, or there is none.
+        {"# env = { A = \"x\" } only b_token = 'b', at home\n# needs A_KEY=, or a login\nc = 1\n",
+         "# env = \"?0\" only b_token = \"?1\", at home\n# needs A_KEY=, or a login\nc = 1\n",
+         "# env = \"?0\" only b_token = \"?1\", at home\n# needs A_KEY=, or a login\nc = 2\n",
+         "# env = { A = \"x\" } only b_token = 'b', at home\n# needs A_KEY=, or a login\nc = 2\n"},
         // Values of all kinds.
         {"a.token = 5\nb_token = [\n  1,\n]\n[secrets]\nx = 1\n[secrets.y]\n\n[c]\n",
          "a.token = \"?0\"\nb_token = \"?1\"\nsecrets = \"?2\"\n\n[c]\n",
@@ -64,8 +69,10 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
          "args = [\"-v\", '--token=?1', '?0'] # it's\nurl = 'x://b/&key=?2' # x://b/&key=?3\n",
          "args = [\"-v\", '--token=a', 'a b'] # it's\nurl = 'x://b/&key=c' # x://b/&key=d\n"},
         // Text fields drop the "\r".
-        {"a_token = 'a'\r\nb = 1\r\n", "a_token = \"?0\"\r\nb = 1\r\n", "a_token = \"?0\"\nb = 2\n",
-         "a_token = 'a'\r\nb = 2\r\n"},
+        {"a_token = 'a'\r\n# b_token = 'b\r\nc = 1\r\n",
+         "a_token = \"?0\"\r\n# b_token = \"?1\"\r\nc = 1\r\n",
+         "a_token = \"?0\"\n# b_token = \"?1\"\nc = 2\n",
+         "a_token = 'a'\r\n# b_token = 'b\r\nc = 2\r\n"},
     };
     for (const auto& [before, shown, edited, after] : cases) {
         const HiddenConfig hidden(toml::parse(long_marks(before)));

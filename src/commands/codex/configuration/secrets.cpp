@@ -314,7 +314,7 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
         // Another list or another key begins.
         if (before.find_first_of("[]{}=:") != before.npos) next_is_secret = false;
         if (text[at] == '#') {
-            place = std::min(text.find('\n', at), end);
+            place = std::min(text.find_first_of("\r\n", at), end);
             exchange_arguments(text, at, place, true, exchange);
             continue;
         }
@@ -443,6 +443,7 @@ std::string replace_values(std::string_view text,
         if (!is_wanted(is_secret, text.substr(start))) continue;
 
         const auto end = end_of_value(text, start);
+        if (end == start) continue;
         result += text.substr(copied, start - copied);
         result += replace(text.substr(start, end - start));
         copied = seen = end;
