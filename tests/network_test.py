@@ -70,7 +70,7 @@ class Servers(KorvelTest):
         with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
             self.assertEqual(self.ask(f"https://{relay.name}:{port}"), 200)
 
-    def test_authorities_count_that_codex_would_believe(self):
+    def test_authorities_count_that_the_system_or_the_user_names(self):
         relay = TlsRelay(self)
         own, foreign = relay.certificate, relay.foreign
         before = self.environment
@@ -80,7 +80,7 @@ class Servers(KorvelTest):
             (False, {}, 'SSL_CERT_FILE="$HOME/${FOLDER}/own.pem" # office', True),
             (False, {}, f"CODEX_CA_CERTIFICATE={own}", False),
             (False, {"CODEX_CA_CERTIFICATE": own, "SSL_CERT_FILE": foreign}, "", True),
-            (True, {"SSL_CERT_FILE": foreign}, "", False),
+            (True, {"SSL_CERT_FILE": foreign}, "", True),
             (True, {"SSL_CERT_DIR": str(self.home)}, "", True),
             (True, {"CODEX_CA_CERTIFICATE": foreign}, "", True),
         ):

@@ -25,7 +25,7 @@ Place place(const std::string& path) {
 }
 
 struct Places {
-    Place file, more;
+    std::array<Place, 3> files;
     std::string folders;  // With ":" between them.
 
     bool operator==(const Places&) const = default;
@@ -35,13 +35,13 @@ Places current_places() {
     const auto variable = [](const char* name) {
         return codex_environment::variable(name).value_or("");
     };
-    Places places{.file = place(variable("SSL_CERT_FILE")),
-                  .more = place(variable("CODEX_CA_CERTIFICATE")),
-                  .folders = variable("SSL_CERT_DIR")};
     // Where the system keeps its own. Not every libcurl was built to know a file of them.
     const auto& system = *curl_version_info(CURLVERSION_NOW);
-    if (places.file.path.empty() && system.cainfo) places.file = place(system.cainfo);
-    if (places.file.path.empty() && system.capath) {
+    Places places{
+        .files = {place(system.cainfo ? system.cainfo : ""), place(variable("SSL_CERT_FILE")),
+                  place(variable("CODEX_CA_CERTIFICATE"))},
+        .folders = variable("SSL_CERT_DIR")};
+    if (places.files[0].path.empty() && system.capath) {
         places.folders += fmt::format(":{}", system.capath);
     }
     return places;
@@ -51,8 +51,8 @@ Authorities load(const Places& places) {
     Authorities authorities(X509_STORE_new(), X509_STORE_free);
     // An office may name only the one that signs its servers' certificates.
     X509_STORE_set_flags(authorities.get(), X509_V_FLAG_PARTIAL_CHAIN);
-    for (const auto* file : {&places.file, &places.more}) {
-        if (!file->path.empty()) X509_STORE_load_file(authorities.get(), file->path.c_str());
+    for (const auto& file : places.files) {
+        if (!file.path.empty()) X509_STORE_load_file(authorities.get(), file.path.c_str());
     }
     if (!places.folders.empty()) {
         X509_STORE_load_path(authorities.get(), places.folders.c_str());

@@ -9,9 +9,8 @@ namespace korvel {
 // Who may vouch for servers.
 using Authorities = std::shared_ptr<X509_STORE>;
 
-// As Codex has it: those of the system, or in their place the ones that SSL_CERT_FILE and
-// SSL_CERT_DIR name, and besides them the ones of CODEX_CA_CERTIFICATE. What the user adds counts
-// at once. Blocks.
+// Those of the system, and besides them the ones that SSL_CERT_FILE, SSL_CERT_DIR and
+// CODEX_CA_CERTIFICATE name. What the user adds counts at once. Blocks.
 Authorities trusted_authorities();
 
 }  // namespace korvel
