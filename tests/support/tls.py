@@ -9,6 +9,7 @@ import http.server
 import ssl
 import subprocess
 import threading
+import time
 
 
 class TlsRelay:
@@ -79,8 +80,9 @@ class TlsRelay:
     def run_out(self):
         """Its certificate is no longer valid."""
         expired = self.foreign.with_name("expired.pem")
-        subprocess.run(["openssl", "x509", "-in", self.foreign, "-clrext", "-days", "-1", "-CA", self.certificate,
+        subprocess.run(["openssl", "x509", "-in", self.foreign, "-clrext", "-days", "0", "-CA", self.certificate,
                         "-CAkey", self.certificate, "-CAcreateserial", "-out", expired], check=True, capture_output=True)
+        time.sleep(1)  # It is valid for the second in which it was made.
         self.context.load_cert_chain(expired, self.foreign)
 
     def trusted(self):
