@@ -259,7 +259,7 @@ class ChatTransfer(ServiceTest):
         self.assertEqual(refusal, "“taken back”：这条聊天尚无可迁移内容。")
 
         # Pictures are kept as long as their conversation.
-        kept = self.data / "chat-transfer/attachments"
+        kept = self.codex_home / ".korvel-attachments"
         self.assertEqual({folder.name for folder in kept.iterdir()}, {thread, fork})
         with AppServer(self.environment) as codex:
             codex.ask("thread/delete", threadId=fork)

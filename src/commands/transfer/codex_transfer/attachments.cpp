@@ -34,17 +34,13 @@ void find_attachments(const json::Value& value, Attachments& found) {
     }
 }
 
-// Stands beside a thread's attachments and names the Codex home that has the thread. Others may be
-// in use by now.
-constexpr auto home_file = "codex-home";
-
-Path kept_folder(const App& app) {
-    return app.folders().data / "chat-transfer" / "attachments";
+Path kept_folder() {
+    return codex::codex_dir() / ".korvel-attachments";
 }
 
 // Nothing when there is none. Threads may hold the same one.
-std::optional<std::string> read_kept(const App& app, const std::string& digest) {
-    for (const auto& thread : files::entries_or_none(kept_folder(app))) {
+std::optional<std::string> read_kept(const std::string& digest) {
+    for (const auto& thread : files::entries_or_none(kept_folder())) {
         if (auto bytes = files::read_if_exists(thread / digest)) return bytes;
     }
     return {};
@@ -52,8 +48,7 @@ std::optional<std::string> read_kept(const App& app, const std::string& digest) 
 
 }  // namespace
 
-WrittenAttachments write_attachments(const App& app, const Path& folder,
-                                     const std::vector<PortableEvent>& events,
+WrittenAttachments write_attachments(const Path& folder, const std::vector<PortableEvent>& events,
                                      std::vector<zelvo_codex::ProjectedBlob> read) {
     Attachments named;
     for (const auto& event : events) find_attachments(event.payload, named);
@@ -62,7 +57,7 @@ WrittenAttachments write_attachments(const App& app, const Path& folder,
     for (auto& [digest, attachment] : named) {
         const auto fresh = std::ranges::find(read, digest, &zelvo_codex::ProjectedBlob::sha256);
         const auto bytes =
-            fresh == read.end() ? read_kept(app, digest) : std::optional(std::move(fresh->bytes));
+            fresh == read.end() ? read_kept(digest) : std::optional(std::move(fresh->bytes));
         if (!bytes) {
             written.some_missing = true;
             continue;
@@ -75,11 +70,12 @@ WrittenAttachments write_attachments(const App& app, const Path& folder,
     return written;
 }
 
-void keep_attachments(const App& app, const std::string& thread_id, const Path& folder) {
-    const auto kept = kept_folder(app) / thread_id;
+void keep_attachments(const std::string& thread_id, const Path& folder) {
+    const auto kept = kept_folder() / thread_id;
     const auto attachments = files::entries_or_none(folder);
     if (attachments.empty()) return files::remove_tree(kept);
-    files::make_private_folder(kept);
+    files::make_private_folder(kept_folder());
+    files::make_folders(kept);
     for (const auto& file : files::entries(kept)) {
         if (!files::is_file(folder / file.filename())) files::remove_file(file);
     }
@@ -87,20 +83,17 @@ void keep_attachments(const App& app, const std::string& thread_id, const Path& 
         const auto target = kept / file.filename();
         if (!files::is_file(target)) files::write_atomic(target, files::read(file));
     }
-    files::write_atomic(kept / home_file, codex::codex_dir().native());
 }
 
-void delete_unneeded_attachments(const App& app) {
-    const auto all_kept = files::entries_or_none(kept_folder(app));
+void delete_unneeded_attachments() {
+    const auto all_kept = files::entries_or_none(kept_folder());
     if (all_kept.empty()) return;
     const auto codex_home = codex::codex_dir();
     // Codex may just be making its database anew from its files.
     const auto stored = codex_rollout::stored_threads(codex_home);
     for (const auto& kept : all_kept) {
         const auto thread_id = kept.filename().native();
-        const auto home = files::read_if_exists(kept / home_file);
-        const bool is_needed = (home && *home != codex_home) || stored.contains(thread_id) ||
-                               has_thread(codex_home, thread_id) ||
+        const bool is_needed = stored.contains(thread_id) || has_thread(codex_home, thread_id) ||
                                codex_rollout::forked_threads(codex_home).contains(thread_id);
         if (!is_needed) files::remove_tree(kept);
     }

@@ -108,10 +108,10 @@ LanTransferOffer start_codex_chat_receive(App& app, const std::string& account_i
 }
 
 // Nobody tells when Codex deletes a conversation.
-Task<void> delete_unneeded(App& app) {
+Task<void> delete_unneeded() {
     while (true) {
         try {
-            co_await blocking([&] { delete_unneeded_attachments(app); });
+            co_await blocking(delete_unneeded_attachments);
         } catch (const Failure&) {
             // What can't be looked at now stays until the next time.
         }
@@ -144,7 +144,7 @@ void add_commands(Commands& commands) {
 
 void on_start(App& app) {
     app.background().start_blocking(delete_abandoned_stagings);
-    app.background().start(delete_unneeded(app));
+    app.background().start(delete_unneeded());
 }
 
 void on_exit(App&) {

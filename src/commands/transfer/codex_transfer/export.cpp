@@ -49,7 +49,7 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
     const auto payload = staging.path() / "payload";
     const auto attachments = payload / "blobs";
     auto written = friendly("write_blob", cannot_create, [&] {
-        return write_attachments(app, attachments, events, std::move(rollout.blobs));
+        return write_attachments(attachments, events, std::move(rollout.blobs));
     });
     PortableConversation conversation{
         .conversation_id = conversation_id,

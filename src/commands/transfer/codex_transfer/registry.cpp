@@ -129,7 +129,7 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
 
     std::optional<files::Replacement> replacement;
     friendly("registry_write", message, [&] {
-        keep_attachments(app, thread_id, attachments);
+        keep_attachments(thread_id, attachments);
         const RegistryFile known(path);
         if (files::is_file(path) && !known.device_id()) files::set_aside(path);
         // A program that was killed may have left one.
