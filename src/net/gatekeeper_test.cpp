@@ -68,6 +68,8 @@ TEST_CASE("other users of this machine are refused, whatever they bring" *
         const AsAnotherUser somebody;
         RawClient client(port);
         CHECK(client.send("GET /in HTTP/1.1\r\n\r\n").read_until("\r\n").contains(" 403 "));
+        // He may only be in between.
+        if (port == server.port()) CHECK(client.read_all().contains("NO_PROXY=127.0.0.1,"));
     }
     CHECK(asked == 0);
 }

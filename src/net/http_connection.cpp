@@ -113,7 +113,10 @@ Task<void> serve(std::shared_ptr<Connection> connection) {
 
 Task<void> Connection::serve_requests() {
     if (!co_await may_connect(socket_.native_handle())) {
-        co_await refuse(403);
+        // Codex shows it.
+        co_await refuse(403,
+                        "这里只接受当前用户的程序。如果连接经过了本机的代理，"
+                        "请设置 NO_PROXY=127.0.0.1,localhost 后重试。");
         co_return;
     }
     while (!group_.closing && co_await read_head()) {
@@ -177,11 +180,11 @@ Task<tcp::socket> Connection::take_socket() {
     co_return std::move(socket_);
 }
 
-Task<bool> Connection::refuse(int status) {
+Task<bool> Connection::refuse(int status, std::string reason) {
     malformed_ = true;
     head_ = {};
     answer_ = Answer::none;
-    co_await answer(status, {}, {});
+    co_await answer(status, {}, std::move(reason));
     co_await let_client_read();
     co_return false;
 }

@@ -76,7 +76,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
 
     Task<void> serve_requests();
     Task<bool> read_head();
-    Task<bool> refuse(int status);
+    Task<bool> refuse(int status, std::string reason = {});
     Task<void> handle();
     Task<void> let_client_read();
     Task<void> discard_input();

@@ -5,9 +5,11 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <atomic>
 #include <boost/asio/ip/tcp.hpp>
 
 #include "base/failure.h"
+#include "base/log.h"
 #include "base/tcp_sockets.h"
 #include "net/asio_wait.h"
 #include "net/runtime.h"
@@ -86,8 +88,17 @@ Task<bool> may_connect(int connection) {
     if (!server || !client) co_return false;
     if (server->address != INADDR_LOOPBACK) co_return true;
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
+    if (!socket) co_return false;
     // Root could be everybody anyway. Codex in a container often is.
-    co_return socket && (socket->user == geteuid() || socket->user == 0);
+    if (socket->user == geteuid() || socket->user == 0) co_return true;
+    static std::atomic<bool> told = false;
+    if (!told.exchange(true)) {
+        log_line(
+            "[listen] refused a connection of user {}. If it is a local proxy, who uses it needs "
+            "NO_PROXY=127.0.0.1,localhost",
+            socket->user);
+    }
+    co_return false;
 }
 
 Task<bool> has_met_other_user(int connection) {
