@@ -91,8 +91,12 @@ void allow_automation(WebKitWebContext* context, std::string name,
 
 Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
                                              std::function<WebKitWebView*()> driven_view) {
-    // Others could read what WebKit keeps there, and under some users' rules change it.
-    files::make_private_folder(application.cache_folder / "page");
+    try {
+        // Others could read what WebKit keeps there, and under some users' rules change it.
+        files::make_private_folder(application.cache_folder / "page");
+    } catch (const Failure& failure) {
+        log_line("[shell] the page works without a cache: {}", failure.message());
+    }
     const Reference<WebKitWebsiteDataManager> storage(webkit_website_data_manager_new(
         "base-data-directory", (application.data_folder / "page").c_str(), "base-cache-directory",
         (application.cache_folder / "page").c_str(), nullptr));
