@@ -1,10 +1,12 @@
 #include "net/held_ports.h"
 
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <map>
 
 #include "base/crypto.h"
+#include "base/failure.h"
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/process.h"
@@ -56,7 +58,8 @@ void back_up_held_ports(const std::filesystem::path& folder) {
     held().with([&](const auto& held) {
         if (held.empty()) return;
         const auto file = folder / crypto::new_uuid();
-        files::create(file, files::Existing::refuse);
+        // An open file would keep the disk of the user's home busy.
+        if (::symlink("/dev/null", file.c_str()) != 0) throw SystemFailure(errno);
         process::Command keeper{.program = "setsid",
                                 .arguments = {"--fork", "tail", "--follow=name", file},
                                 .folder = "/"};
