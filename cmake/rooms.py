@@ -12,7 +12,7 @@ import sys
 rooms = {
     "src/base": "",
     "src/deployment": "src/base",
-    "src/net": "src/base",
+    "src/net": "src/base boost/asio boost/beast",
     "src/shell": "src/base",
     "src/shell/gtk": "src/shell src/base",
     "src/shell/headless": "src/shell src/base",
@@ -22,6 +22,8 @@ rooms = {
     "packages/chat-transfer": "src/base",
     "packages/p2p": "src/net src/base",
     "service": "src/net src/deployment src/base",
+    "boost/asio": "",
+    "boost/beast": "",
 }
 kinds = {"subjects": r"src/commands/(\w+)/", "features": r"src/commands/(\w+/\w+)"}
 
@@ -32,11 +34,13 @@ def room_of(file):
 
 
 def includes():
-    """(file, what it includes) for all of our own, tests apart."""
+    """(file, what it includes) for all of our own, tests apart. Of other libraries only Boost.Asio counts."""
     for source in (path for top in ("src", "packages", "service") for path in sorted(pathlib.Path(top).rglob("*.*"))):
         if source.suffix not in (".cpp", ".h") or source.name.endswith("_test.cpp"):
             continue
-        for name in re.findall(r'^#include "(.+)"', source.read_text(), re.M):
+        for name in re.findall(r'^#include ["<](.+)[">]', source.read_text(), re.M):
+            if name.startswith(("boost/asio", "boost/beast")):
+                yield source.as_posix(), name
             yield from ((source.as_posix(), top + name) for top in ("src/", "packages/", "")
                         if pathlib.Path(top + name).exists())
 
