@@ -41,7 +41,7 @@ Places current_places() {
         .files = {place(system.cainfo ? system.cainfo : ""), place(variable("SSL_CERT_FILE")),
                   place(variable("CODEX_CA_CERTIFICATE"))},
         .folders = variable("SSL_CERT_DIR")};
-    if (places.files[0].path.empty() && system.capath) {
+    if (!system.cainfo && system.capath) {
         places.folders += fmt::format(":{}", system.capath);
     }
     return places;

@@ -17,7 +17,8 @@ std::set<std::string> stored_threads(const std::filesystem::path& codex_home);
 // The threads from which others were forked. Codex keeps them as long as those need their records.
 std::set<std::string> forked_threads(const std::filesystem::path& codex_home);
 
-// Those that hold the conversation that this file ends, oldest first, as far as they are there.
+// The files in which the conversation lies that this one ends, oldest first, as far as they are
+// there.
 std::vector<std::filesystem::path> files_of(const std::filesystem::path& rollout);
 // Gives every record of the conversation that this file ends, from its beginning, but none that the
 // user has taken back. Holds no more of it than one record.

@@ -9,9 +9,6 @@ namespace {
 
 constexpr std::size_t many_bytes = 16 << 10;
 
-// Reasoning of this type was taken out.
-constexpr std::string_view hidden_reasoning = "reasonin_";
-
 // The newest answers.
 class Answers {
  public:

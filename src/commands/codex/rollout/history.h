@@ -12,6 +12,9 @@
 // What a model gets to see of a conversation that goes on.
 namespace desktop_lib::codex_rollout {
 
+// Reasoning of this type was taken out: what Codex doesn't know doesn't count.
+constexpr std::string_view hidden_reasoning = "reasonin_";
+
 // The provider that Codex uses from this record on, if it says so.
 std::optional<std::string> provider_from(const json::Outline& record);
 

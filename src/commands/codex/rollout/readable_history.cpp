@@ -22,11 +22,10 @@ std::string_view head_of(std::string_view line) {
     return line.substr(0, 200);
 }
 
-// What Codex doesn't know doesn't count. Of records with numbers it has to know the outer type, or
-// it uses the number again; of older ones the inner type, or it can't number them.
-constexpr std::string_view hidden = R"("type":"response_item","payload":{"type":"reasonin_")",
-                           hidden_in_older =
-                               R"("type":"response_ite_","payload":{"type":"reasoning")";
+// A record of this type was taken out. Older ones have no numbers, and Codex can only add them
+// where it knows every item; of a record with a number it has to know the type, or it uses that
+// again.
+constexpr std::string_view hidden_record = "response_ite_";
 
 // Anything else needs a history of its own, which one more record gives. This is its end, by which
 // it is found again: Codex writes the type of its own first. It can rest until it is needed again.
@@ -80,8 +79,9 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
         const auto found = head.find(reasoning);
         if (found != head.npos) {
             const bool has_number = head.substr(0, found).contains(R"("ordinal":)");
-            line.overwrite(found, has_number ? hidden : hidden_in_older);
-        } else if (!head.contains(hidden) && !head.contains(hidden_in_older) &&
+            const auto place = reasoning.find(has_number ? "reasoning" : "response_item");
+            line.overwrite(found + place, has_number ? hidden_reasoning : hidden_record);
+        } else if (!head.contains(hidden_reasoning) && !head.contains(hidden_record) &&
                    (text::holds(line.text, sealed) || text::holds(line.text, sealed_call))) {
             has_more = true;
         }
@@ -143,7 +143,7 @@ void make_history_readable(const path& rollout, std::string_view provider) {
     if (!is_in_place) make_history_readable(rollout, provider);
 }
 
-void change_settings(const path& rollout, std::string_view provider, std::string_view next,
+void change_settings(const path& rollout, std::string_view provider,
                      const std::optional<std::string>& model) {
     std::string last_settings, last;
     std::ifstream file(rollout, std::ios::binary);
@@ -152,12 +152,10 @@ void change_settings(const path& rollout, std::string_view provider, std::string
     }
     auto record = json::try_parse(last_settings).value_or(nullptr);
     const auto end = json::try_parse(last);
-    if (provider == next || !end || !ends_with_line(rollout) ||
-        record["payload"]["thread_settings"]["model_provider_id"] != provider) {
-        return;
-    }
+    const auto* present = record["payload"]["thread_settings"]["model_provider_id"].string();
+    if (!present || *present == provider || !end || !ends_with_line(rollout)) return;
     auto& changed = *record.object()->find("payload")->object()->find("thread_settings")->object();
-    changed.set("model_provider_id", next);
+    changed.set("model_provider_id", provider);
     if (model) changed.set("model", *model);
     // It has no number of its own, as above.
     for (const auto* key : {"timestamp", "ordinal"}) {

@@ -12,12 +12,12 @@ namespace desktop_lib::codex_rollout {
 
 // For everybody but this provider.
 void make_history_readable(const std::filesystem::path& rollout, std::string_view provider);
-// Lets a conversation whose last settings name one provider go on with another. Codex takes these
-// from there when it builds its database anew, as new versions of it do. To be called before the
-// other one, when Codex has the conversation closed.
-void change_settings(const std::filesystem::path& rollout, std::string_view provider,
-                     std::string_view next, const std::optional<std::string>& model);
-// Gives the provider its compact forms back, unless something was said since.
+// Gives the provider its compact forms back.
 void restore_history(const std::filesystem::path& rollout);
+
+// Lets the conversation go on with this provider. Codex takes it from there when it builds its
+// database anew, as new versions of it do. To be called when Codex has the conversation closed.
+void change_settings(const std::filesystem::path& rollout, std::string_view provider,
+                     const std::optional<std::string>& model);
 
 }  // namespace desktop_lib::codex_rollout

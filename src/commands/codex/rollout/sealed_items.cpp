@@ -97,11 +97,15 @@ bool unseal(Value& item) {
 
 }  // namespace
 
+bool is_compact_form(const json::Outline::Place& item) {
+    const auto type = item["type"].string();
+    return type == "compaction" || type == "context_compaction";
+}
+
 std::optional<std::string> readable(const json::Outline::Place& item,
                                     const std::deque<std::string>& answers) {
-    const auto type = item["type"].string().value_or("");
-    if (type == "reasoning") return "";
-    if (type == "compaction" || type == "context_compaction") {
+    if (item["type"].string() == "reasoning") return "";
+    if (is_compact_form(item)) {
         const auto summary = sealed_summary(item["encrypted_content"].string().value_or(""));
         return json::write(summary ? checkpoint(*summary) : note(answers), json::Keys::sorted);
     }

@@ -12,6 +12,8 @@
 // other service refuses the whole request for them.
 namespace desktop_lib::codex_rollout {
 
+// Whether the item stands for a part of the conversation that has grown too long.
+bool is_compact_form(const json::Outline::Place& item);
 // What any service can read in place of an item, in JSON: empty when nothing is left of it. Nothing
 // when the item can stay. `answers` are the assistant's from the time that a compact form is about.
 std::optional<std::string> readable(const json::Outline::Place& item,

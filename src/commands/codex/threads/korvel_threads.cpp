@@ -198,22 +198,20 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
 
 // Each conversation counts for itself. What stays as it is goes on with the service that it had.
 void change_histories(const std::vector<Move>& moves,
-                      const std::function<void(const Path&, const Move&)>& change) {
+                      const std::function<void(const Path&)>& change) {
     for (const auto& move : moves) {
         if (move.keeps_file) continue;
+        const Path rollout = move.thread.rollout_path;
         try {
-            codex_rollout::unpack(move.thread.rollout_path);
-            if (files::is_file(move.thread.rollout_path)) change(move.thread.rollout_path, move);
+            codex_rollout::unpack(rollout);
+            if (!files::is_file(rollout)) continue;
+            // What a turn still writes belongs to the provider that Codex knows.
+            if (!move.is_open) codex_rollout::change_settings(rollout, move.provider, move.model);
+            change(rollout);
         } catch (const std::exception& failure) {
             log_line("[codex-threads] {} can't be changed: {}", move.thread.id, failure.what());
         }
     }
-}
-
-void use_korvels_settings(const Path& rollout, const Move& move) {
-    // A Codex that has it open would write its own again.
-    if (move.is_open) return;
-    codex_rollout::change_settings(rollout, move.thread.provider, our_provider, move.model);
 }
 
 void make(const Path& codex_home, const Path& database, std::vector<Move> moves) {
@@ -235,10 +233,7 @@ bool settle_with_korvel(const Path& codex_home, const Path& database, const Memo
     const bool is_open = any_is_left_open(codex_home, memory);
     auto moves = moves_back(database, memory);
     const auto waiting = keep_possible(codex_home, moves);
-    change_histories(moves, [](const Path& rollout, const Move& move) {
-        use_korvels_settings(rollout, move);
-        codex_rollout::restore_history(rollout);
-    });
+    change_histories(moves, codex_rollout::restore_history);
     make(codex_home, database, moves);
     if (waiting > 0 || !moves.empty() || is_open) return true;
     // Whoever opens them from now on knows Korvel's provider.
@@ -258,11 +253,7 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     const auto waiting = keep_possible(codex_home, moves);
     if (!has_stand_in(config) && (waiting > 0 || !moves.empty())) add_stand_in();
     if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
-    change_histories(moves, [&](const Path& rollout, const Move& move) {
-        // What a turn still writes is Korvel's.
-        if (!move.is_open) {
-            codex_rollout::change_settings(rollout, our_provider, move.provider, move.model);
-        }
+    change_histories(moves, [](const Path& rollout) {
         codex_rollout::make_history_readable(rollout, our_provider);
     });
     // Moving waits for the disk, too, and Codex can't open every conversation meanwhile: so most of
@@ -378,7 +369,7 @@ Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Mo
                                    remember(codex_home, done, true);
                                    adopted = done;
                                }});
-    if (moved.count > 0) change_histories(adopted, use_korvels_settings);
+    if (moved.count > 0) change_histories(adopted, codex_rollout::restore_history);
     return moved;
 }
 

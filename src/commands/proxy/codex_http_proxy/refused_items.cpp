@@ -21,11 +21,6 @@ std::size_t name_of(const std::string& key, const json::Outline::Place& item) {
         fmt::format("{} {}", key, names.empty() ? item.text() : std::string_view(names)));
 }
 
-bool is_summary(const json::Outline::Place& item) {
-    const auto type = item["type"].string();
-    return type == "compaction" || type == "context_compaction";
-}
-
 bool every_service_may_read(const json::Outline::Place& item) {
     std::string room;
     const auto content = item["encrypted_content"].string_in(room);
@@ -54,10 +49,10 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
                          const std::deque<std::string>& answers) {
     constexpr std::size_t many = 100'000;
     if (readable_.size() > many) readable_.clear();
-    const auto take = [&](bool summaries) {
+    const auto take = [&](bool compact_forms) {
         bool any = false;
         for (const auto& item : request.root()["input"].items()) {
-            if (is_summary(item) != summaries) continue;
+            if (codex_rollout::is_compact_form(item) != compact_forms) continue;
             auto readable = codex_rollout::readable(item, answers);
             if (!readable) continue;
             // Another request may have learned it meanwhile.
@@ -66,8 +61,8 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
         }
         return any;
     };
-    // A summary holds what stands nowhere else, and may be the service's own: it only goes when the
-    // request is refused without all the rest, too.
+    // A compact form holds what stands nowhere else, and may be the service's own: it only goes
+    // when the request is refused without all the rest, too.
     return take(false) || take(true);
 }
 
