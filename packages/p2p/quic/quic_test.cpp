@@ -5,6 +5,7 @@
 
 #include <random>
 
+#include "base/crypto.h"
 #include "support/patience.h"
 
 using namespace korvel;
@@ -78,6 +79,29 @@ TEST_CASE("nobody gets a connection without proving a key, or with another proto
             CHECK(attempt->failure.contains(failure));
         }
         CHECK_THROWS_AS(co_await desktop->connect(at_home(*desktop), phone_key.public_key()), Lost);
+    }());
+}
+
+TEST_CASE("a client that sends no transport parameters is refused, and the next one is served") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+
+        // An Initial packet whose ClientHello offers "test/1", but has no transport parameters.
+        auto datagram = *crypto::from_base64(
+            "yQAAAAEIdmljdGltMDAAAECS819ujZjh3tHhTvwm84ykA8Z/Idg0t1wXfZ3J/V/eWICxRjeGTESR"
+            "da8BnjTfrsm20zeLLkLGOuEMf0b0yJsJs0FNWbkvxVn9qDNN/jqG30IAplQruVccSDWs7Kf1OirY"
+            "uxyXoDak8sn/TzFSVyOI+i+zZZNj1YfJejtBtCh9EAR13ATaqIBfOSc3M04pf783W7Y=");
+        datagram.resize(1200);  // Servers ignore a shorter one.
+        const auto address = at_home(*desktop);
+        udp::Port stranger((co_await this_task()).worker, AF_INET, [](auto&&...) {});
+        stranger.send(address, address, datagram);
+        const auto attempt = co_await desktop->next_attempt();
+        REQUIRE(attempt);
+        CHECK(attempt->failure.contains("alert 109"));
+
+        const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
+        CHECK(co_await within(patience, phone->connect(address, desktop_key.public_key())));
     }());
 }
 

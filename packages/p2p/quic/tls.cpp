@@ -61,6 +61,16 @@ int verify(gnutls_session_t session) {
     return taken ? 0 : GNUTLS_E_CERTIFICATE_ERROR;
 }
 
+// Refuses a client that has sent no QUIC transport parameters. GnuTLS would go on without them, and
+// ngtcp2 then ends the process with a failed assertion.
+int require_transport_parameters(gnutls_session_t session, unsigned, unsigned, unsigned,
+                                 const gnutls_datum_t*) {
+    auto* connection = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
+    // ngtcp2 sets the version when it reads the parameters.
+    const auto version = ngtcp2_conn_get_negotiated_version(connection->get_conn(connection));
+    return version == 0 ? GNUTLS_E_MISSING_EXTENSION : 0;
+}
+
 }  // namespace
 
 Credentials::Credentials(gnutls_certificate_credentials_t ready) : credentials_(ready, Free()) {
@@ -110,7 +120,11 @@ TlsSession::TlsSession(Side side, const Credentials& credentials, const std::str
     try {
         check(gnutls_priority_set(session_, priorities()));
         check(gnutls_credentials_set(session_, GNUTLS_CRD_CERTIFICATE, credentials.get()));
-        if (server) gnutls_certificate_server_set_request(session_, GNUTLS_CERT_REQUIRE);
+        if (server) {
+            gnutls_certificate_server_set_request(session_, GNUTLS_CERT_REQUIRE);
+            gnutls_handshake_set_hook_function(session_, GNUTLS_HANDSHAKE_CLIENT_HELLO,
+                                               GNUTLS_HOOK_POST, require_transport_parameters);
+        }
         const auto name = datum(protocol);
         check(gnutls_alpn_set_protocols(session_, &name, 1, GNUTLS_ALPN_MANDATORY));
         gnutls_session_set_ptr(session_, connection);
