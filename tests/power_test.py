@@ -9,11 +9,19 @@ class Sleep(DesktopTest):
     def holders(self):
         return [str(what) for what, who, *_ in self.logind.ListInhibitors() if who == "Korvel"]
 
+    def calls(self, service):
+        """What was asked of it, without the reason that the user may read."""
+        return [(str(name), *(str(argument) for argument in arguments if not str(argument).startswith("Korvel ")))
+                for _, name, arguments in service.GetCalls()]
+
     def test_holds_what_is_asked_for_and_no_more(self):
         self.logind = self.service("logind")
         screen_saver = self.object("org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver")
         screen_saver.AddMethod("", "Inhibit", "ss", "u", "ret = 7")
         screen_saver.AddMethod("", "UnInhibit", "u", "", "")
+        session_manager = self.object("org.gnome.SessionManager", "/org/gnome/SessionManager")
+        session_manager.AddMethod("", "Inhibit", "susu", "u", "ret = 9")
+        session_manager.AddMethod("", "Uninhibit", "u", "", "")
 
         def set_prevent_sleep(system, display):
             self.korvel.call("set_prevent_sleep", system=system, display=display)
@@ -24,11 +32,10 @@ class Sleep(DesktopTest):
         set_prevent_sleep(system=False, display=True)
         self.eventually(lambda: not self.holders())
         set_prevent_sleep(system=True, display=False)
-        calls = [(str(name), [str(argument) for argument in arguments][:1])
-                 for _, name, arguments in screen_saver.GetCalls()]
-        self.assertEqual(calls, [("Inhibit", ["Korvel"]), ("UnInhibit", ["7"])])
+        self.assertEqual(self.calls(screen_saver), [("Inhibit", "Korvel"), ("UnInhibit", "7")])
         self.korvel.quit()
         self.eventually(lambda: not self.holders())
+        self.assertEqual(self.calls(session_manager), [("Inhibit", "Korvel", "0", "4"), ("Uninhibit", "9")] * 2)
 
     def test_takes_nothing_when_one_of_two_fails(self):
         self.logind = self.service("logind")
@@ -44,6 +51,12 @@ class Sleep(DesktopTest):
         self.assertEqual(self.holders(), ["idle:sleep"])
         self.korvel.call("set_prevent_sleep", system=False, display=False)
         self.eventually(lambda: not self.holders())
+
+    def test_the_system_stays_awake_without_a_session_bus(self):
+        self.logind = self.service("logind")
+        self.environment["DBUS_SESSION_BUS_ADDRESS"] = "disabled:"
+        self.korvel.call("set_prevent_sleep", system=True, display=False)
+        self.assertEqual(self.holders(), ["idle:sleep"])
 
 
 if __name__ == "__main__":

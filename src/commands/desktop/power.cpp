@@ -26,6 +26,34 @@ bool system_can_sleep() {
     return !text::trim(files::read(states)).empty();
 }
 
+// Asks a service of the desktop to keep something awake. The request holds until this object goes
+// or our connection to the bus ends. Where the service doesn't exist, there is nothing to ask.
+class DesktopRequest {
+ public:
+    DesktopRequest(const shell::BusMethod& inhibit, GVariant* arguments, const char* release)
+        : release_(inhibit) {
+        release_.name = release;
+        try {
+            const auto answer = ask_bus(Bus::session, inhibit, arguments, "(u)");
+            g_variant_get(answer.values.get(), "(u)", &cookie_.emplace());
+        } catch (const shell::NoSuchService&) {
+        }
+    }
+    DesktopRequest(const DesktopRequest&) = delete;
+    ~DesktopRequest() {
+        if (!cookie_) return;
+        try {
+            ask_bus(Bus::session, release_, g_variant_new("(u)", *cookie_), "()");
+        } catch (const Failure& failure) {
+            log_line("[power] {} isn't released: {}", release_.service, failure.message());
+        }
+    }
+
+ private:
+    shell::BusMethod release_;
+    std::optional<std::uint32_t> cookie_;
+};
+
 // The system stays awake as long as somebody holds the descriptor: also a crash lets it sleep.
 class SystemAwake {
  public:
@@ -41,48 +69,35 @@ class SystemAwake {
         } catch (const Failure&) {
             if (system_can_sleep()) throw;
         }
+        // Before version 257, logind ignores the descriptor when the user's own desktop asks for
+        // sleep. GNOME, MATE and Cinnamon ask their session manager first.
+        constexpr auto manager = "org.gnome.SessionManager";
+        constexpr unsigned no_window = 0, suspending = 4;
+        try {
+            desktop_.emplace(
+                shell::BusMethod{manager, "/org/gnome/SessionManager", manager, "Inhibit"},
+                g_variant_new("(susu)", deployment::product_name, no_window, reason, suspending),
+                "Uninhibit");
+        } catch (const Failure& failure) {
+            log_line("[power] the desktop may suspend the system: {}", failure.message());
+        }
     }
 
  private:
     Descriptor held_;
+    std::optional<DesktopRequest> desktop_;
 };
 
-// The display stays on until we say otherwise or our connection to the bus ends. Where no service
-// looks after it, there is nothing to hold.
-class DisplayAwake {
- public:
-    DisplayAwake() {
-        try {
-            const auto answer = screen_saver(
-                "Inhibit", g_variant_new("(ss)", deployment::product_name, reason), "(u)");
-            g_variant_get(answer.values.get(), "(u)", &cookie_.emplace());
-        } catch (const shell::NoSuchService&) {
-        }
-    }
-    DisplayAwake(const DisplayAwake&) = delete;
-    ~DisplayAwake() {
-        if (!cookie_) return;
-        try {
-            screen_saver("UnInhibit", g_variant_new("(u)", *cookie_), "()");
-        } catch (const Failure& failure) {
-            log_line("[power] the display stays awake: {}", failure.message());
-        }
-    }
-
- private:
-    static shell::BusAnswer screen_saver(const char* method, GVariant* arguments,
-                                         const char* answer_type) {
-        constexpr auto service = "org.freedesktop.ScreenSaver";
-        return ask_bus(Bus::session, {service, "/org/freedesktop/ScreenSaver", service, method},
-                       arguments, answer_type);
-    }
-
-    std::optional<std::uint32_t> cookie_;
-};
+std::unique_ptr<DesktopRequest> keep_display_awake() {
+    constexpr auto screen_saver = "org.freedesktop.ScreenSaver";
+    return std::make_unique<DesktopRequest>(
+        shell::BusMethod{screen_saver, "/org/freedesktop/ScreenSaver", screen_saver, "Inhibit"},
+        g_variant_new("(ss)", deployment::product_name, reason), "UnInhibit");
+}
 
 struct Held {
     std::unique_ptr<SystemAwake> system;
-    std::unique_ptr<DisplayAwake> display;
+    std::unique_ptr<DesktopRequest> display;
 };
 Guarded<Held>& held() {
     static Guarded<Held> held;
@@ -90,13 +105,13 @@ Guarded<Held>& held() {
 }
 
 // Keeps the system or the display awake, or lets them sleep again. Asks the desktop's services and
-// waits for them, two seconds at most. When it fails, all is as before.
+// waits for them, three seconds at most. When it fails, all is as before.
 void keep_awake(bool system, bool display) {
     held().with([&](Held& held) {
         Held taken;
         try {
             if (system && !held.system) taken.system = std::make_unique<SystemAwake>();
-            if (display && !held.display) taken.display = std::make_unique<DisplayAwake>();
+            if (display && !held.display) taken.display = keep_display_awake();
         } catch (const Failure& failure) {
             log_line("[power] the system may sleep: {}", failure.message());
             throw Failure(
