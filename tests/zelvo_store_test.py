@@ -3,6 +3,7 @@ import hashlib
 import itertools
 import os
 import random
+import resource
 import sqlite3
 import threading
 import time
@@ -151,6 +152,17 @@ class Opening(StoreTest):
             self.assertEqual(self.refusal("store_initialize"), "Zelvo 数据库版本 9 高于当前支持版本 8")
             self.restart()
             self.assertEqual(hashlib.sha256(self.file.read_bytes()).digest(), before)
+
+    def test_a_full_disk_leaves_no_damaged_file(self):
+        self.surroundings = ["sh", "-c", "trap '' XFSZ; exec \"$0\""]
+
+        def limit_files(size):
+            resource.prlimit(self.korvel.process.pid, resource.RLIMIT_FSIZE, (size, resource.RLIM_INFINITY))
+
+        limit_files(0)
+        self.assertRegex(self.refusal_of(self.call, "store_initialize"), "^配置 Zelvo 数据库失败：")
+        limit_files(resource.RLIM_INFINITY)
+        self.assertEqual(self.call("store_initialize"), {"schemaVersion": 8, "path": str(self.file)})
 
     def test_a_damaged_file_gives_way_to_a_new_one_and_is_kept(self):
         def zero_tables(content):

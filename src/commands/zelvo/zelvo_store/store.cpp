@@ -112,7 +112,15 @@ const Store& Connection::store_of(const App& app) {
     // To SQLite it would be a new one, and what is left of the old one beside it would go.
     const auto info = files::info(path);
     if (info && info->size == 0) throw Damage("the database file is empty");
-    store_.emplace(open(path));
+    try {
+        store_.emplace(open(path));
+    } catch (const Failure&) {
+        // Remove a new file that is still empty, as on a full disk: it would count as damaged the
+        // next time.
+        const auto left = files::info(path);
+        if (!info && left && left->size == 0) files::remove_file(path);
+        throw;
+    }
     path_ = path;
     return *store_;
 }
