@@ -166,9 +166,11 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.call("plugin:app|version"), "0.41.50")
 
     def test_started_at_login_it_works_without_a_window(self):
+        entry = self.write(".config/autostart/com.brellan.desktop.desktop", 'Exec="/before/korvel" --autostart\n')
         window = self.start("--autostart")
         self.assertFalse(window.call("plugin:window|is_visible"))
         self.eventually(lambda: window.run("return document.querySelector('h1') !== null"))
+        self.assertNotIn("/before/", entry.read_text())
 
     def test_the_pet_stands_on_the_desktop_without_a_background(self):
         def colour(x, y):

@@ -33,13 +33,17 @@ void write_if_new(const files::Path& path, std::string_view content) {
 
 }  // namespace
 
+std::string quoted_program() {
+    return quoted(program_path());
+}
+
 std::string text(const Application& application, std::string_view arguments) {
     return fmt::format(
         "[Desktop Entry]\n"
         "Type=Application\n"
         "Name={}\n"
         "Exec={}{}\n",
-        application.name, quoted(program_path()), arguments);
+        application.name, quoted_program(), arguments);
 }
 
 std::string file_name(const Application& application) {

@@ -7,6 +7,9 @@
 // The files by which the desktop knows the program.
 namespace korvel::shell::desktop_entry {
 
+// This program's path as it stands in the command of an entry.
+std::string quoted_program();
+
 // Says how the program is started, with the given arguments.
 std::string text(const Application& application, std::string_view arguments);
 

@@ -31,4 +31,10 @@ void disable(const Application& application) {
     files::remove_file(entry_path(application));
 }
 
+void renew(const Application& application) {
+    if (!is_enabled(application)) return;
+    const auto entry = files::read(entry_path(application));
+    if (!entry.contains(desktop_entry::quoted_program())) enable(application);
+}
+
 }  // namespace korvel::shell::launch_at_login

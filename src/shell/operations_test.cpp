@@ -2,6 +2,7 @@
 
 #include "base/program.h"
 #include "shell/headless/headless_shell.h"
+#include "shell/launch_at_login.h"
 #include "support/test_home.h"
 
 using namespace korvel;
@@ -99,4 +100,24 @@ TEST_CASE("launch at login starts this program hidden") {
               .contains(fmt::format("\nExec=\"{}\" --autostart\n", program_path().string())));
     CHECK(talk(home, {{"autostart|disable"}, {"autostart|is_enabled"}}) ==
           std::vector<std::string>{"null", "false"});
+}
+
+TEST_CASE("launch at login follows the program to another folder") {
+    const TestHome home;
+    const auto own = fmt::format("Exec=\"{}\" --autostart\n", program_path().string());
+    const std::string old = "Exec=\"/before/korvel\" --autostart\n";
+    struct Case {
+        std::string before, after;
+    };
+    const Case cases[] = {
+        {old, own},
+        {old + "Hidden=true\n", old + "Hidden=true\n"},
+        {own + "X-GNOME-Autostart-Delay=20\n", own + "X-GNOME-Autostart-Delay=20\n"},
+    };
+    for (const auto& [before, after] : cases) {
+        CAPTURE(before);
+        home.write(".config/autostart/korvel.desktop", before);
+        shell::launch_at_login::renew({.name = "Korvel", .identifier = "korvel"});
+        CHECK(home.read(".config/autostart/korvel.desktop").contains(after));
+    }
 }

@@ -16,6 +16,7 @@
 #include "shell/gtk/monitors.h"
 #include "shell/gtk/page_window.h"
 #include "shell/gtk/tray_icon.h"
+#include "shell/launch_at_login.h"
 #include "shell/opener.h"
 #include "shell/single_instance.h"
 
@@ -53,6 +54,7 @@ void show_pictures(const Application& application) {
     gtk_window_set_default_icon_list(&both);
     try {
         desktop_entry::install(application, large);
+        launch_at_login::renew(application);
     } catch (const Failure& failure) {
         log_line("[shell] no entry for the desktop: {}", failure.message());
     }
