@@ -40,7 +40,12 @@ class AppServer {
                          {{"capabilities", json::Object{{"experimentalApi", true}}},
                           {"clientInfo", json::Object{{"name", name}, {"version", "0.1.0"}}}});
         if (answer.object()->find("error")) co_return false;
-        co_await codex_.send(json::Object{{"method", "initialized"}, {"params", json::Object()}});
+        try {
+            co_await codex_.send(
+                json::Object{{"method", "initialized"}, {"params", json::Object()}});
+        } catch (const ProgramEnded&) {
+            throw Failure("本机任务程序暂时无法启动。");
+        }
         co_return true;
     }
 
