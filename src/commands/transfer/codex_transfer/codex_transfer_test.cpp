@@ -4,6 +4,8 @@
 #include "commands/transfer/codex_transfer/merge.h"
 #include "commands/transfer/codex_transfer/session.h"
 #include "net/http_client.h"
+#include "support/raw_client.h"
+#include "support/test_home.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -59,6 +61,47 @@ TEST_CASE("a phone may ask until it has fetched everything, and never after its 
     CHECK(ask("POST", "complete/two") == 204);
     clock.advance(std::chrono::minutes(10));
     CHECK(ask("POST", "complete/two") == 410);
+}
+
+TEST_CASE("a package can be sent again while its first upload hangs") {
+    const TestHome home;
+    LanServerState state{.token = "secret",
+                         .expires_at = static_cast<std::uint64_t>(times::now_ms()) + 600'000};
+    state.inbox = std::make_unique<LanInbox>();
+    auto& inbox = *state.inbox;
+    inbox.folder = home.path();
+    std::vector<std::string> announced;
+    inbox.on_received = [&](const auto& package) { announced.push_back(package.id); };
+    const http::Server server({}, lan_routes(state));
+
+    // Sends half of the package. The server has begun to store it when this returns.
+    const auto begin = [&](RawClient& phone, std::string_view id) {
+        phone.send(
+            fmt::format("POST /v1/chat-transfer/upload/{} HTTP/1.1\r\nhost: a\r\n"
+                        "authorization: Bearer secret\r\ncontent-length: 4\r\n"
+                        "expect: 100-continue\r\n\r\n",
+                        id));
+        phone.read_until("100 Continue\r\n\r\n");
+        phone.send("ab");
+    };
+    const auto finish = [](RawClient& phone) { return phone.send("cd").read_until("\r\n"); };
+
+    RawClient lost(server.port()), again(server.port());
+    begin(lost, "one");
+    begin(again, "one");
+    CHECK(finish(again) == "HTTP/1.1 200 OK\r\n");
+    CHECK(finish(lost) == "HTTP/1.1 200 OK\r\n");
+    CHECK(announced == std::vector<std::string>{"one"});
+    CHECK(files::entries(home.path()) == std::vector{home / "one"});
+
+    // One place is left.
+    inbox.received.with([](auto& received) { received.resize(49); });
+    RawClient slow(server.port()), fast(server.port());
+    begin(slow, "slow");
+    begin(fast, "fast");
+    CHECK(finish(fast) == "HTTP/1.1 200 OK\r\n");
+    CHECK(finish(slow) == "HTTP/1.1 409 Conflict\r\n");
+    CHECK(files::entries(home.path()).size() == 2);
 }
 
 TEST_CASE("two histories of a conversation are compared by what they share") {

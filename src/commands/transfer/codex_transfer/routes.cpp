@@ -80,30 +80,15 @@ Task<void> complete_package(Exchange& exchange, LanServerState& state, std::stri
 
 // ---- What the phone sends
 
-// A package on its way into the inbox. Unless it is kept, its file and its place are free again
-// when this ends, also when the phone has gone.
-class Arrival {
- public:
-    Arrival(LanInbox& inbox, std::string id) : inbox_(inbox), id_(std::move(id)) {}
-    Arrival(const Arrival&) = delete;
-    ~Arrival() {
-        if (!kept_) unlink(file().c_str());
-        inbox_.content.with([&](auto& content) { content.arriving.erase(id_); });
-    }
+// The file of an upload that is still arriving. It is deleted with this object, unless it was
+// renamed to become a package of the inbox.
+struct ArrivingFile {
+    // Two uploads may have the same id. No id has a dot, so this is never the name of a package.
+    explicit ArrivingFile(const path& inbox) : name(inbox / (crypto::new_uuid() + ".part")) {}
+    ArrivingFile(const ArrivingFile&) = delete;
+    ~ArrivingFile() { unlink(name.c_str()); }
 
-    path file() const { return inbox_.folder / id_; }
-
-    ReceivedPackage keep(std::uint64_t bytes, std::string sha256) {
-        ReceivedPackage package{bytes, id_, std::move(sha256), file()};
-        inbox_.content.with([&](auto& content) { content.received.push_back(package); });
-        kept_ = true;
-        return package;
-    }
-
- private:
-    LanInbox& inbox_;
-    const std::string id_;
-    bool kept_ = false;
+    const path name;
 };
 
 bool is_upload_id(std::string_view id) {
@@ -116,13 +101,38 @@ struct Received {
     int problem = 500;  // the answer when there is none
 };
 
+// What the phone gets if nothing is to be stored: the package that has arrived before under this
+// id, or the answer of a full inbox.
+std::optional<Received> known_or_full(const std::vector<ReceivedPackage>& packages,
+                                      const std::string& id) {
+    const auto known = std::ranges::find(packages, id, &ReceivedPackage::id);
+    if (known != packages.end()) return Received{.package = *known};
+    if (packages.size() >= most_received) return Received{.problem = 409};
+    return {};
+}
+
+// Adds the complete upload to the inbox and announces it. A phone that has lost its network sends
+// the package again on another connection: the upload that is complete first counts.
+Received add_package(LanInbox& inbox, const ArrivingFile& file, const ReceivedPackage& package) {
+    const auto other = inbox.received.with([&](auto& packages) {
+        auto other = known_or_full(packages, package.id);
+        if (other) return other;
+        if (rename(file.name.c_str(), package.file.c_str()) != 0) throw SystemFailure(errno);
+        packages.push_back(package);
+        return other;
+    });
+    if (other) return *other;
+    inbox.on_received(package);
+    return {.package = package};
+}
+
 Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
-    Arrival arrival(inbox, std::move(id));
+    const ArrivingFile arriving(inbox.folder);
     std::uint64_t bytes = 0;
     std::string_view stage = "lan_upload_create";
     try {
         const auto file = co_await blocking(
-            [&] { return files::create(arrival.file(), files::Existing::replace); });
+            [&] { return files::create(arriving.name, files::Existing::refuse); });
         stage = "lan_upload_write";
         while (const auto piece = co_await exchange.read_piece()) {
             bytes += piece->size();
@@ -131,8 +141,13 @@ Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
         }
         if (bytes == 0) co_return Received{.problem = 400};
         stage = "lan_upload_hash";
-        auto sha256 = co_await blocking([&] { return crypto::sha256_hex_of_file(arrival.file()); });
-        co_return Received{.package = arrival.keep(bytes, std::move(sha256))};
+        const auto sha256 =
+            co_await blocking([&] { return crypto::sha256_hex_of_file(arriving.name); });
+        stage = "lan_upload_add";
+        // Adding and announcing are one job. When the phone goes, this task ends at its next
+        // `co_await`, and the user would never learn of a package that was only added.
+        co_return co_await blocking(
+            [&] { return add_package(inbox, arriving, {bytes, id, sha256, inbox.folder / id}); });
     } catch (const http::ClientGone& gone) {
         log_failure("lan_upload_stream", gone);
         throw;
@@ -147,20 +162,11 @@ Task<void> receive_package(Exchange& exchange, LanServerState& state, std::strin
     if (!is_upload_id(id)) co_return co_await refuse(exchange, 400);
     auto& inbox = *state.inbox;
 
-    std::optional<ReceivedPackage> known;
-    const bool has_room = inbox.content.with([&](LanInbox::Content& content) {
-        const auto found = std::ranges::find(content.received, id, &ReceivedPackage::id);
-        if (found != content.received.end()) known = *found;
-        return !known && content.received.size() + content.arriving.size() < most_received &&
-               content.arriving.insert(id).second;
-    });
-    if (known) co_return co_await answer_json(exchange, json::to_text(*known));
-    if (!has_room) co_return co_await refuse(exchange, 409);
-
-    const auto [package, problem] = co_await store_body(exchange, inbox, id);
-    if (!package) co_return co_await refuse(exchange, problem);
-    inbox.on_received(*package);
-    co_await answer_json(exchange, json::to_text(*package));
+    auto received =
+        inbox.received.with([&](const auto& packages) { return known_or_full(packages, id); });
+    if (!received) received = co_await store_body(exchange, inbox, id);
+    if (!received->package) co_return co_await refuse(exchange, received->problem);
+    co_await answer_json(exchange, json::to_text(*received->package));
 }
 
 // ---- Who may ask

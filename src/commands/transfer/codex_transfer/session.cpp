@@ -164,10 +164,10 @@ StoredPackage received_package_of(const std::string& upload_id) {
     return LAN_TRANSFER.with([&](const auto& current) -> StoredPackage {
         if (!current) throw Failure("接收会话已经结束,请在电脑上重新生成二维码。");
         if (!current->state.inbox) throw Failure("当前不是接收会话。");
-        return current->state.inbox->content.with([&](const auto& content) -> StoredPackage {
+        return current->state.inbox->received.with([&](const auto& received) -> StoredPackage {
             const auto package =
-                std::ranges::find(content.received, text::trim(upload_id), &ReceivedPackage::id);
-            if (package == content.received.end()) {
+                std::ranges::find(received, text::trim(upload_id), &ReceivedPackage::id);
+            if (package == received.end()) {
                 throw Failure("这条聊天记录尚未接收完成。");
             }
             return {package->file, current->state.password};

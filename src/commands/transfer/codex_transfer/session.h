@@ -50,12 +50,7 @@ struct ReceivedPackage {
 struct LanInbox {
     path folder;
     std::function<void(const ReceivedPackage&)> on_received;
-
-    struct Content {
-        std::vector<ReceivedPackage> received;
-        std::set<std::string> arriving;  // ids whose packages are still on their way
-    };
-    Guarded<Content> content;
+    Guarded<std::vector<ReceivedPackage>> received;
 };
 
 enum class TransferPhase : std::uint8_t { waiting, transferring, completed, ended };
