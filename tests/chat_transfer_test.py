@@ -9,7 +9,7 @@ import tarfile
 import unittest
 
 import local_network
-from codex import AppServer, program
+from codex import AppServer, program, run_codex
 from korvel import Korvel
 from service import ServiceTest
 
@@ -268,6 +268,19 @@ class ChatTransfer(ServiceTest):
         self.eventually(lambda: [folder.name for folder in kept.iterdir()] == [thread])
         shutil.rmtree(kept)
         self.assertEqual(self.sent(thread, "native-compatible")[1], said)
+
+    def test_without_the_codex_app_the_conversations_of_the_terminal_travel(self):
+        with AppServer(self.environment) as codex:
+            thread = codex.talk(self.home / "work", "hello")
+        script = run_codex(self.environment, "exec", "--skip-git-repo-check", "by a script")
+        self.assertEqual(script.returncode, 0, script.stderr)
+        listed, = self.korvel.call("list_codex_transfer_threads")
+        self.assertEqual((listed["id"], listed["groupKind"], listed["groupDisplayCwd"]), (thread, "folder", "~/work"))
+        self.assertEqual(self.sent(thread)[1], ["hello", "You said: hello"])
+
+        (self.codex_home / ".codex-global-state.json").write_text("")
+        self.assertEqual(self.refusal_of(self.korvel.call, "list_codex_transfer_threads"),
+                         "暂时无法读取本机聊天列表,请重新打开当前工具后再试。")
 
     def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
         self.talk("hello")

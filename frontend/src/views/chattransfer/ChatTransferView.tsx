@@ -1,10 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
 import { failureText } from "../../account/reporter";
-import { codexAppQuery } from "../../codex/restart";
 import { call } from "../../native";
 import type { ImportReport, LanTransferOffer, TransferThread } from "../../native/contract";
-import { queries } from "../../queries";
 import { session } from "../../session/session";
 import { useWatched } from "../../watched";
 import { Cleanup } from "./Cleanup";
@@ -22,20 +20,12 @@ type Screen =
   | { name: "receiving"; offer: LanTransferOffer }
   | { name: "cleanup" };
 
-/** Null where only Codex's terminal is used: what can be sent is the sidebar of the ChatGPT application. */
-const listThreads = () =>
-  call("list_codex_transfer_threads").catch(async (error) => {
-    const app = await queries.fetchQuery(codexAppQuery).catch(() => null);
-    if (app?.installed !== false) throw error;
-    return null;
-  });
-
 /** Takes conversations to the phone and back, and deletes archived ones. */
 export default function ChatTransferView() {
   const accountId = useWatched(session).current?.user.id ?? "";
   const threads = useQuery({
     queryKey: ["chatTransfer.list"],
-    queryFn: listThreads,
+    queryFn: () => call("list_codex_transfer_threads"),
     // Codex writes on while this page is open.
     staleTime: 0,
   });

@@ -3,9 +3,8 @@ import { ChevronRight, Download, Trash2, Upload } from "lucide-react";
 import type { ReactNode } from "react";
 import { t } from "../../i18n";
 import type { ImportReport, TransferThread } from "../../native/contract";
-import { openView } from "../../navigation";
 import { textOf } from "../../problem";
-import { Button, useInactive } from "../../ui/Button";
+import { useInactive } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Notice } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
@@ -14,7 +13,7 @@ import { Failed } from "../../ui/states";
 import { Results } from "./Results";
 
 interface Props {
-  threads: UseQueryResult<TransferThread[] | null>;
+  threads: UseQueryResult<TransferThread[]>;
   reports: readonly ImportReport[];
   failure?: string;
   starting: boolean;
@@ -24,12 +23,9 @@ interface Props {
 }
 
 export function Home({ threads, reports, failure, starting, ...props }: Props) {
-  const onlyTerminal = threads.data === null;
   const about = threads.data
     ? t(threads.data.length ? "transfer.export.about" : "transfer.export.empty")
-    : onlyTerminal
-      ? t("transfer.export.onlyTerminal")
-      : t(threads.error ? "transfer.export.failed" : "transfer.export.loading");
+    : t(threads.error ? "transfer.export.failed" : "transfer.export.loading");
   return (
     <Page title={t("tile.chattransfer")} intro={t("tile.chattransfer.about")}>
       {failure && <Notice tone="danger">{failure}</Notice>}
@@ -58,17 +54,12 @@ export function Home({ threads, reports, failure, starting, ...props }: Props) {
           />
         </div>
       </Card>
-      {onlyTerminal && (
-        <Notice action={<Button onClick={() => openView("zelvo")}>{t("transfer.terminal.zelvo")}</Button>}>
-          {t("transfer.terminal")}
-        </Notice>
-      )}
       {reports.length > 0 && <Results reports={reports} />}
-      {threads.error && threads.data === undefined && (
+      {threads.error && !threads.data && (
         <Card>
           <Failed
             title={t("transfer.listFailed")}
-            reason={textOf(threads.error) + t("transfer.listFailed.hint")}
+            reason={textOf(threads.error)}
             onRetry={() => threads.refetch()}
           />
         </Card>

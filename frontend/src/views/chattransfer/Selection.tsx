@@ -15,7 +15,7 @@ import { Empty } from "../../ui/states";
 import { groupTitle, threadGroups, type ThreadGroup, transferSize, transferTime } from "./rules";
 
 interface Props {
-  threads: UseQueryResult<TransferThread[] | null>;
+  threads: UseQueryResult<TransferThread[]>;
   failure?: string;
   /** Ids that are ticked from the start. */
   chosen: readonly string[];

@@ -61,17 +61,6 @@ test("chosen conversations go to the phone; a cancelled transfer leaves them tic
   await screen.findByRole("button", { name: /^导入聊天记录/ });
 });
 
-test("who uses Codex in the terminal only learns what can be sent; that is no error", async () => {
-  bridge.answer("list_codex_transfer_threads", () => {
-    throw "暂时无法读取本机聊天列表,请重新打开当前工具后再试。";
-  });
-  show(<ChatTransferView />);
-  await screen.findByRole("button", { name: /^导出聊天记录.*没有安装/ });
-  await screen.findByRole("button", { name: "打开 Zelvo" });
-  expect(screen.queryByRole("alert")).toBeNull();
-  expect(service.reports).toEqual([]);
-});
-
 test("a session that nobody sees any more is cancelled, also one that is just being prepared", async () => {
   let finish = () => {};
   const prepared = new Promise<void>((resolve) => (finish = resolve));

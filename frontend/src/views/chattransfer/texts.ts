@@ -11,16 +11,11 @@ const texts = {
   "transfer.export.loading": "正在读取可导出的聊天记录。",
   "transfer.export.failed": "暂时无法读取，请重试。",
   "transfer.export.empty": "当前没有可导出的本机聊天记录。",
-  "transfer.export.onlyTerminal": "适用于 ChatGPT 桌面应用中的聊天，这台电脑上没有安装它。",
-  "transfer.terminal": "终端中的 Codex 对话都保留在这台电脑上。想在手机上继续它们，可以使用 Zelvo。",
-  "transfer.terminal.zelvo": "打开 Zelvo",
   "cleanup.title": "清理聊天记录",
   "cleanup.about": "查看并删除不再需要的已归档聊天，不会删除项目文件。",
   "transfer.privacy":
     "聊天记录经局域网加密直传，只在您自己的设备之间流动，Korvel 服务器不会保存聊天正文或附件；删除仅影响本机聊天记录，不会删除项目文件。",
   "transfer.listFailed": "暂时读不到本机聊天记录",
-  "transfer.listFailed.hint":
-    "可以导出的是 ChatGPT 桌面应用侧栏中的聊天：如果还没有用过它，这里没有内容是正常的。",
 
   // ---- Choosing what to send
   "transfer.select.title": "选择需要导出的聊天记录",

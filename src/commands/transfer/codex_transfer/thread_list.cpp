@@ -8,6 +8,7 @@
 #include "commands/codex/rollout/rollout_file.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/threads.h"
+#include "commands/zelvo/zelvo_codex/threads.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -25,6 +26,9 @@ struct SidebarProject {
 class CodexSidebarIndex {
  public:
     explicit CodexSidebarIndex(const json::Value& state);
+    // Where the app was never used: all conversations that `codex resume` lists, none of them in a
+    // project.
+    explicit CodexSidebarIndex(const sqlite::Database& database);
 
     bool contains(const std::string& thread_id) const {
         return projects_of_threads_.contains(thread_id) || projectless_.contains(thread_id);
@@ -58,6 +62,14 @@ CodexSidebarIndex::CodexSidebarIndex(const json::Value& state) {
     }
     for (auto& id : json::texts_in(state["projectless-thread-ids"]))
         projectless_.insert(std::move(id));
+}
+
+CodexSidebarIndex::CodexSidebarIndex(const sqlite::Database& database) {
+    const auto listable = zelvo_codex::listable_thread_predicate(database);
+    for (const auto& row :
+         database.query(fmt::format("SELECT id FROM threads WHERE {}", listable))) {
+        projectless_.insert(row.get<std::string>(0));
+    }
 }
 
 void CodexSidebarIndex::read_projects(const json::Object& projects) {
@@ -113,12 +125,15 @@ void CodexSidebarIndex::group(TransferThread& thread, const std::string& cwd,
     }
 }
 
-CodexSidebarIndex read_sidebar(const Path& codex_home) {
+CodexSidebarIndex read_sidebar(const Path& codex_home, const sqlite::Database& database) {
     constexpr auto message = "暂时无法读取本机聊天列表,请重新打开当前工具后再试。";
     const auto text = friendly("read_sidebar_index", message, [&] {
-        return files::read(codex_home / ".codex-global-state.json");
+        return files::read_if_exists(codex_home / ".codex-global-state.json");
     });
-    const auto state = friendly("parse_sidebar_index", message, [&] { return json::parse(text); });
+    if (!text) {
+        return friendly("list_threads", message, [&] { return CodexSidebarIndex(database); });
+    }
+    const auto state = friendly("parse_sidebar_index", message, [&] { return json::parse(*text); });
     return friendly("parse_sidebar_index_shape", message, [&] { return CodexSidebarIndex(state); });
 }
 
@@ -161,7 +176,7 @@ std::vector<TransferThread> list_codex_transfer_threads() {
     // Codex has never been used here.
     if (!files::info(codex::state_db_path(codex_home))) return {};
     const auto database = open_state_db(codex_home);
-    const auto sidebar = read_sidebar(codex_home);
+    const auto sidebar = read_sidebar(codex_home, database);
     const auto home_folder = paths::home_folder();
     const auto home = home_folder ? std::optional(paths::text_of(*home_folder)) : std::nullopt;
 

@@ -6,7 +6,8 @@ namespace desktop_lib::commands::codex_transfer {
 
 using codex_cleanup::GroupKind;
 
-// A conversation that can be sent, with its place in the sidebar of Codex's desktop app.
+// A conversation that can be sent, with its place in the list: its project in the sidebar of
+// Codex's desktop app, or else its folder.
 struct TransferThread {
     std::string id, title, preview;
     std::int64_t updated_at = 0, recency_at = 0;  // ms
@@ -35,7 +36,8 @@ struct TransferThread {
     };
 };
 
-// The newest 200 of those that Codex's desktop app lists.
+// The newest 200 of those that Codex's desktop app lists. Where that app was never used, of those
+// that `codex resume` lists.
 std::vector<TransferThread> list_codex_transfer_threads();
 
 }  // namespace desktop_lib::commands::codex_transfer

@@ -53,14 +53,14 @@ std::string text_or_empty(const sqlite::Row& row, int column) {
     }
 }
 
-// The condition on a row of `threads` by which it is a conversation of the user's own, and not one
-// that Codex or a script has begun. It follows the columns that this database has.
+}  // namespace
+
 std::string listable_thread_predicate(const sqlite::Database& database) {
     std::vector<std::string_view> clauses;
     if (prepares(database, "select thread_source from threads limit 1")) {
         clauses.push_back(
             "coalesce(nullif(trim(thread_source), ''), 'user') "
-            "not in ('subagent', 'guardian_review', 'memory_consolidation')");
+            "not in ('subagent', 'guardian_review', 'memory_consolidation', 'tui_side_chat')");
     }
     if (prepares(database, "select source from threads limit 1")) {
         clauses.push_back(
@@ -69,6 +69,8 @@ std::string listable_thread_predicate(const sqlite::Database& database) {
     }
     return clauses.empty() ? "1 = 1" : fmt::format("{}", fmt::join(clauses, " and "));
 }
+
+namespace {
 
 // Nothing when it can't be opened.
 std::optional<sqlite::Database> open_readonly(const Path& state_db) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/json/records.h"
+#include "base/sqlite.h"
 
 // The threads that Codex keeps on this computer, as its state database, its rollout files and its
 // lock files show them. Everything here only reads, and never fails: what can't be read is not
@@ -68,6 +69,11 @@ CodexWriterState codex_writer_state(const Path& codex_home, const Path& state_db
                                     const std::string& thread_id);
 
 // ---- Many threads
+
+// The condition on a row of `threads` by which it is a conversation of the user's own, and not one
+// that Codex or a script has begun. It follows the columns that this database has. Unlike the other
+// functions here, it throws a sqlite::Error if the database can't be read.
+std::string listable_thread_predicate(const sqlite::Database& database);
 
 struct CodexThreadSummary {
     std::string codex_thread_id;

@@ -68,6 +68,7 @@ TEST_CASE("only the user's own conversations in the projects are listed, the new
         INSERT INTO threads (id, title, cwd, source, thread_source, recency_at_ms) VALUES
             ('app', 't', '/a/x', 'vscode', NULL, 9), ('json', 't', '/a', ' {"custom":1}', ' ', 8),
             ('script', 't', '/a', 'exec', 'user', 7), ('agent', 't', '/a', 'cli', ' subagent ', 7),
+            ('aside', 't', '/a', 'cli', 'tui_side_chat', 7),
             ('other', 't', '/a', '{"subagent":1}', NULL, 7), ('unknown', 't', '/a', NULL, NULL, 7),
             ('outside', 't', '/b', 'cli', NULL, 7), ('nameless', ' ', '/a', 'cli', NULL, 7);
         INSERT INTO threads (id, name, title, preview, cwd, source, archived, updated_at_ms) VALUES
