@@ -102,7 +102,7 @@ test("the panel groups tasks, and says which could not be opened", async () => {
   ]);
   await screen.findByText("另有 1 项任务");
   await userEvent.click(screen.getByText("Task 2"));
-  await screen.findByTitle("无法打开对应的 ChatGPT 会话，请稍后重试。");
+  await screen.findByTitle("无法打开对应的 Codex 会话，请稍后重试。");
   expect(bridge.callsOf("open_desktop_pet_task")).toEqual([
     { threadHash: "aaaaaaaa", taskKey: "2", terminal: "kitty" },
   ]);

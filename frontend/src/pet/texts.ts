@@ -11,7 +11,7 @@ const texts = {
   "pet.expand": "展开任务面板",
   "pet.more": "另有 {count} 项任务",
   "pet.less": "收起其余任务",
-  "pet.openFailed": "无法打开对应的 ChatGPT 会话，请稍后重试。",
+  "pet.openFailed": "无法打开对应的 Codex 会话，请稍后重试。",
   "pet.otherTasks": "其他任务",
   "pet.state.working": "正在执行",
   "pet.state.waiting": "等待输入",

@@ -36,7 +36,7 @@ const texts = {
   "zelvo.outcome.owner_unknown": "无法安全确认此会话的写入状态。请在电脑端运行 Zelvo 诊断后再继续。",
   "zelvo.outcome.owner_busy": "此会话已有一项 Zelvo 任务正在执行，请等待其结束。",
   "zelvo.outcome.local_writer_needs_choice":
-    "电脑上的 ChatGPT 正开着这条会话。可以另开一条继续，或重启电脑上的 ChatGPT 连接。",
+    "电脑上的 Codex 正开着这条会话。可以另开一条继续，或在电脑上关闭它后重试。",
   "zelvo.outcome.local_writer_still_active":
     "电脑上的任务程序正在执行这条会话。等它结束后，在手机上重试这条消息。",
   "zelvo.outcome.codex_stalled":
@@ -49,7 +49,7 @@ const texts = {
 
   "zelvo.ready.openFirst":
     "已检测到 ChatGPT，但本机任务程序尚未准备就绪。请先打开一次 ChatGPT 并等待初始化完成。",
-  "zelvo.ready.noCodex": "未检测到可用的任务程序。Zelvo 需要本机装有 ChatGPT 或 Codex CLI。",
+  "zelvo.ready.noCodex": "未检测到可用的任务程序。Zelvo 需要本机装有 Codex CLI。",
   "zelvo.ready.serviceNeeded": "需要先开启服务，这台电脑才能接收手机任务。",
   "zelvo.ready.notApplied": "本机配置未生效，请重新开启一次服务。",
   "zelvo.ready.unknown": "无法检测本机任务程序，请稍后重试。",

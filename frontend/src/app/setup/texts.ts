@@ -5,8 +5,7 @@ const texts = {
   "env.ready.cliSub": "已找到 Codex CLI，登录后它就能使用 Korvel。",
   "env.start": "开始使用",
   "env.unsupported.headline": "先安装 Codex",
-  "env.unsupported.sub":
-    "Codex 是 OpenAI 的编程助手，Korvel 为它提供模型。ChatGPT 桌面应用不支持这个系统，这里使用终端里的 Codex CLI。",
+  "env.unsupported.sub": "Codex 是 OpenAI 的编程助手，Korvel 为它提供模型。这里使用终端里的 Codex CLI。",
   "env.error.headline": "没有查到 Codex",
   "env.installNow": "安装 Codex",
   "env.recheck": "重新检查",

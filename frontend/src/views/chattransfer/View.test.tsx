@@ -90,7 +90,7 @@ test("what the phone sends is imported into a folder that the user confirms", as
     })
     .answerShell("dialog|open", () => "/home/me/photos")
     .answer("import_received_chatpack", () => {
-      throw "请先安装或打开 ChatGPT。";
+      throw "请先安装 Codex CLI。";
     });
   show(<ChatTransferView />);
   await click(/^导入聊天记录/);
@@ -108,7 +108,7 @@ test("what the phone sends is imported into a folder that the user confirms", as
   await userEvent.click(dialog.getByRole("button", { name: "选择项目文件夹" }));
   await dialog.findByText("/home/me/photos");
   await userEvent.click(dialog.getByRole("button", { name: "导入" }));
-  await dialog.findByText("请先安装或打开 ChatGPT。");
+  await dialog.findByText("请先安装 Codex CLI。");
 
   bridge.answer("import_received_chatpack", () => ({
     conversationId: "c",

@@ -142,7 +142,7 @@ test("earlier conversations are taken over, and what could not be is said", asyn
     .answer("codex_legacy_thread_count", () => ({ active: left, archived: 3 }))
     .answer("adopt_codex_legacy_threads", () => ({ migrated: 0, skipped: "Codex 正在写入" }));
   show(<Connection target={null} />);
-  await screen.findByText("这个系统没有 ChatGPT 桌面应用，请使用 Codex CLI。");
+  await screen.findByText("Korvel 在这里使用 Codex CLI。");
   await userEvent.click(await screen.findByRole("button", { name: "接入对话" }));
   const confirm = () => userEvent.click(screen.getAllByRole("button", { name: "接入对话" }).at(-1)!);
   await confirm();

@@ -61,7 +61,7 @@ const texts = {
 
   "conn.codexEnvironment.title": "这台电脑上的 Codex",
   "conn.codexEnvironment.missing": "没有安装",
-  "conn.codexEnvironment.app.unsupported": "这个系统没有 ChatGPT 桌面应用，请使用 Codex CLI。",
+  "conn.codexEnvironment.app.unsupported": "Korvel 在这里使用 Codex CLI。",
   "conn.codexEnvironment.host": "打开 Codex 时使用",
   "conn.codexEnvironment.host.hint": "两个都已安装，选择你习惯的一个。",
   "conn.codexEnvironment.legacy.title": "以前的对话",

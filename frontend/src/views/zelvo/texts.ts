@@ -105,7 +105,7 @@ const texts = {
   "remote.projects.scratchText": "不属于任何项目的会话，在单独的文件夹里进行",
   "remote.projects.scratchSwitch": "允许手机开其他会话",
   "remote.projects.local": "从本机项目中选择",
-  "remote.projects.none": "还没有发现本机项目。可以先在 ChatGPT 打开项目，或选择其他文件夹。",
+  "remote.projects.none": "还没有发现本机项目。可以先在项目文件夹里打开一次 Codex，或选择其他文件夹。",
   "remote.projects.failed": "读不到本机项目",
   "remote.projects.allow": "允许手机访问 {name}",
   "remote.projects.note": "没有允许任何项目，也没有允许“其他会话”时，手机不能派发任务。",

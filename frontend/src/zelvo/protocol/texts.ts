@@ -24,7 +24,7 @@ const texts = {
   "zelvo.refusal.project": "所选项目当前无法访问，请在电脑端重新选择。",
   "zelvo.refusal.approvalDone": "这项请求已经处理过，或者已经过期。",
   "zelvo.refusal.approvalExpired": "这项请求已经过期。",
-  "zelvo.refusal.noApp": "电脑上没有安装 ChatGPT，无法重启它的连接。",
+  "zelvo.refusal.noApp": "无法从手机重启电脑上的 Codex。请在电脑上关闭这条会话，然后重试。",
   "zelvo.refusal.promptTooLong": "这条消息太长，请分成几条发送。",
   "zelvo.refusal.protocol": "手机与电脑的 Zelvo 协议不兼容，请更新两端客户端。",
   "zelvo.refusal.hello": "连接尚未完成 Zelvo 握手。",

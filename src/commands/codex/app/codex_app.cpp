@@ -98,7 +98,7 @@ struct ModelRuntime {
 
 // ---- Installing and updating it, which only its own systems can
 
-constexpr auto unsupported_text = "当前系统不支持 ChatGPT 桌面应用";
+constexpr auto unsupported_text = "Korvel 不安装 ChatGPT 桌面应用";
 
 struct CodexAppUpdate {
     std::optional<std::string> installed_version, installed_build, latest_version, latest_build;

@@ -81,7 +81,7 @@ Task<std::string> add_thread(App& app, const Received& received, std::string wor
     const auto& conversation = received.conversation;
     const auto codex_home = codex::codex_dir();
     const auto programs = co_await blocking(remote::codex_spawn_candidates);
-    if (programs.empty()) throw Failure("请先安装或打开 ChatGPT。");
+    if (programs.empty()) throw Failure("请先安装 Codex CLI。");
     const auto project_id = co_await blocking([&] {
         return auto_assignable_project(conversation.project,
                                        codex_projects::list_codex_projects(codex_home));
