@@ -39,6 +39,17 @@ test("a skill is installed with one click, switched off, removed and brought bac
   await card("React 组件代码审查");
 });
 
+test("among the installed skills, a card shows at once what an action has changed", async () => {
+  await userEvent.click(await (await card("React 组件重构助手")).findByRole("button", { name: "移除" }));
+  await userEvent.click(within(await screen.findByRole("dialog")).getByRole("button", { name: "移除" }));
+  await click("已安装 3", "radio");
+
+  await userEvent.click(await (await card("React 组件测试补全")).findByRole("button", { name: "更新" }));
+  await (await card("React 组件测试补全")).findByText("已安装");
+  await click("恢复");
+  await (await card("React 组件重构助手")).findByText("已安装");
+});
+
 test("what one types is searched for once, from the first page on", async () => {
   await card("React 组件代码审查");
   await click("下一页");

@@ -68,7 +68,9 @@ export function useShown(
 ): (skill: Skill) => Shown {
   return (skill) => {
     const install = installed.data?.find((each) => each.skill.id === skill.id);
-    const state = status.data?.find(({ id }) => id === skill.id)?.state ?? install?.status.state;
+    // While the marketplace is hidden, this query isn't refreshed, so its last answer may be out of date.
+    const fresh = status.isEnabled ? status.data : undefined;
+    const state = fresh?.find(({ id }) => id === skill.id)?.state ?? install?.status.state;
     return { skill, state, install };
   };
 }
