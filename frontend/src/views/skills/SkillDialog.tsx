@@ -1,11 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
 import { ExternalLink } from "lucide-react";
 import type { ReactNode } from "react";
+import { openAddress } from "../../desktop/openAddress";
 import { count, size } from "../../format";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { SkillHubCatalogItem as Skill, SkillHubCategory } from "../../native/contract";
-import { opener } from "../../shell";
 import { Button } from "../../ui/Button";
 import { Dialog } from "../../ui/Dialog";
 import { Badge, Notice } from "../../ui/Notice";
@@ -51,7 +51,7 @@ export function SkillDialog({ shown, categories, actions, onRemove, onClose }: P
               look="quiet"
               className="mr-auto"
               icon={<ExternalLink size={14} aria-hidden />}
-              onClick={() => void opener.openUrl(skill.homepage)}
+              onClick={() => void openAddress(skill.homepage)}
             >
               {t("skills.homepage")}
             </Button>

@@ -81,6 +81,17 @@ test("a failed action says so where the user is and leaves everything as it was"
   expect(dialog.getByRole("button", { name: "更新" })).toBeTruthy();
 });
 
+test("where no browser opens, the user reads the address", async () => {
+  bridge.answerShell("opener|open_url", () => {
+    throw "no browser";
+  });
+  await click("SkillHub");
+  await screen.findByText("打不开浏览器。网址：https://skills.test");
+  await click("React 组件代码审查");
+  await click("在 SkillHub 查看");
+  await screen.findByText("打不开浏览器。网址：https://skills.test/skills/skill-0");
+});
+
 test("without the marketplace the installed skills still show", async () => {
   bridge.answer("skill_hub_catalog", () => {
     throw "无法连接 SkillHub，请检查网络后重试";

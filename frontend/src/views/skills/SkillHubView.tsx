@@ -1,10 +1,10 @@
 import { useRef, useState } from "react";
 import { failureText } from "../../account/reporter";
 import { deployment } from "../../deployment";
+import { openAddress } from "../../desktop/openAddress";
 import { t } from "../../i18n";
 import type { SkillHubBackup, SkillHubCatalogItem as Skill } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
-import { opener } from "../../shell";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { TextButton } from "../../ui/Button";
 import { SearchField } from "../../ui/fields";
@@ -173,7 +173,7 @@ function Intro({ total, loading }: { total?: number; loading: boolean }) {
       {t("skills.about")} · {loading ? placeholder : t("skills.total", { count })}
       <p className="mt-1 text-sm text-ink-faint">
         {t("skills.sourceBefore")}{" "}
-        <TextButton onClick={() => void opener.openUrl(deployment.skillHub)}>SkillHub</TextButton>{" "}
+        <TextButton onClick={() => void openAddress(deployment.skillHub)}>SkillHub</TextButton>{" "}
         {t("skills.sourceAfter")}
       </p>
     </>
