@@ -61,6 +61,13 @@ const shortened = (payload: Entry["payload"]) =>
   Object.fromEntries(
     Object.entries(payload).map(([key, value]) => [
       key,
-      typeof value === "string" && value.length > longestText ? `${value.slice(0, longestText)}…` : value,
+      typeof value === "string" && value.length > longestText ? `${value.slice(0, endOfCut(value))}…` : value,
     ]),
   );
+
+/**
+ * An emoji takes two places in a string, and the native side refuses half of one. So a cut that would halve an emoji
+ * comes behind it. Before it, a text that goes on growing would get a second "…".
+ */
+const endOfCut = (text: string) =>
+  text.codePointAt(longestText - 1)! > 0xffff ? longestText + 1 : longestText;
