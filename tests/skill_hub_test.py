@@ -122,6 +122,19 @@ class SkillHub(ServiceTest):
         self.service.fail(keys, **redirect("https://api.skills.test/api/v1/open/platform/keys", times=4))
         self.assertEqual(self.install(version="2.0.0")["installedVersion"], "2.0.0")
 
+    def test_one_lost_request_hides_no_other_skill_s_update(self):
+        for slug in SKILL, "vue-review":
+            self.install(slug)
+            self.publish(slug, "9.0.0")
+        self.service.fail("/vue-review", held=True)
+        # A redirect to another host is never followed.
+        self.service.fail(f"/{SKILL}", status=302, headers={"location": "https://skills.example/"})
+        installed = self.korvel.start("skill_hub_installed")
+        self.eventually(lambda: "metadata request failed" in self.korvel.errors)
+        self.service.mend()
+        self.assertEqual({entry["skill"]["id"]: entry["status"]["state"] for entry in installed.result()},
+                         {SKILL: "current", "vue-review": "update_available"})
+
     def test_without_the_marketplace_the_installed_skills_still_show(self):
         self.install()
         self.assertEqual(self.installed()[SKILL]["skill"]["downloads"] > 0, True)

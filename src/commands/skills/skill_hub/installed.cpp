@@ -235,6 +235,7 @@ Task<std::vector<SkillHubManagedInstall>> skill_hub_installed() {
 
     std::vector<std::optional<ApiSkillDetailResponse>> details(managed.size());
     bool reached = false;
+    std::size_t lost = 0;
     try {
         const auto client = co_await skill_hub_client();
         co_await run_some_at_once(
@@ -243,8 +244,9 @@ Task<std::vector<SkillHubManagedInstall>> skill_hub_installed() {
                     details[i] = co_await load_details(client, managed[i]->skill.id);
                     reached = true;
                 } catch (const MarketplaceUnreachable&) {
-                    // Without a network nobody waits for every skill in turn.
-                    if (!reached) throw;
+                    // When every first request is lost, there is no network: don't wait for the
+                    // timeouts of all the others.
+                    if (!reached && ++lost == most_requests_at_once) throw;
                 }
             });
     } catch (const Failure&) {
