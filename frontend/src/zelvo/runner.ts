@@ -1,7 +1,7 @@
 import { request } from "../account/client";
 import { reportFrom } from "../account/reporter";
 import { call } from "../native";
-import { AppServerClient } from "./appServer/client";
+import { AppServerClient, AppServerError } from "./appServer/client";
 import { connectTo } from "./appServer/transport";
 import { within } from "../waiting";
 
@@ -51,7 +51,13 @@ export async function startRunner({ codexPath, billingScopeId, probe }: Options)
     const client = new AppServerClient(transport, probe ? "korvel-zelvo-probe" : undefined);
     return {
       client,
-      ping: (folder) => within(pingLimitMs, client.getMetadata(folder), "app-server liveness probe"),
+      ping: (folder) => {
+        const answer = client.getMetadata(folder).catch((error) => {
+          // An error is an answer too: the folder may have been renamed or deleted.
+          if (!(error instanceof AppServerError)) throw error;
+        });
+        return within(pingLimitMs, answer, "app-server liveness probe");
+      },
       stop: () => {
         client.close();
         return (stopped ??= stop());

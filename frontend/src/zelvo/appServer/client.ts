@@ -5,7 +5,7 @@ import { type ApprovalRequest, approvals, defaultAnswer, describeApproval } from
 import type { Transport } from "./transport";
 
 /** The app-server refused a request. */
-class AppServerError extends Error {
+export class AppServerError extends Error {
   override name = "AppServerError";
   constructor(readonly error: Members) {
     super(typeof error.message === "string" ? error.message : "app-server error");
