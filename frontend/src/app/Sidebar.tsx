@@ -98,13 +98,19 @@ function Entry({ entry, here, note, onClick }: EntryProps) {
 /** How many of the phones' tasks Codex works on, or that phones are there at all. */
 function PhoneTasks() {
   const { status, activeRunners, connectedPhones } = useWatched(standby.state);
-  if (status !== "running") return null;
-  const tip = connectedPhones ? t("remoteBadge.connected", { n: connectedPhones }) : t("remoteBadge.running");
+  if (status !== "starting" && status !== "running") return null;
+  const tip =
+    status === "starting"
+      ? t("remoteBadge.starting")
+      : connectedPhones
+        ? t("remoteBadge.connected", { n: connectedPhones })
+        : t("remoteBadge.running");
   return (
     <span
       title={tip}
       className={classes(
-        "ml-auto hidden place-items-center rounded-full bg-accent text-xs text-on-accent min-[900px]:grid",
+        "ml-auto hidden place-items-center rounded-full text-xs text-on-accent min-[900px]:grid",
+        status === "starting" ? "animate-pulse bg-ink-faint" : "bg-accent",
         activeRunners > 0 ? "h-4.5 min-w-4.5 px-1" : "size-2",
       )}
     >

@@ -1,4 +1,5 @@
 const texts = {
+  "remoteBadge.starting": "正在准备接收手机任务",
   "remoteBadge.connected": "{n} 台手机已连接",
   "remoteBadge.running": "正在等待手机连接",
   "support.text": "使用中遇到问题，或对账单有疑问，都可以联系我们。",
