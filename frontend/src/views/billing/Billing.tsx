@@ -168,7 +168,8 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
             failed={t("sub.failed")}
             offline={t("sub.offline")}
             held="plans"
-            firstHeight={290}
+            // With a running plan there is also a notice, and a line below each button.
+            firstHeight={current && !subscription?.isTrial ? 374 : 290}
           >
             {(plans) =>
               group ? (
