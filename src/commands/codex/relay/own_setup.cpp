@@ -61,6 +61,9 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
         auto& providers = to.root().ensure_parent("model_providers");
         if (providers.is_table() && !providers[our_provider].exists()) {
             providers.set(our_provider, provider);
+            // Codex no longer loads a configuration in which a provider has "chat".
+            auto& own = providers[our_provider];
+            if (own["wire_api"].string() == "chat") own.set("wire_api", "responses");
         }
     }
     // Whoever has chosen a provider since has chosen the rest with it.

@@ -120,6 +120,7 @@ wire_api = "chat"
 
 [model_providers.custom]
 env_key = "OLD"
+wire_api = "chat" # old
 
 [model_providers.custom.query_params]
 a = "b"
@@ -165,12 +166,14 @@ disable_on_external_context = false
     CHECK(changes ==
           "已移除配置档案选择 profile = \"work\"（该档案本身已保留）\n"
           "已将服务商 mine 的 wire_api 由 \"chat\" 更正为 \"responses\"\n"
+          "已将服务商 custom 的 wire_api 由 \"chat\" 更正为 \"responses\"\n"
           "已解除原有自定义模型列表的引用，原目录文件已保留\n");
 
     clear_relay_config(std::nullopt);
     CHECK(korvel.config() ==
           expected("disable_response_storage = true\nmodel_context_window = 1000000\n",
-                   "[model_providers.custom]\nenv_key = \"OLD\"\n\n"
+                   "[model_providers.custom]\nenv_key = \"OLD\"\n"
+                   "wire_api = \"responses\" # old\n\n"
                    "[model_providers.custom.query_params]\na = \"b\"\n"));
     CHECK_FALSE(korvel.has(".korvel-snapshot"));
 }
