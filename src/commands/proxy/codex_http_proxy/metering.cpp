@@ -83,9 +83,10 @@ void Meter::count_delta(Window window, std::size_t underscore) {
     const auto end = underscore + delta_end.size();
     if (end <= window.old) return;
     const auto before = window.text.substr(0, underscore);
-    const bool writes = before.ends_with("response.output");
-    if (!writes && !before.ends_with("response.reasoning") &&
-        !before.ends_with("response.reasoning_summary")) {
+    // The name also stands in the "event:" line. Only in the event's data does it follow a quote.
+    const bool writes = before.ends_with("\"response.output");
+    if (!writes && !before.ends_with("\"response.reasoning") &&
+        !before.ends_with("\"response.reasoning_summary")) {
         return;
     }
     running_.known.phase = writes ? "writing" : "reasoning";

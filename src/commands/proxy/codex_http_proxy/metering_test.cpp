@@ -8,7 +8,7 @@ using namespace korvel;
 namespace {
 
 std::string event(std::string_view type) {
-    return fmt::format("data: {{\"type\":\"response.{}\"}}\n\n", type);
+    return fmt::format("event: response.{0}\ndata: {{\"type\":\"response.{0}\"}}\n\n", type);
 }
 
 // What is known at the end, or without one when the answer breaks off.
@@ -43,7 +43,8 @@ TEST_CASE("an answer is measured alike whatever pieces it comes in") {
         {reasoning + writing, "writing in - cached - out 3"},
         {writing + event("reasoning_text.delta") + "\n", "reasoning in - cached - out 2"},
         // The line has not ended: the event may still be cut off.
-        {writing + "data: response.output_text.delta", "writing in - cached - out 1", false},
+        {writing + R"(data: {"type":"response.output_text.delta")", "writing in - cached - out 1",
+         false},
         {writing + R"({"input_tokens":  12,"cached_tokens":0,"output_tokens":34})",
          "writing in 12 cached 0 out 34", false},
         {R"({"input_tokens":0,"output_tokens":0})", "receiving in - cached - out 0", false},
