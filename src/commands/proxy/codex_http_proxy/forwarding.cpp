@@ -335,6 +335,7 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
             {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试",
              std::string(*code), "upstream_unreachable: " + err_chain(error)});
     }
+    known.ttfb_ms = running.age_ms();
     if (outgoing->conversation &&
         co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
                                     outgoing->conversation, *answer)) {
@@ -346,7 +347,6 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     }
     outgoing->conversation = nullptr;
     known.error = known.failure = std::nullopt;
-    known.ttfb_ms = running.age_ms();
     if (known.bytes_sent >= least_timed && (*answer)->upload_time) {
         known.upload_ms = (*answer)->upload_time->count();
     }

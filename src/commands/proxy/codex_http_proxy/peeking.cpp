@@ -25,6 +25,7 @@ class Replayed : public http::Stream {
         status = rest_->status;
         reason = rest_->reason;
         headers = rest_->headers;
+        upload_time = rest_->upload_time;
     }
 
     Task<std::optional<std::string_view>> read() override {

@@ -111,30 +111,39 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
     CHECK(codex_proxy_status().requests_active == 0);
 }
 
-TEST_CASE("a refusal that arrives slowly reaches the client whole") {
-    Signal begun;
-    TestUpstream other([&](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(500, {});
-        co_await exchange.write("first ");
-        co_await begun.wait();
-        co_await exchange.write("last");
-        co_await exchange.finish();
-    });
-    TestUpstream main;
-    const TestProxy proxy(main.url());
-    send_to(other.url());
-    const auto ask = [](const TestProxy& proxy, Signal begun) -> Task<std::string> {
-        const auto answer =
-            co_await http::Client().open(proxy.request("POST", "/v1/alpha/search", "{}"));
-        begun.give();
-        std::string text;
-        while (const auto piece = co_await answer->read()) text += *piece;
-        co_return text;
-    };
-    times::StoppedClock clock;
-    auto text =
-        std::async(std::launch::async, [&] { return Runtime::shared().run(ask(proxy, begun)); });
-    while (text.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
-    CHECK(text.get() == "first last");
-    CHECK(main.take().empty());
+TEST_CASE("a refusal that arrives slowly reaches the client whole, and is measured from its head") {
+    for (const auto* path : {"/v1/alpha/search", "/v1/responses"}) {
+        CAPTURE(path);
+        Signal begun;
+        TestUpstream other([&](http::Exchange& exchange) -> Task<void> {
+            co_await exchange.begin_answer(500, {});
+            co_await exchange.write("first ");
+            co_await begun.wait();
+            co_await exchange.write("last");
+            co_await exchange.finish();
+        });
+        TestUpstream main;
+        const TestProxy proxy(main.url());
+        send_to(other.url());
+        const auto ask = [](http::Request request, Signal begun) -> Task<std::string> {
+            const auto answer = co_await http::Client().open(std::move(request));
+            begun.give();
+            std::string text;
+            while (const auto piece = co_await answer->read()) text += *piece;
+            co_return text;
+        };
+        const auto body = fmt::format(R"({{"input":"{}"}})", std::string(100'000, 'x'));
+        times::StoppedClock clock;
+        auto text = std::async(std::launch::async, [&] {
+            return Runtime::shared().run(ask(proxy.request("POST", path, body), begun));
+        });
+        while (text.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
+        CHECK(text.get() == "first last");
+        CHECK(main.take().empty());
+
+        // The proxy looks into it for two seconds before it passes it on.
+        const auto end = proxy.last("end");
+        CHECK(*end.dur_ms - *end.ttfb_ms >= 2000);
+        CHECK(end.upload_ms);
+    }
 }
