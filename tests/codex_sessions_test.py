@@ -153,6 +153,12 @@ class CodexSessions(ServiceTest):
                 providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
         self.assertEqual(providers, [{"old"}, {"old", "custom"}])
 
+        # The log names each that has moved, and once the one that had to wait.
+        korvel = self.korvel
+        self.restart()
+        self.assertCountEqual(re.findall(r"\[codex-threads\] (.*)", korvel.errors), [
+            f"{busy}: old → custom waits: Codex has it open", *[f"{thread}: old → custom" for thread in threads]])
+
     def config(self):
         return (self.codex_home / "config.toml").read_text()
 

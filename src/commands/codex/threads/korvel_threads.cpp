@@ -1,7 +1,6 @@
 #include "commands/codex/threads/korvel_threads.h"
 
 #include "base/files.h"
-#include "base/guarded.h"
 #include "base/json/records.h"
 #include "base/log.h"
 #include "base/times.h"
@@ -209,7 +208,7 @@ void change_histories(const std::vector<Move>& moves,
             if (!move.is_open) codex_rollout::change_settings(rollout, move.provider, move.model);
             change(rollout);
         } catch (const std::exception& failure) {
-            log_line("[codex-threads] {} can't be changed: {}", move.thread.id, failure.what());
+            log_once(fmt::format("{} keeps its history: {}", move.thread.id, reason_of(failure)));
         }
     }
 }
@@ -339,15 +338,10 @@ Wakeup& has_switched() {
 
 // Gives whether something is left to do.
 bool try_to(const std::function<bool()>& work) {
-    static Guarded<std::string> last_problem;
     try {
         return work();
     } catch (const Failure& failure) {
-        // It is tried again every second.
-        const auto problem = failure.message();
-        const bool is_new = last_problem.with(
-            [&](std::string& last) { return std::exchange(last, problem) != problem; });
-        if (is_new) log_line("[codex-threads] {}", problem);
+        log_once(failure.message());
         return true;
     }
 }
@@ -399,6 +393,7 @@ std::mutex& while_switching() {
 }
 
 void note_switch() {
+    forget_problems();
     try {
         const auto codex_home = codex::codex_dir();
         if (terminal_server(codex_home)) note_switch_at(codex_home, times::now_ms());

@@ -1,7 +1,9 @@
 #include "commands/codex/threads/thread_moves.h"
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/json/json.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/catalog/zelvo_models.h"
@@ -86,6 +88,32 @@ Models current_models(const Path& codex_home) {
     const auto fallback = usual == options.end() ? "" : usual->id;
     models.target = text::trim(zelvo_models::config_defaults(config).model.value_or(fallback));
     return models;
+}
+
+// ---- The log
+
+namespace {
+
+Guarded<std::set<std::string>>& known_problems() {
+    static Guarded<std::set<std::string>> problems;
+    return problems;
+}
+
+}  // namespace
+
+void log_once(const std::string& problem) {
+    const bool is_new =
+        known_problems().with([&](auto& known) { return known.insert(problem).second; });
+    if (is_new) log_line("[codex-threads] {}", problem);
+}
+
+void forget_problems() {
+    known_problems().with([](auto& known) { known.clear(); });
+}
+
+std::string reason_of(const std::exception& failure) {
+    const auto* error = dynamic_cast<const std::filesystem::filesystem_error*>(&failure);
+    return error ? error->code().message() : failure.what();
 }
 
 // ---- The backup
@@ -223,6 +251,19 @@ Outcome change_provider(const Path& codex_home, const Move& move, Attempt attemp
 
 // ---- Moving
 
+std::string text_of(const Move& move) {
+    return fmt::format("{}: {} → {}", move.thread.id, move.thread.provider, move.provider);
+}
+
+// Returns whether the move can be made, and logs the reason if it can't.
+bool is_possible(const Move& move, Outcome outcome) {
+    if (outcome == Outcome::waits) log_once(text_of(move) + " waits: Codex has it open");
+    if (outcome == Outcome::stays) {
+        log_once(text_of(move) + " fails: its file is damaged or can't be written");
+    }
+    return outcome == Outcome::moves;
+}
+
 void update(const Path& path, const std::vector<Move>& moves, const Manner& manner) {
     const auto database = Database::open(path, manner.patience);
     const bool has_models = has_column(database, "model");
@@ -249,7 +290,7 @@ std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
         move.is_open = is_open(codex_home, move.thread.id);
         const auto outcome = change_provider(codex_home, move, Attempt::look);
         if (outcome == Outcome::waits) ++waiting;
-        return outcome != Outcome::moves;
+        return !is_possible(move, outcome);
     });
     return waiting;
 }
@@ -261,9 +302,10 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
     if (!manner.backup.empty()) moved.backup = back_up(codex_home, database, manner);
     std::erase_if(moves, [&](const Move& move) {
         try {
-            return change_provider(codex_home, move, Attempt::change) != Outcome::moves;
+            return !is_possible(move, change_provider(codex_home, move, Attempt::change));
         } catch (const std::exception& failure) {
-            moved.problem = failure.what();
+            moved.problem = reason_of(failure);
+            log_once(text_of(move) + " fails: " + *moved.problem);
             return true;
         }
     });
@@ -272,8 +314,14 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
         files::flush_disk(codex_home);
         update(database, moves, manner);
         moved.count = moves.size();
+        for (const auto& move : moves) {
+            // Else only its model has changed.
+            const bool has_moved = move.provider != move.thread.provider;
+            if (has_moved) log_line("[codex-threads] {}", text_of(move));
+        }
     } catch (const Failure& failure) {
         moved.problem = failure.message();
+        for (const auto& move : moves) log_once(text_of(move) + " fails: " + *moved.problem);
     }
     return moved;
 }

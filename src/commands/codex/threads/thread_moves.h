@@ -53,6 +53,13 @@ Models current_models(const Path& codex_home);
 // open. Blocks.
 std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves);
 
+// Logs a problem only the first time, because what fails is tried again every second.
+void log_once(const std::string& problem);
+// Called when the service is switched: from then on, each problem is logged once more.
+void forget_problems();
+// Returns the failure's text without the path that the standard library adds.
+std::string reason_of(const std::exception& failure);
+
 struct Manner {
     // How a copy of the whole database is called that is made before anything is changed. Empty:
     // none is made.
