@@ -15,13 +15,18 @@ class Start(KorvelTest):
         self.assertEqual(self.korvel.quit(), 0)
 
     def test_quitting_from_the_tray_asks_while_codex_depends_on_it(self):
-        self.korvel.call("start_codex_proxy", options={})
-        self.korvel.user("answer", button=1)
-        self.korvel.user("choose_tray_item", item="tray_quit")
-        self.assertTrue(self.korvel.call("codex_proxy_status")["running"])
-        self.korvel.user("answer", button=0)
-        self.korvel.user("choose_tray_item", item="tray_quit")
-        self.assertEqual(self.korvel.process.wait(patience), 0)
+        # Without a network, only the configuration is there: Codex waits for the proxy.
+        configuration = '[model_providers.custom.http_headers]\nx-korvel-client = "desktop"\n'
+        for begin in (lambda: self.korvel.call("start_codex_proxy", options={}),
+                      lambda: self.write(".codex/config.toml", 'model_provider = "custom"\n' + configuration)):
+            begin()
+            self.korvel.user("answer", button=1)
+            self.korvel.user("choose_tray_item", item="tray_quit")
+            self.assertIsNotNone(self.korvel.call("codex_proxy_status"))
+            self.korvel.user("answer", button=0)
+            self.korvel.user("choose_tray_item", item="tray_quit")
+            self.assertEqual(self.korvel.process.wait(patience), 0)
+            self.restart()
 
     def test_the_window_moves_while_a_port_is_taken_and_a_database_locked(self):
         with contextlib.closing(sqlite3.connect(self.write(".cc-switch/cc-switch.db", ""))) as other, \

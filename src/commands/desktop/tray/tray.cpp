@@ -97,7 +97,10 @@ void select_workspace(App& app, const std::string& id) {
 }
 
 void quit(App& app) {
-    if (!codex_http_proxy::is_running()) return app.shell().exit(0);
+    // Without a network the proxy can't start, but Codex may be set up for it already, and wait.
+    if (!codex_http_proxy::is_running() && !codex::relay_currently_applied()) {
+        return app.shell().exit(0);
+    }
 
     static bool asking = false;
     if (std::exchange(asking, true)) return;
