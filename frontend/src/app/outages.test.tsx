@@ -47,6 +47,19 @@ test("whoever gets an answer ends the outage for all", async () => {
   expect(screen.queryByText(/^暂时连不上 Korvel 服务/)).toBeNull();
 });
 
+test("who turns the service off is heard also when the network comes back before he answers", async () => {
+  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+  await restoreSession();
+  render(<App />);
+  await screen.findByText(/^恢复连接后，Codex 会自动继续工作。/);
+  await userEvent.click(screen.getByRole("switch", { name: /^Korvel 服务/ }));
+  mode = "system";
+  await request("GET", "/api/status");
+  await userEvent.click(await screen.findByRole("button", { name: "关闭服务" }));
+  await screen.findByRole("heading", { name: "服务已关闭" });
+  expect(codex.way).toBe("own");
+});
+
 test.each([
   ["direct", /^暂时连不上 Korvel 服务，因此无法登录/],
   ["damaged", /^读不到连接方式的设置/],

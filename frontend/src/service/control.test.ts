@@ -52,14 +52,31 @@ test.each([
   },
 );
 
+const goOffline = () =>
+  bridge.answer("desktop_route_fetch", () => {
+    throw JSON.stringify({ cause: "timeout", route: null });
+  });
+
+test("without a network, Codex waits where its configuration leads to Korvel already", async () => {
+  localStorage.setItem("korvel.serviceEnabled", "0");
+  korvelService.reset();
+  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+  goOffline();
+  expect(await switchOn()).toBe("failed");
+  expect(summaryOf(state()).note).toContain("恢复连接后，Codex 会自动继续工作。");
+  expect(bridge.callsOf("clear_relay_config")).toEqual([]);
+  // The service starts by itself with the network, if it is switched on.
+  expect([state().enabled, storedEnabled()]).toEqual([true, true]);
+});
+
 /** What goes wrong with a start, whatever an earlier run has left: the page says why and Codex works on its own. */
 test.each<[string, () => void, string]>([
   [
-    "the service can't be reached",
-    () =>
-      bridge.answer("desktop_route_fetch", () => {
-        throw JSON.stringify({ cause: "timeout", route: null });
-      }),
+    "the service can't be reached at the first start",
+    () => {
+      Object.assign(codex, { owner: null, baseUrl: null });
+      goOffline();
+    },
     "未连接中转站",
   ],
   [

@@ -30,6 +30,13 @@ export interface ServiceState {
   leftover: string | null;
 }
 
+/**
+ * Whether Codex waits for the service to start: there is no network yet, and Codex's configuration has led
+ * to Korvel since an earlier run.
+ */
+export const codexWaits = ({ failure, status }: ServiceState) =>
+  failure?.offline === true && status?.configOwner === "desktop";
+
 export type Outcome = "done" | "failed" | "cancelled" | "busy";
 
 const enabledKey = "korvel.serviceEnabled";
@@ -48,7 +55,8 @@ export function storeEnabled(enabled: boolean) {
 /**
  * Lets Codex work through Korvel: a proxy on this computer passes its requests on to the relay, and
  * Codex's configuration points at the proxy. Both are there in phase "active", and neither when the
- * service is off, whatever went wrong on the way.
+ * service is off, whatever went wrong on the way. The exception is a start without a network: it keeps a
+ * configuration that points at the proxy already.
  */
 class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
@@ -102,7 +110,7 @@ class ServiceControl {
         await this.connect(operation);
       } catch (error) {
         transition.check();
-        await this.takeBack(transition);
+        await this.takeBack(transition, error);
         throw error;
       }
     });
@@ -295,10 +303,12 @@ class ServiceControl {
   }
 
   /** After a start that failed half-way. What other programs have written is left alone. */
-  private async takeBack(operation: Operation) {
+  private async takeBack(operation: Operation, failure: unknown) {
     try {
       const status = await call("read_relay_status");
       this.update({ status });
+      // Without a network, keep what is there: Codex waits, as it does while Korvel is closed.
+      if (failure instanceof RelayOfflineError && status.configOwner === "desktop") return;
       if (status.configOwner === "desktop") await this.disconnect(operation);
       else await operation.write(() => call("stop_codex_proxy_cmd"));
     } catch (error) {

@@ -1,6 +1,5 @@
 import { t } from "../i18n";
-import type { RelayStatus } from "../native/contract";
-import type { ServiceState } from "./control";
+import { codexWaits, type ServiceState } from "./control";
 import { driftParts, isReplaced, outsideOwner } from "./rules";
 
 /** What the service's state means for the user, and what he can do about it. */
@@ -16,7 +15,8 @@ interface Summary {
   action: string | null;
 }
 
-export function summaryOf({ phase, failure, status, leftover }: ServiceState): Summary {
+export function summaryOf(state: ServiceState): Summary {
+  const { phase, failure, status, leftover } = state;
   if (phase === "starting")
     return { look: "busy", title: t("service.starting"), text: t("service.startingText"), action: null };
   if (phase === "stopping")
@@ -27,7 +27,7 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
       title: t(failure?.during === "stopping" ? "provision.stopFailedTitle" : "provision.failedTitle"),
       text:
         t("provision.failed", { error: failure?.text ?? "" }) + (leftover ? t("service.leftoverToo") : ""),
-      note: failure?.during === "starting" && !leftover ? noteOf(failure, status) : undefined,
+      note: failure?.during === "starting" && !leftover ? noteOf(state) : undefined,
       action: t("common.retry"),
     };
   if (leftover)
@@ -79,8 +79,9 @@ export function summaryOf({ phase, failure, status, leftover }: ServiceState): S
 /** Why Codex's configuration still names the service, and what that means. */
 export const leftoverText = (reason: string) => t("service.leftover", { reason: reason.replace(/。$/, "") });
 
-function noteOf({ offline }: { offline: boolean }, status: RelayStatus | null) {
+function noteOf(state: ServiceState) {
   // Codex can't read the file either.
-  if (status?.configReadable === false) return t("provision.unreadableNote");
-  return t(offline ? "provision.offlineNote" : "provision.failedNote");
+  if (state.status?.configReadable === false) return t("provision.unreadableNote");
+  if (codexWaits(state)) return t("provision.waitingNote");
+  return t(state.failure?.offline ? "provision.offlineNote" : "provision.failedNote");
 }

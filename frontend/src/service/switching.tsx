@@ -3,10 +3,13 @@ import { t } from "../i18n";
 import { openView, place } from "../navigation";
 import { ask } from "../ui/questions";
 import { forgetToasts, toast } from "../ui/toasts";
-import { korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
+import { codexWaits, korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
 import { olderSetupNotice } from "./migration";
 
-/** The user turns the service on, or a program that may give up waiting. A failure puts the switch back. */
+/**
+ * The user turns the service on, or a program that may give up waiting. A failure puts the switch back,
+ * unless Codex waits for the service.
+ */
 export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { enabled } = korvelService.state.get();
@@ -16,7 +19,7 @@ export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   codexRestart.needed.set("switch");
   forgetToasts("service");
   const outcome = await korvelService.start(stillWanted);
-  if (outcome === "failed") {
+  if (outcome === "failed" && !codexWaits(korvelService.state.get())) {
     korvelService.update({ enabled });
     storeEnabled(stored);
   }
@@ -47,7 +50,7 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
 export async function switchOff(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { phase } = korvelService.state.get();
-  if (phase === "active") {
+  if (phase === "active" || codexWaits(korvelService.state.get())) {
     // Another program may have taken Codex over while the question was open.
     if (!(await askToStop()) || korvelService.state.get().phase !== phase) return "cancelled";
     return giveCodexBack();

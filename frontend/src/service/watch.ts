@@ -10,7 +10,7 @@ import { runWhile, watchAttention } from "../watched";
 import { refreshCatalog } from "./catalogRefresh";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
-import { toggle } from "./switching";
+import { isAskingToStop, toggle } from "./switching";
 import { followUsage } from "./usage";
 import { showProviderInTitle } from "./title";
 
@@ -23,7 +23,10 @@ export function runService(): () => void {
     if (document.visibilityState === "visible")
       korvelService.lookAtOwnership().catch(reportFrom("service.ownership"));
   };
-  const startWhenOnline = () => void korvelService.startWhenOnline();
+  const startWhenOnline = () => {
+    // Don't start while the user is asked whether to stop: the answer would be ignored.
+    if (!isAskingToStop()) void korvelService.startWhenOnline();
+  };
   const lookAtHealth = () => {
     korvelService.lookAtHealth().catch(reportFrom("service.recover"));
     startWhenOnline();
