@@ -8,12 +8,12 @@
 
 namespace korvel {
 
-// Calls back at the time that was set last, for things that are no tasks. Used on its worker only.
+// Calls `ring` at the time that was set last, for code that isn't a task. Used on its worker only.
 class Alarm {
  public:
     Alarm(Worker& worker, std::function<void()> ring);
     Alarm(const Alarm&) = delete;
-    // It doesn't ring any more.
+    // Cancels the alarm: `ring` isn't called afterwards.
     ~Alarm();
 
     void set(std::chrono::steady_clock::time_point time);

@@ -1,5 +1,5 @@
 #pragma once
-// For .cpp files of src/net only: everybody else does without Asio.
+// Only for .cpp files in src/net: the rest of the program doesn't use Asio.
 
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/cancellation_signal.hpp>
@@ -43,13 +43,13 @@ class AsioWait : public Wait {
 
 }  // namespace task_detail
 
-// Lets a task wait for an Asio operation of its worker's loop; no thread is changed, and nothing is
-// allocated but the operation itself. Gives the error, and with it what else the operation tells:
+// Waits for an Asio operation on the event loop of the task's worker, without switching threads or
+// allocating more than the operation itself. Returns its error code, then its other results:
 //
 //     const auto [error, size] = co_await asio_wait<std::size_t>(
 //         [&](auto done) { socket.async_read_some(buffer, std::move(done)); });
 //
-// A stopped task ends only this operation, not others on the same socket.
+// Stopping the task cancels only this operation, not others on the same socket.
 template <class... Results, class Start>
 auto asio_wait(Start start) {
     return task_detail::AsioWait<Start, Results...>(std::move(start));

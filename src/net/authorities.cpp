@@ -12,7 +12,7 @@ namespace korvel {
 namespace {
 
 struct Place {
-    std::string path;  // Empty: there is none.
+    std::string path;  // Empty if the file doesn't exist.
     std::filesystem::file_time_type modified;
 
     bool operator==(const Place&) const = default;
@@ -35,7 +35,7 @@ Places current_places() {
     const auto variable = [](const char* name) {
         return codex_environment::variable(name).value_or("");
     };
-    // Where the system keeps its own. Not every libcurl was built to know a file of them.
+    // libcurl knows where the system's authorities are. Some builds know only a folder, no file.
     const auto& system = *curl_version_info(CURLVERSION_NOW);
     Places places{
         .files = {place(system.cainfo ? system.cainfo : ""), place(variable("SSL_CERT_FILE")),
@@ -49,7 +49,7 @@ Places current_places() {
 
 Authorities load(const Places& places) {
     Authorities authorities(X509_STORE_new(), X509_STORE_free);
-    // An office may name only the one that signs its servers' certificates.
+    // A company may install only the intermediate authority that signs its servers' certificates.
     X509_STORE_set_flags(authorities.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const auto& file : places.files) {
         if (!file.path.empty()) X509_STORE_load_file(authorities.get(), file.path.c_str());
@@ -57,7 +57,7 @@ Authorities load(const Places& places) {
     if (!places.folders.empty()) {
         X509_STORE_load_path(authorities.get(), places.folders.c_str());
     }
-    // Whoever asks OpenSSL next would take them for his own.
+    // Otherwise, the next caller of OpenSSL would take errors from here for its own.
     ERR_clear_error();
     return authorities;
 }

@@ -6,11 +6,11 @@
 
 namespace korvel {
 
-// Who may vouch for servers.
+// The certificate authorities that we trust.
 using Authorities = std::shared_ptr<X509_STORE>;
 
-// Those of the system, and besides them the ones that SSL_CERT_FILE, SSL_CERT_DIR and
-// CODEX_CA_CERTIFICATE name. What the user adds counts at once. Blocks.
+// Returns the system's authorities, and those that SSL_CERT_FILE, SSL_CERT_DIR and
+// CODEX_CA_CERTIFICATE name. Authorities that the user adds count at once. Blocks.
 Authorities trusted_authorities();
 
 }  // namespace korvel

@@ -3,7 +3,7 @@
 namespace korvel {
 
 BackgroundTasks::~BackgroundTasks() {
-    // Each waits for the end of its task.
+    // Destroying the returned handles waits for the end of their tasks.
     close();
 }
 

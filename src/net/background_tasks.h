@@ -7,7 +7,8 @@
 
 namespace korvel {
 
-// Owns tasks that nobody waits for, and ends them with itself. Callable from any thread.
+// Owns tasks that nobody waits for. The destructor stops them and waits for their end. Callable
+// from any thread.
 class BackgroundTasks {
  public:
     BackgroundTasks() = default;
@@ -16,11 +17,11 @@ class BackgroundTasks {
 
     // Does nothing once `stop` has been called.
     void start(Task<void> task);
-    // The same for work that uses files, databases or programs.
+    // Like `start`, for work that uses files, databases or programs.
     void start_blocking(Job work);
 
-    // Asks all of them to end and waits for that, at most so long. False when some still run: those
-    // may go on until the process ends.
+    // Stops all tasks and waits until they have ended, at most for `limit`. Returns false if some
+    // are still running; those may go on until the process ends.
     bool stop(std::chrono::milliseconds limit);
 
  private:

@@ -14,7 +14,7 @@ using http::PeerGone;
 
 namespace {
 
-// Until the source ends; then the target learns of it.
+// Copies until `from` ends, then tells `to` that nothing more will come.
 template <class From, class To>
 Task<void> copy(From& from, To& to) {
     std::vector<char> buffer(64 << 10);
@@ -40,7 +40,7 @@ Task<void> carry(tcp::socket& a, Other& b) {
     try {
         co_await all_of(std::move(ways));
     } catch (const PeerGone&) {
-        // Nothing more can arrive.
+        // One side has gone, so there is nothing left to copy.
     }
 }
 

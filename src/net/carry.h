@@ -8,8 +8,8 @@
 
 namespace korvel {
 
-// Gives each side what the other one sends, until both have ended or one is gone. The end of one
-// direction is passed on; the other goes on.
+// Copies bytes in both directions, until both sides have finished sending or one connection breaks.
+// If only one side has finished, the other side is told, and may go on sending.
 Task<void> carry_both_ways(boost::asio::ip::tcp::socket& a, boost::asio::ip::tcp::socket& b);
 Task<void> carry_both_ways(boost::asio::ip::tcp::socket& a, TlsStream& b);
 

@@ -21,12 +21,12 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// A socket of libcurl's. Known as long as libcurl wants to hear of it, and while its connection is
-// kept for the next request.
+// A socket that belongs to libcurl. We keep it while libcurl waits for it, and while its connection
+// may serve the next request.
 struct Watched {
     asio::posix::stream_descriptor descriptor;
     int wanted = 0;                         // CURL_POLL_IN and CURL_POLL_OUT.
-    bool reading = false, writing = false;  // A wait for it is under way.
+    bool reading = false, writing = false;  // An asynchronous wait is under way.
     bool idle = false;                      // Kept for the next request.
     bool reports_writable = false;
 };
@@ -49,8 +49,8 @@ std::chrono::nanoseconds time_asleep() {
 }
 
 constexpr std::size_t most_idle_handles = 32;
-// Above so many, used ones included, idle connections are closed. Left to itself, libcurl closes
-// them as soon as fewer requests run.
+// With more connections than this, busy ones included, libcurl closes idle ones. By default, its
+// limit follows the number of running requests, so it would close connections whenever some end.
 constexpr long most_connections = 256;
 
 }  // namespace
@@ -84,7 +84,7 @@ struct CurlLoop::State {
     Clock::time_point due = Clock::time_point::max();     // When libcurl wants to be called.
     Clock::time_point expiry = Clock::time_point::max();  // When the timer fires.
     bool due_now = false;
-    bool starting = false;  // libcurl is called in a moment anyway.
+    bool starting = false;  // `start` calls libcurl in a moment, so no timer is needed.
     std::chrono::nanoseconds asleep = time_asleep();
 
     asio::steady_timer silence_timer;  // Runs while there are requests.
@@ -94,8 +94,8 @@ struct CurlLoop::State {
 void CurlLoop::State::act(curl_socket_t socket, int events) {
     int running;
     curl_multi_socket_action(multi, socket, events, &running);
-    // libcurl has only chosen the server's next address then. It would go there when half of the
-    // time that is left has passed as well.
+    // When libcurl gives up one of a server's addresses, it chooses the next one, but connects to
+    // it only after half of the remaining time. If it is called again, it connects at once.
     if (std::exchange(address_given_up, false)) curl_multi_socket_all(multi, &running);
 }
 
@@ -122,7 +122,7 @@ void CurlLoop::State::collect_ended() {
     }
 }
 
-// Lets transfers go on for which something has happened.
+// Calls `go_on` of all transfers that have ended or were woken.
 void CurlLoop::State::tell() {
     collect_ended();
     telling = true;
@@ -135,11 +135,11 @@ void CurlLoop::State::tell() {
 }
 
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
-    // Programs that are started meanwhile must not keep the connection open.
+    // SOCK_CLOEXEC, because a program that is started meanwhile would keep the connection open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
     if (!is_loopback(address)) silence::notice(socket);
-    // After a failed attempt libcurl closes a socket without a word, and takes the next one for the
-    // same when it gets its number.
+    // After a failed attempt, libcurl closes the socket without telling us. If the new socket gets
+    // the same number, libcurl believes that we already watch it.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
         const auto wanted = known->second->wanted;
         forget(socket);
@@ -156,10 +156,10 @@ void CurlLoop::State::forget(curl_socket_t socket) {
     sockets.erase(found);
 }
 
-// A kept connection on which the server has spoken is worth nothing: it closes it, or says
-// something that nobody asked for. Over TLS libcurl takes the farewell for a sign of life and would
-// lose the next request on it; it does notice a closed socket. While the machine sleeps, the
-// network forgets all of them, and when it goes to another one, those of the old.
+// Ends idle connections that can't be used any more. If the server has sent something on one, it is
+// closing the connection, or the data belongs to no request. With TLS, libcurl takes the server's
+// closing message for a sign of life and would lose the next request there; it does notice a closed
+// socket. Connections are also dead after the machine has slept or changed its network.
 void CurlLoop::State::end_given_up() {
     const auto asleep_before = std::exchange(asleep, time_asleep());
     const bool slept = asleep - asleep_before > std::chrono::seconds(1);
@@ -175,13 +175,14 @@ void CurlLoop::State::end_given_up() {
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
         }
-        // One that the server has closed shows it now. libcurl still says goodbye on it, and would
-        // note as the next request's failure that it can't.
+        // If the server has closed the connection, leave the socket to libcurl, which notices that
+        // and still sends a closing message. If we broke the connection, that would fail, and
+        // libcurl would report the failure as the next request's.
         if (size != 0) shutdown(socket, SHUT_RDWR);
     }
 }
 
-// Requests on connections that lead nowhere would wait for minutes.
+// Breaks dead connections. Otherwise, their requests would wait for minutes.
 void CurlLoop::State::listen_for_silence() {
     using namespace std::chrono_literals;
     if (std::exchange(is_listening, true)) return;
@@ -205,7 +206,7 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
         start_watching(socket, what);
         if (transfer) transfer->waits_for(what);
     } else if (transfer && transfer->answered() && sockets.contains(socket)) {
-        // The connection may serve the next request. When it ends, libcurl closes it through us.
+        // The connection may serve the next request. When it ends, libcurl calls `forget`.
         sockets[socket]->wanted = 0;
     } else {
         forget(socket);
@@ -214,7 +215,8 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
 }
 
 void CurlLoop::State::start_watching(curl_socket_t socket, int wanted) {
-    // Asio would go on reporting that the socket can be written to, at every wait.
+    // Once Asio has waited for a socket to become writable, it goes on watching for that and wakes
+    // this thread for nothing. Only registering the socket anew ends it.
     const auto known = sockets.find(socket);
     if (known != sockets.end() && known->second->reports_writable && !(wanted & CURL_POLL_OUT)) {
         forget(socket);
@@ -247,8 +249,8 @@ void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
                 watched->writing = false;
                 if (error || !(watched->wanted & CURL_POLL_OUT)) return;
                 const auto socket = watched->descriptor.native_handle();
-                // A server may answer and close before it has read the whole body. The answer is
-                // read first, since sending would fail.
+                // A server may respond and close before it has read the whole request. Then read
+                // the response first, since sending would fail.
                 pollfd readable{.fd = socket, .events = POLLIN};
                 const bool answered = (watched->wanted & CURL_POLL_IN) && poll(&readable, 1, 0) > 0;
                 act(socket, answered ? CURL_CSELECT_IN : CURL_CSELECT_OUT);
@@ -265,7 +267,7 @@ void CurlLoop::State::set_timer(long milliseconds) {
     }
     due = Clock::now() + std::chrono::milliseconds(milliseconds);
     if (milliseconds > 0) {
-        // A timer that fires too early is set again then: cheaper than setting it for each change.
+        // If the timer fires too early, it is set again: cheaper than setting it at each change.
         if (due < expiry) start_timer();
     } else if (!due_now) {
         due_now = true;
@@ -295,7 +297,7 @@ void CurlLoop::State::timer_fired() {
 }
 
 CurlLoop::CurlLoop(asio::io_context& io) : state_(std::make_unique<State>(io)) {
-    // OpenSSL writes to connections that the server may have closed.
+    // Block SIGPIPE, because OpenSSL writes to connections that the server may have closed.
     sigset_t broken_pipe;
     sigemptyset(&broken_pipe);
     sigaddset(&broken_pipe, SIGPIPE);
@@ -334,7 +336,7 @@ CURL* CurlLoop::take_handle() {
 void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
     auto* state = state_.get();
     curl_easy_setopt(handle, CURLOPT_PRIVATE, &transfer);
-    // In another network names may lead elsewhere. Only the system knows how long they are good.
+    // Don't cache addresses: they depend on the network, and only the system knows their lifetime.
     curl_easy_setopt(handle, CURLOPT_DNS_CACHE_TIMEOUT, 0L);
     curl_easy_setopt(handle, CURLOPT_OPENSOCKETDATA, state);
     curl_easy_setopt(
@@ -350,7 +352,7 @@ void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
 
     state->end_given_up();
     state->listen_for_silence();
-    // The request leaves at once. What that may have brought about waits until the caller does.
+    // Send the request at once. `go_on` is called only after the caller of `start` has returned.
     state->starting = true;
     curl_multi_add_handle(state->multi, handle);
     state->starting = false;
@@ -373,11 +375,11 @@ void CurlLoop::give_back(CURL* handle, CurlTransfer& transfer) {
     state_->idle_handles.push_back(handle);
 }
 
-// ---- One for each worker
+// ---- One loop for each worker
 
 namespace {
 
-// Puts the loop into the worker's event loop, which destroys it.
+// Attaches a CurlLoop to the worker's event loop, so that both are destroyed together.
 struct CurlService : asio::execution_context::service {
     explicit CurlService(asio::io_context& io)
         : service(io), loop(std::make_unique<CurlLoop>(io)) {}

@@ -8,18 +8,18 @@
 
 namespace korvel {
 
-// A request as the loop sees it. The loop calls from outside libcurl, so that the transfer may do
-// anything, even destroy itself.
+// A request as the loop sees it. `go_on` is called from outside libcurl, so the transfer may do
+// anything there, even destroy itself.
 class CurlTransfer {
  public:
-    // The exchange is over; the handle still knows how it went. `go_on` follows.
+    // The transfer has ended, and its handle still has the details. A call of `go_on` follows.
     virtual void ended(CURLcode code) = 0;
     virtual void go_on() = 0;
 
-    // These two are called from within libcurl.
-    virtual bool answered() const = 0;  // The answer has begun.
-    // It waits until it can go on with receiving or sending (CURL_POLL_IN, CURL_POLL_OUT) or both.
-    // Told only when that changes.
+    // libcurl's callbacks call the next two functions, so these must not start or end transfers.
+    virtual bool answered() const = 0;  // Returns whether the response's head has come.
+    // libcurl now waits until it can receive (CURL_POLL_IN), send (CURL_POLL_OUT) or both. Called
+    // only when that changes.
     virtual void waits_for(int /*what*/) {}
 
  protected:
@@ -36,12 +36,12 @@ class CurlLoop {
     explicit CurlLoop(boost::asio::io_context& io);
     ~CurlLoop();
 
-    // A handle to be furnished with a request.
+    // Returns an empty handle for a new request.
     CURL* take_handle();
     void start(CURL* handle, CurlTransfer& transfer);
-    // From within libcurl's callbacks: the transfer is to go on as soon as libcurl has returned.
+    // For libcurl's callbacks: calls the transfer's `go_on` as soon as libcurl has returned.
     void wake(CurlTransfer& transfer);
-    // Ends the transfer at once where it still runs.
+    // Takes a handle back. Ends the transfer if it is still running.
     void give_back(CURL* handle, CurlTransfer& transfer);
 
  private:

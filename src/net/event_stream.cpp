@@ -24,7 +24,7 @@ std::vector<Event> EventDecoder::push(std::string_view piece) {
 
 void EventDecoder::take_line(std::string_view line, std::vector<Event>& events) {
     if (!text::is_valid_utf8(line)) throw Failure("流式响应编码错误。");
-    // Only the line feed ends a line; a carriage return inside belongs to it.
+    // Only a line feed ends a line. A carriage return inside the line is part of its text.
     while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
 
     if (line.empty()) {

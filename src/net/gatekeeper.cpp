@@ -21,7 +21,8 @@ namespace {
 constexpr std::size_t piece_size = 2048, longest_head = 32 << 10;
 constexpr int most_attempts = 30;
 
-// Everything up to the empty line and what came behind it. Nothing when the client sends no head.
+// The head of a connection's first request, with its empty line, and what was received after it.
+// `read_beginning` returns nothing if the client sends no complete head.
 struct Beginning {
     std::string head, rest;
 };
@@ -44,7 +45,7 @@ Task<std::optional<Beginning>> read_beginning(tcp::socket& client) {
     co_return std::nullopt;
 }
 
-// False when the other end has gone.
+// Returns false if the other end has gone.
 Task<bool> write_all(tcp::socket& socket, std::string_view bytes) {
     const auto [error, size] = co_await asio_wait<std::size_t>([&](auto done) {
         asio::async_write(socket, asio::buffer(bytes.data(), bytes.size()), std::move(done));
@@ -106,7 +107,7 @@ Task<std::optional<tcp::socket>> Gatekeeper::Impl::connect() {
             const tcp::endpoint place(asio::ip::address_v4::loopback(), *server_port);
             const auto error = co_await asio_wait(
                 [&](auto done) { server.async_connect(place, std::move(done)); });
-            // Somebody else may have taken the port since.
+            // Another program may have taken the port since the first check.
             if (!error && !co_await has_met_other_user(server.native_handle()) &&
                 co_await blocking(rules.server_port) == server_port) {
                 co_return server;

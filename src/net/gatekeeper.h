@@ -8,21 +8,21 @@
 
 namespace korvel {
 
-// Stands before a server on this machine that would serve anybody. It reads how a connection begins
-// and carries its bytes from then on, or refuses it with an empty answer 403. It has a thread of
-// its own.
+// Protects a server on this machine that would serve anybody. Clients connect to the gatekeeper,
+// which reads the head of their first request. It then connects them to the server, or refuses them
+// with an empty 403 response. It has a thread of its own.
 class Gatekeeper {
  public:
     struct Rules {
-        // Takes the head of the first request, up to its empty line, and gives what the server gets
-        // in its place; nothing refuses the connection.
+        // Gets the head of the first request, including the empty line at its end. Returns the head
+        // that the server gets instead, or nothing to refuse the connection.
         std::function<std::optional<std::string>(const std::string& head)> admit;
-        // Where the server listens. Nothing while it doesn't; a connection waits three seconds for
-        // it. May block.
+        // Returns the server's port, or nothing while the server doesn't listen. A connection waits
+        // three seconds for that. May block.
         std::function<std::optional<std::uint16_t>()> server_port;
     };
 
-    // Throws a Failure with the system's reason when there is no port or thread to be had.
+    // Throws a SystemFailure if no port is available, a std::system_error if no thread is.
     Gatekeeper(const std::string& thread_name, Rules rules);
     // Cuts all connections.
     ~Gatekeeper();

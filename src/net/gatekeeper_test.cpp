@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view refusal =
     "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";
 
-// Lets in who asks for "/in", as somebody who asks for "/".
+// Admits requests for "/in", and turns them into requests for "/".
 std::optional<std::string> admit(const std::string& head) {
     if (!head.starts_with("GET /in ")) return {};
     return "GET / " + head.substr(8);
@@ -38,7 +38,7 @@ TEST_CASE("a connection that is let in is carried both ways, every other one is 
     CHECK(RawClient(door->port()).send("GET / HTTP/1.1\r\n\r\n").read_all() == refusal);
     CHECK(RawClient(door->port()).send(std::string(40'000, 'x')).read_all() == "");
 
-    // What follows the head goes on too, once the server listens.
+    // What follows the head is also forwarded, once the server listens.
     RawClient client(door->port());
     client.send("GET /in HTTP/1.1\r\nHost: a\r\nConte").send("nt-Length: 3\r\n\r\nabc");
     std::this_thread::sleep_for(50ms);
@@ -68,7 +68,7 @@ TEST_CASE("other users of this machine are refused, whatever they bring" *
         const AsAnotherUser somebody;
         RawClient client(port);
         CHECK(client.send("GET /in HTTP/1.1\r\n\r\n").read_until("\r\n").contains(" 403 "));
-        // He may only be in between.
+        // The client may be a proxy that another user runs, so the response says how to avoid it.
         if (port == server.port()) CHECK(client.read_all().contains("NO_PROXY=127.0.0.1,"));
     }
     CHECK(asked == 0);

@@ -17,7 +17,7 @@ namespace korvel {
 
 namespace {
 
-// Sockets that only have their ports.
+// One socket for each reserved port. It is bound to the port but doesn't listen.
 Guarded<std::map<std::uint16_t, Descriptor>>& held() {
     static Guarded<std::map<std::uint16_t, Descriptor>> held;
     return held;
@@ -33,7 +33,7 @@ void keep_port_of(const std::string& address, int listener) {
 
 bool hold_port(std::uint16_t port) {
     try {
-        // Beside one that listens the system goes by each socket's own rules.
+        // Listen first: that fails if another program already listens there.
         const Descriptor listener(listening_socket("127.0.0.1", port));
         keep_port_of("127.0.0.1", listener.number());
         return true;
@@ -58,7 +58,8 @@ void back_up_held_ports(const std::filesystem::path& folder) {
     held().with([&](const auto& held) {
         if (held.empty()) return;
         const auto file = folder / crypto::new_uuid();
-        // An open file would keep the disk of the user's home busy.
+        // `tail` keeps this file open. With a regular file, the disk of the user's home couldn't be
+        // unmounted.
         if (::symlink("/dev/null", file.c_str()) != 0) throw SystemFailure(errno);
         process::Command keeper{.program = "setsid",
                                 .arguments = {"--fork", "tail", "--follow=name", file},

@@ -3,22 +3,23 @@
 #include <cstdint>
 #include <filesystem>
 
-// Other programs have the numbers of our servers' ports, and go on sending there whether or not we
-// listen: whoever else took one would answer in our place. So each port that a server has had stays
-// ours until the program ends. Where none listens, nobody is answered.
+// Other programs send requests to our servers' ports even while we don't listen, and another user
+// of the computer who took such a port could answer them. So each port that a server has used stays
+// ours until this program ends. While no server listens there, connections are refused.
 namespace korvel {
 
-// Keeps a port for a server that only begins later. False when somebody else has it.
+// Reserves a port for a server that starts later. Returns false if another program has the port.
 bool hold_port(std::uint16_t port);
 
-// Whether another user can have got what was sent there. He needn't listen for that.
+// Returns whether another user has the port, and so may have received what was sent there. That is
+// possible even with a socket that doesn't listen (listen.h).
 bool is_taken_by_other_user(std::uint16_t port);
 
-// Has them held after our end too, whatever it may be: by a tiny process that ends when its file in
-// this folder is deleted. The next call does that, also in the next run, and starts another one.
+// Starts a tiny process that keeps our ports after this program has ended or crashed, until its
+// file in `folder` is deleted. The next call, also in the next run, replaces that process.
 void back_up_held_ports(const std::filesystem::path& folder);
 
-// For src/net: the port of a socket that listens.
+// For src/net only: reserves the port of a listening socket.
 void keep_port_of(const std::string& address, int listener);
 
 }  // namespace korvel

@@ -11,8 +11,8 @@
 
 namespace korvel::http {
 
-// Header lines in their order, names spelt and repeated as they came. Names are compared without
-// regard to case; values are bytes.
+// Header lines in their original order and spelling, repeated names included. Names are compared
+// without regard to case; values are bytes.
 class Headers {
  public:
     using Line = std::pair<std::string, std::string>;
@@ -27,9 +27,9 @@ class Headers {
     void set(std::string_view name, std::string value);
     void remove(std::string_view name);
 
-    // The value of the first line of that name, or null.
+    // Returns the value of the first line of that name, or null.
     const std::string* find(std::string_view name) const;
-    // The same, or an empty text.
+    // Like `find`, but returns an empty text instead of null.
     std::string_view get(std::string_view name) const {
         const auto* value = find(name);
         return value ? std::string_view(*value) : std::string_view();
@@ -44,16 +44,16 @@ class Headers {
     std::vector<Line> lines_;
 };
 
-// ASCII letters count as equal in both cases.
+// Compares two header names without regard to the case of ASCII letters.
 bool same_name(std::string_view a, std::string_view b);
 
-// Where an answer sends its client, as it stands there. Null when it is no redirect.
+// Returns the Location header of a redirect, unchanged, or null if the response isn't a redirect.
 const std::string* redirect(int status, const Headers& headers);
 
-// A body that is held once, however many use it.
+// A body that several owners can share without copying it.
 using Body = std::shared_ptr<const std::string>;
 
-// Thrown by a write when the other end of the connection has gone.
+// Thrown when the other end of the connection has gone.
 class PeerGone : public std::runtime_error {
  public:
     using std::runtime_error::runtime_error;

@@ -24,7 +24,7 @@ std::string joined(const std::vector<std::string>& causes) {
 RequestError::RequestError(std::vector<std::string> causes)
     : Failure(joined(causes)), causes(std::move(causes)) {}
 
-// ---- What leaves
+// ---- The request
 
 namespace {
 
@@ -44,7 +44,7 @@ RequestError not_begun(std::string cause) {
     return error;
 }
 
-// An address as libcurl reads it, so that nothing here sees another host than the connection does.
+// An address as libcurl reads it, so that our checks see the same host that libcurl connects to.
 struct Target {
     std::string scheme, host, port;
     std::string path;  // With the query, byte for byte.
@@ -71,7 +71,7 @@ Target parse_target(const std::string& url) {
         const std::unique_ptr<char, FreeText> owned(text);
         return std::string(text ? text : "");
     };
-    // Browsers read a backslash as a slash, libcurl as part of the host.
+    // Refuse backslashes in the host: browsers read them as slashes, libcurl as part of the host.
     if (url.substr(0, path_at).contains('\\') ||
         curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_PATH_AS_IS) != CURLUE_OK) {
         throw not_begun("not a valid address");
@@ -84,7 +84,7 @@ Target parse_target(const std::string& url) {
     return target;
 }
 
-// Requests often go to one address again and again.
+// Keeps the last address, since many requests in a row go to the same one.
 Target target_of(const std::string& url) {
     thread_local std::pair<std::string, Target> last;
     if (url != last.first) last = {url, parse_target(url)};
@@ -105,7 +105,7 @@ Request checked(Request request) {
 }
 
 struct Way {
-    std::string proxy;  // Empty: none.
+    std::string proxy;  // Empty: no proxy.
     Authorities authorities;
 };
 
@@ -135,7 +135,7 @@ Lines header_lines(const Headers& headers, const std::string& user_agent) {
             throw not_begun(fmt::format("not a valid header: {}", name));
         }
         if (same_name(name, "content-length") || same_name(name, "transfer-encoding")) continue;
-        // libcurl takes "name:" as the wish to leave the line out, "name;" as an empty value.
+        // libcurl leaves out a header given as "name:" and sends "name;" with an empty value.
         const bool blank = value.find_first_not_of(" \t") == value.npos;
         add(blank ? name + ";" : name + ": " + value);
     }
@@ -187,11 +187,11 @@ class Transfer final : public Stream, CurlTransfer {
     }
     bool ended() const override { return ended_ && !failure_ && arrived_.empty(); }
 
-    // For another transfer, when nothing of it has left.
+    // Returns the request for another attempt. Call it only if nothing of the request was sent.
     Request take_back() { return std::move(request_); }
 
  private:
-    // Waits until something has come.
+    // Waits until more of the response has arrived or the transfer has ended.
     class News : public Wait {
      public:
         explicit News(Transfer& transfer) : transfer_(transfer) {}
@@ -215,7 +215,7 @@ class Transfer final : public Stream, CurlTransfer {
     void furnish(const ClientOptions& options);
     void furnish_body();
 
-    // Called by libcurl, with what it counts as success in return.
+    // libcurl calls these with parts of the response. They return how many bytes they have taken.
     std::size_t take_head_line(std::string_view line);
     std::size_t take_piece(std::string_view piece);
     void forget_sent_body();
@@ -232,12 +232,13 @@ class Transfer final : public Stream, CurlTransfer {
     }
     void go_on() override {
         woken_ = false;
-        // An early answer ends the exchange; the rest of the request need not be sent.
+        // libcurl only waits to send, so the response is complete, and the rest of the request
+        // needn't be sent.
         if (head_complete_ && !paused_ && waits_for_ == CURL_POLL_OUT) ended_ = true;
         if (reader_) std::exchange(reader_, nullptr)->come();
     }
 
-    // With more than this the server is held back.
+    // With more unread data than this, the transfer pauses, which holds the server back.
     static constexpr std::size_t most_unread = 256 << 10;
 
     Request request_;
@@ -268,20 +269,22 @@ void Transfer::furnish(const ClientOptions& options) {
     };
     set(CURLOPT_URL, request_.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
-    // Over HTTP/2 a server learns only after seconds that a request was given up.
+    // With HTTP/2, a server notices only after seconds that a request was cancelled.
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_HTTPHEADER, lines_.get());
     set(CURLOPT_PATH_AS_IS, 1L);
-    // Without this libcurl encodes some bytes. A proxy for plain HTTP needs the whole address.
+    // Set the path separately, because libcurl would percent-encode some bytes. Not for plain HTTP
+    // through a proxy, which needs the whole address.
     if (way_.proxy.empty() || target_.scheme == "https") {
         set(CURLOPT_REQUEST_TARGET, target_.path.c_str());
     }
 
-    // Unless both are set, libcurl follows the environment's variables.
+    // Unless both are set, libcurl uses the proxy variables of the environment.
     set(CURLOPT_PROXY, way_.proxy.c_str());
     set(CURLOPT_NOPROXY, "");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    // libcurl would read the system's for each worker, and again only after a day.
+    // Use our own certificate store: libcurl would load one for each worker, and reload it only
+    // after a day.
     set(CURLOPT_CAINFO, static_cast<const char*>(nullptr));
     set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
     set(CURLOPT_SSL_CTX_DATA, way_.authorities.get());
@@ -298,7 +301,7 @@ void Transfer::furnish(const ClientOptions& options) {
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(limit->count()));
     }
     set(CURLOPT_NOSIGNAL, 1L);
-    // Else giving up while a name is looked up blocks the thread until the look-up ends.
+    // Otherwise, cancelling during a name lookup blocks the thread until the lookup ends.
     set(CURLOPT_QUICK_EXIT, 1L);
     set(CURLOPT_BUFFERSIZE, 32L << 10);
     set(CURLOPT_ERRORBUFFER, error_text_.data());
@@ -324,7 +327,7 @@ void Transfer::furnish_body() {
     const bool announces_body = method == "POST" || method == "PUT" || method == "PATCH";
 
     if (method == "HEAD") {
-        // With a body libcurl would wait for the answer's.
+        // With a body, libcurl would also wait for the response's, but a response to HEAD has none.
         set(CURLOPT_NOBODY, 1L);
     } else if (!body.empty() || announces_body) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
@@ -339,8 +342,8 @@ void Transfer::furnish_body() {
         });
 }
 
-// libcurl sends a request again when a kept connection closes unanswered. The server may have
-// received it all the same.
+// libcurl sends a request again if a kept connection closes without a response. The server may have
+// received the request nevertheless, so only GET and HEAD may be sent again.
 bool Transfer::may_be_sent() {
     if (request_.may_leave && !request_.may_leave()) return false;
     connected_at_ = times::steady_now();
@@ -349,12 +352,12 @@ bool Transfer::may_be_sent() {
 
 std::size_t Transfer::take_head_line(std::string_view line) {
     const auto taken = line.size();
-    // What follows the body counts for nothing.
+    // Ignore the header lines that may follow the body.
     if (head_complete_) return taken;
     while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
 
     if (line.starts_with("HTTP/")) {
-        // "HTTP/1.1 200 OK"; an interim answer may have stood before.
+        // "HTTP/1.1 200 OK". Start anew, since an interim response may have come before.
         headers = {};
         const auto code = line.substr(std::min(line.find(' '), line.size()));
         const auto digits = code.substr(std::min(code.find_first_not_of(' '), code.size()));
@@ -377,7 +380,7 @@ std::size_t Transfer::take_head_line(std::string_view line) {
     return taken;
 }
 
-// An answer may let wait for it, and then arrive for minutes.
+// Frees the request's body once it has been sent, because the response may take minutes.
 void Transfer::forget_sent_body() {
     if (!request_.body) return;
     curl_off_t sent = 0;
@@ -407,7 +410,7 @@ void Transfer::waits_for(int what) {
 void Transfer::ended(CURLcode code) {
     if (ended_) return;
     ended_ = true;
-    // libcurl is content with a connection that closes in the middle of the head.
+    // libcurl reports success even if the connection closes in the middle of the response's head.
     if (code == CURLE_OK && !head_complete_) code = CURLE_RECV_ERROR;
     if (code != CURLE_OK && !failure_) failure_ = std::make_exception_ptr(error_of(code));
 }
@@ -421,8 +424,8 @@ RequestError Transfer::error_of(CURLcode code) const {
     const bool refused = code == CURLE_COULDNT_CONNECT;
     const bool tls_failed =
         code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION;
-    // When a kept connection closes unanswered, libcurl makes another. That this fails says nothing
-    // about what the first has carried.
+    // True only if there never was a connection. If a kept one closes without a response, libcurl
+    // makes another. When that fails, the first may still have carried the request.
     const bool connecting = attempts_ == 0;
 
     const auto what = connecting       ? "no connection to {}"
@@ -431,7 +434,7 @@ RequestError Transfer::error_of(CURLcode code) const {
     std::string detail = code == CURLE_ABORTED_BY_CALLBACK
                              ? "the kept connection was closed"
                              : (error_text_[0] ? error_text_.data() : curl_easy_strerror(code));
-    // libcurl quotes the address, password and all.
+    // libcurl's message contains the proxy's address, including the password.
     if (detail.starts_with("Unsupported proxy")) detail = "Unsupported proxy address";
     std::vector<std::string> causes{fmt::format(fmt::runtime(what), target_.origin()), detail};
     if (refused && system_error) causes.push_back(std::strerror(system_error));
@@ -439,9 +442,9 @@ RequestError Transfer::error_of(CURLcode code) const {
     RequestError error(std::move(causes));
     error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
     error.connecting = connecting;
-    // An untrusted certificate and a proxy that forbids the way are there to stay, unless the
-    // server was reached before: then a network wants its login page to be seen. That page's
-    // certificate is valid: one that has run out is the server's own.
+    // Trying again is useless if the proxy refuses or the certificate isn't trusted, unless the
+    // server has answered before: then a network probably wants to show its login page first. Such
+    // a page has a valid certificate, so an expired one is the server's own.
     long proxy_status = 0, verified = X509_V_OK;
     curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
     curl_easy_getinfo(handle_, CURLINFO_SSL_VERIFYRESULT, &verified);
@@ -454,8 +457,8 @@ RequestError Transfer::error_of(CURLcode code) const {
     return error;
 }
 
-// Gives nothing, and the request back, when the server can't be reached and the caller wants to go
-// on trying.
+// Returns null, and puts the request back into `request`, if the server can't be reached and the
+// caller wants to try again.
 Task<std::unique_ptr<Stream>> try_to_open(const ClientOptions& options, Request& request) {
     auto& worker = (co_await this_task()).worker;
     auto way = co_await way_to(options, request.url);
@@ -476,7 +479,7 @@ Task<std::unique_ptr<Stream>> ask(const ClientOptions& options, Request request)
     }
 }
 
-// As browsers do it: what was sent is sent again only where the answer asks for that.
+// Changes the request for a redirect as browsers do: only 307 and 308 keep the method and the body.
 void send_on(Request& request, int status, std::string url) {
     request.url = std::move(url);
     if (status >= 307 || request.method == "GET" || request.method == "HEAD") return;

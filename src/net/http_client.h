@@ -10,48 +10,49 @@
 
 namespace korvel::http {
 
-// Why a request got no whole answer. `timed_out` and `connecting` are independent: a connection
-// that was not made in time sets both.
+// Why a request got no complete response. `timed_out` and `connecting` are independent: a
+// connection that was not made in time sets both.
 class RequestError : public Failure {
  public:
     explicit RequestError(std::vector<std::string> causes);
 
-    // From the outermost inwards; the message is all of them, joined with ": ".
+    // From the general to the specific cause. The message joins them with ": ".
     std::vector<std::string> causes;
     bool timed_out = false;
     bool connecting = false;  // No connection was made: name, TCP, proxy or TLS.
-    // Nobody was there who could have said no, or only somebody on the way to a server that has
-    // answered before: the same request may get through later.
+    // The server couldn't be reached, so the same request may succeed later. If the proxy refused
+    // or the certificate wasn't trusted, this is set only for a server that has answered before.
     bool unreachable = false;
 
-    // Set apart for those who tell the user why.
+    // Details for callers that tell the user the reason.
     bool unknown_host = false;  // The name was not found.
     bool tls_failed = false;
     bool refused = false;    // Refused, reset or unreachable while connecting.
-    bool too_large = false;  // The answer's body exceeds what `fetch` was to take.
-    bool not_begun = false;  // The address, a header or the choice of a proxy was of no use.
+    bool too_large = false;  // The response's body exceeds the size limit.
+    bool not_begun = false;  // Not tried: invalid address, method, headers or proxy settings.
 };
 
 struct Request {
     std::string method = "GET";
     std::string url;
-    // Leave exactly as listed; only Host and the body's framing are added.
+    // Sent exactly as listed. Only Host, the client's user agent and the body's framing are added.
     Headers headers;
     Body body;
-    // Asked when the connection stands and nothing was sent yet; without a yes nothing is. Called
-    // on the worker, so it must not block.
+    // Called once the connection is up, before anything is sent. If it returns false, the request
+    // is not sent. Runs on the worker, so it must not block.
     std::function<bool()> may_leave;
 
-    // Asked whenever the server can't be reached, when nothing of the request has left yet: true
-    // lets it try again, for as long as it takes.
+    // Called each time the server can't be reached and nothing of the request has been sent. If it
+    // returns true, the client tries again, for as long as it takes.
     std::function<bool(const RequestError&)> keep_trying;
 
-    // Unless given, the client's limits hold. `limit` is for the whole exchange, answer's body
-    // included.
+    // If set, these replace the client's limits. `limit` covers the whole exchange, including the
+    // response's body.
     std::optional<std::chrono::milliseconds> connect_limit, limit;
 
-    // Asked when an answer sends us on: gives the address to ask instead. Without one, or after so
-    // many, that answer is the last. `to` is empty when it is no address.
+    // Called for each redirect; without this function none is followed. Returns the address to
+    // request next. If it returns nothing, or after `most_redirects`, the redirect itself is the
+    // response. `to` is empty if the redirect contains no valid address.
     std::function<std::optional<std::string>(const Url& from, const Url& to)> follow;
     int most_redirects = 5;
 };
@@ -65,8 +66,8 @@ struct Answer {
     bool ok() const { return status >= 200 && status < 300; }
 };
 
-// An answer whose body is still arriving. Reading slowly holds the server back. Destroying it ends
-// the request at once. It stays on the worker of the task that opened it.
+// A response whose body is still arriving. Reading it slowly holds the server back. Destroying the
+// stream ends the request at once. Used only on the worker of the task that opened it.
 class Stream {
  public:
     virtual ~Stream() = default;
@@ -74,49 +75,49 @@ class Stream {
     int status = 0;
     std::string reason;
     Headers headers;
-    // How long the request's body took to leave. Nothing when the answer didn't wait for all of it.
+    // How long sending the request's body took. Nothing if the response came before that was done.
     std::optional<std::chrono::milliseconds> upload_time;
 
-    // What has arrived since the last call, or nothing at the end. The text lasts until the next
-    // call. Throws RequestError when the answer was cut.
+    // Returns what has arrived since the last call, or nothing at the end. The text is valid until
+    // the next call. Throws a RequestError if the response breaks off.
     virtual Task<std::optional<std::string_view>> read() = 0;
-    // The whole answer has been read; where that is not known yet, `read` tells.
+    // Returns true if it is certain that the whole response has been read. Otherwise, only `read`
+    // can tell.
     virtual bool ended() const { return false; }
 };
 
-// What is still to come. Longer than `size_limit` is a RequestError that says so, before anything
-// is read when the length was announced.
+// Reads the rest of the body. Throws a `too_large` RequestError if it is longer than `size_limit`,
+// before reading anything if the response announces its length.
 Task<std::string> read_whole(Stream& stream, std::size_t size_limit);
 
-// Which proxy a request takes.
 struct ProxyChoice {
-    std::string url;  // Empty: none. "http://…", "socks5h://…"
+    std::string url;  // Such as "http://…" or "socks5h://…". Empty: no proxy.
 };
 
 struct ClientOptions {
-    // Asked for each request with its URL, where it may wait; loopback addresses go direct without
-    // asking. A Failure keeps the request from leaving. Absent: no proxy, whatever the environment
-    // says.
+    // Called with the URL of each request, on a thread where it may block. Not called for loopback
+    // addresses, which never use a proxy. If it throws a Failure, the request is not sent. Without
+    // this function no proxy is used, whatever the environment says.
     std::function<ProxyChoice(const std::string& url)> proxy_for;
-    std::string user_agent;  // Empty: none is sent.
+    std::string user_agent;  // Empty: the header is not sent.
     std::chrono::milliseconds connect_limit{15'000};
     std::optional<std::chrono::milliseconds> limit;
 };
 
-// Makes requests. HTTP/1.1, nothing added to or undone from bodies; connections are
-// kept for the next request. Callable from any thread; tasks on any worker. Running requests
-// outlive it.
+// Sends requests over HTTP/1.1. Bodies are neither compressed nor decompressed. Connections are
+// kept for the next request. Callable from any thread, and from tasks on any worker. Requests may
+// outlive the client that started them.
 class Client {
  public:
     explicit Client(ClientOptions options = {});
 
-    // Waits for the head of the answer.
+    // Returns when the head of the response has arrived.
     Task<std::unique_ptr<Stream>> open(Request request) const;
 
-    // The whole answer. A body above `size_limit` is a RequestError that says so.
+    // Returns the whole response. Throws a `too_large` RequestError for a body above `size_limit`.
     Task<Answer> fetch(Request request, std::size_t size_limit = 64 << 20) const;
 
-    // The same for callers that block. Not on a worker thread.
+    // Like `fetch`, but blocks the calling thread. Not for worker threads.
     Answer fetch_now(Request request, std::size_t size_limit = 64 << 20) const;
 
  private:

@@ -23,7 +23,7 @@ class Connection {
         if (socket_ >= 0) close(socket_);
     }
 
-    // Everything up to and including the text.
+    // Returns everything up to and including `end`.
     std::string read_until(std::string_view end) {
         auto found = received_.find(end);
         while (found == received_.npos && receive()) found = received_.find(end);
@@ -39,7 +39,7 @@ class Connection {
             text.remove_prefix(sent);
         }
     }
-    // How much goes out before the other end stops reading.
+    // Sends until the other end stops reading, and returns how much was sent.
     std::size_t send_until_stalled(std::size_t most) {
         const std::string block(64 << 10, 'x');
         std::size_t total = 0;
@@ -116,7 +116,7 @@ class Peer {
         return fmt::format("http://{}{}", origin_, path);
     }
     const std::string& address() const { return origin_; }
-    // Who wants another connection is refused.
+    // New connections are refused afterwards.
     void stop_listening() { shutdown(listener_, SHUT_RDWR); }
 
  private:
@@ -134,7 +134,7 @@ Peer::Talk answering(std::string answer) {
     };
 }
 
-// The error that the request ends with, or nothing.
+// Returns the error that the request ends with, or nothing if it succeeds.
 std::optional<RequestError> error_of(const Client& client, Request request) {
     try {
         client.fetch_now(std::move(request));
@@ -298,7 +298,7 @@ TEST_CASE("no request leaves on a kept connection on which the server has spoken
                          connection.read_until("\r\n\r\n");
                          connection.send("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n");
                          answered.get_future().wait();
-                         // As every closing TLS connection does, it says a last word.
+                         // The server sends a last message before it closes, as TLS servers do.
                          connection.send("HTTP/1.1 408 Timeout\r\ncontent-length: 0\r\n\r\n");
                          given_up.set_value();
                      },
@@ -326,7 +326,7 @@ TEST_CASE("an answer counts that comes before the whole body has gone out") {
             if (!unasked) connection.read_until("\r\n\r\n");
             connection.send("HTTP/1.1 " + status + "\r\ncontent-length: 2\r\n\r\nno");
             answered.set_value();
-            // Closing with unread input is a reset, which may overtake the answer.
+            // Closing with unread input sends a reset, which may overtake the response.
             received.get_future().wait_for(patience);
         });
         const auto answer = Client().fetch_now({

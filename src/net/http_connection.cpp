@@ -19,8 +19,8 @@ namespace {
 constexpr std::size_t most_head = 256 << 10;
 constexpr std::size_t piece_size = 64 << 10;
 
-// Room for `size` bytes that are about to be written. Large pages save a large body most of the
-// time that its memory costs.
+// Resizes `text` to `size` bytes that are about to be overwritten. For a large body, huge pages
+// save most of the time that allocating its memory takes.
 void make_room(std::string& text, std::size_t size) {
     constexpr std::size_t large_page = 2 << 20;
     text.resize_and_overwrite(size, [](char* start, std::size_t all) {
@@ -46,7 +46,7 @@ class Connection::Arrival : public Wait {
  public:
     explicit Arrival(Connection& connection) : connection_(connection) {}
     void await_resume() const { check_stopped(); }
-    // Receiving goes on: it also tells when the client leaves.
+    // Leaves the socket's read running, because that also shows when the client leaves.
     void cancel() override {
         if (connection_.reader_ != this) return;
         connection_.reader_ = nullptr;
@@ -64,7 +64,7 @@ class Connection::Arrival : public Wait {
     Connection& connection_;
 };
 
-// Texts that leave one after the other in as few system calls as possible.
+// Several texts that are sent in order, with as few system calls as possible.
 class Connection::Pieces {
  public:
     Pieces(std::initializer_list<std::string_view> texts) {
@@ -113,7 +113,7 @@ Task<void> serve(std::shared_ptr<Connection> connection) {
 
 Task<void> Connection::serve_requests() {
     if (!co_await may_connect(socket_.native_handle())) {
-        // Codex shows it.
+        // Codex shows this text to the user.
         co_await refuse(403,
                         "这里只接受当前用户的程序。如果连接经过了本机的代理，"
                         "请设置 NO_PROXY=127.0.0.1,localhost 后重试。");
@@ -145,7 +145,8 @@ Task<bool> Connection::read_head() {
         const auto text = input_.unused();
         const auto end = text.find("\r\n\r\n", searched < 3 ? 0 : searched - 3);
         if (end > most_head && text.size() > most_head) co_return co_await refuse(431);
-        // Another protocol would never send what ends a head.
+        // A control character means another protocol, such as TLS. The empty line that ends a head
+        // would never come.
         if (!text.empty() && text.front() < ' ' && text.front() != '\r') {
             co_return co_await refuse(400);
         }
@@ -174,7 +175,7 @@ Task<tcp::socket> Connection::take_socket() {
         socket_.cancel(ignored);
         co_await Arrival(*this);
     }
-    // Nothing of the other protocol may come before it has been agreed on.
+    // The client must not send data of the new protocol before the server has agreed to it.
     if (input_ended_ || !input_.unused().empty()) throw ClientGone();
     answer_ = Answer::other_protocol;
     co_return std::move(socket_);
@@ -207,7 +208,7 @@ Task<void> Connection::handle() {
     if (answer_ != Answer::complete) cut();
 }
 
-// Closing while the client still sends would reset the connection, and the answer with it.
+// Closing the connection while the client still sends would reset it and lose the response.
 Task<void> Connection::let_client_read() {
     if (body_ended() && !malformed_) co_return;
     answered_ = true;
@@ -242,8 +243,8 @@ void InputBuffer::move_to(std::size_t capacity) {
     capacity_ = capacity;
 }
 
-// One receive waits at any time, whether or not somebody reads: only so does the server learn that
-// the client has gone.
+// Reads from the socket at all times, even if nothing waits for input: otherwise the server
+// wouldn't notice that the client has left.
 void Connection::receive() {
     if (receiving_ || input_ended_ || !socket_.is_open()) return;
     if (input_.full()) return look_behind_input();
@@ -264,7 +265,7 @@ void Connection::received(const boost::system::error_code& error, std::size_t si
     size == 0 ? client_left() : receive();
 }
 
-// Input that nobody reads hides the client's end behind it.
+// Checks whether the client has left, which reading can't show while the input buffer is full.
 void Connection::look_behind_input() {
     pollfd state{.fd = socket_.native_handle(), .events = POLLRDHUP};
     if (::poll(&state, 1, 0) > 0) return client_left();
@@ -301,7 +302,8 @@ std::uint64_t Connection::body_data_left() const {
     return head_.chunked ? chunks_.data_left() : length_left_;
 }
 
-// Moves what has come of the body to `into`: 0 at its end, nothing when none is there yet.
+// Moves received body data to `into`. Returns its size, 0 at the end, or nothing if none has
+// arrived.
 std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
     while (!body_ended()) {
         auto text = input_.unused();
@@ -333,7 +335,7 @@ std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
 
 Task<void> Connection::invite_body() {
     invites_body_ = false;
-    // A client that sends already need not be asked, nor one that has its answer.
+    // Not needed if the client is already sending the body or already has its response.
     if (!input_.unused().empty() || answer_ != Answer::none) co_return;
     Pieces pieces{"HTTP/1.1 100 Continue\r\n\r\n"};
     if (!send(pieces)) co_await send_rest(pieces);
@@ -348,7 +350,7 @@ Task<ReceivedBody> Connection::read_body(std::size_t limit) {
         if (invites_body_) co_await invite_body();
         while (!body_ended()) {
             if (size > limit) co_return {too_large, {}};
-            // A known length is taken at once: memory that stays untouched costs nothing.
+            // If the length is known, allocate it all at once: unused memory costs nothing.
             if (size == data.size()) {
                 const auto more = head_.chunked ? std::max(piece_size, size) : length_left_;
                 make_room(data, size + more);
@@ -385,7 +387,7 @@ Task<std::optional<std::string>> Connection::read_piece() {
     co_return std::nullopt;
 }
 
-// ---- The answer
+// ---- The response
 
 std::string Connection::start_answer(int status, const Headers& headers,
                                      std::optional<std::uint64_t> length) {
@@ -421,8 +423,8 @@ std::string Connection::start_answer(int status, const Headers& headers,
     return text;
 }
 
-// False when the socket is full. A fast client may never let that happen: then the worker's other
-// connections get their turn all the same.
+// Sends as much as the socket takes, and returns whether that was all. Also stops after a megabyte,
+// even if a fast client would take more, so that the worker's other connections get their turn.
 bool Connection::send(Pieces& pieces) {
     constexpr std::size_t turn = 1 << 20;
     while (!pieces.empty()) {
@@ -446,7 +448,7 @@ Task<void> Connection::send_rest(Pieces& pieces) {
             sent_in_turn_ = 0;
         } while (!send(pieces));
     } catch (const Cancelled&) {
-        // What left in part can't be continued by something else.
+        // A piece was sent only in part, so nothing else may follow it.
         cut();
         throw;
     }
@@ -466,7 +468,7 @@ Task<void> Connection::begin_answer(int status, Headers headers,
     co_return;
 }
 
-// What the socket doesn't take at once leaves with the next piece.
+// Sends the waiting head. What the socket doesn't take at once is sent with the next piece.
 void Connection::send_waiting_head() {
     if (waiting_head_.empty() || !socket_.is_open()) return;
     const auto sent = ::send(socket_.native_handle(), waiting_head_.data(), waiting_head_.size(),
@@ -481,7 +483,7 @@ Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
     std::array<char, 24> space;
     std::string_view size, end;
     if (framing_ == Framing::chunked) {
-        // An empty chunk is the end.
+        // An empty chunk ends the response, so one is sent only after the last piece.
         if (!piece.empty()) {
             size = {space.data(), fmt::format_to(space.data(), "{:x}\r\n", piece.size())};
             end = is_last ? "\r\n0\r\n\r\n" : "\r\n";
@@ -503,9 +505,9 @@ Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
 
 void Connection::cut() {
     if (answer_ == Answer::cut) return;
-    // Clients repeat a request whose connection closes without a word.
+    // Send at least the head: clients repeat a request that gets no response at all.
     send_waiting_head();
-    // Where the end of the connection is the end of the answer, only a reset tells the difference.
+    // If the response ends with the connection, only a reset shows that it is incomplete.
     if (answer_ == Answer::begun && framing_ == Framing::until_close) {
         const linger reset{.l_onoff = 1, .l_linger = 0};
         ::setsockopt(socket_.native_handle(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);

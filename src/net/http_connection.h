@@ -17,8 +17,8 @@ class Connection;
 struct ConnectionGroup {
     const Handler& handler;
     std::unordered_set<Connection*> open = {};
-    bool closing = false;  // Requests that run may end; no other begins.
-    int cut = 0;           // Requests that had to be ended early.
+    bool closing = false;  // Running requests may end, but no new ones begin.
+    int cut = 0;           // Number of requests that had to be ended early.
 };
 
 // Received bytes that nobody has used yet.
@@ -30,7 +30,7 @@ class InputBuffer {
     bool full() const { return end_ - start_ == capacity_; }
     void grow() { move_to(capacity_ * 2); }
 
-    // Where the next bytes go. It stays in place until `received` tells how many came.
+    // Returns the space for the next bytes. It stays valid until `received` says how many came.
     std::span<char> free_space();
     void received(std::size_t size) { end_ += size; }
 
@@ -42,16 +42,16 @@ class InputBuffer {
     std::unique_ptr<char[]> space_ = std::make_unique_for_overwrite<char[]>(usual);
 };
 
-// One client's connection, and the exchange of the request that it carries just now.
+// A client's connection, which is also the Exchange of its current request.
 class Connection final : public Exchange, public std::enable_shared_from_this<Connection> {
  public:
     Connection(Worker& worker, int accepted_socket, ConnectionGroup& group);
 
-    // Nothing runs for the client. To make room, also when it only has time left to read its
-    // answer.
+    // Ends the connection and returns true if no request is running. With `makes_room`, also if the
+    // client has been answered and only gets time to read the response.
     bool end_if_idle(bool makes_room);
 
-    // For another protocol that the request asks for. The server has no more to do with the socket.
+    // Hands the socket over to the caller, for another protocol that the request asks for.
     Task<boost::asio::ip::tcp::socket> take_socket();
 
     const std::string& method() const override { return head_.method; }
@@ -103,17 +103,17 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     boost::asio::ip::tcp::socket socket_;
     boost::asio::steady_timer look_again_;
     ConnectionGroup& group_;
-    TaskContext* context_ = nullptr;  // Of the task that serves, while it does.
+    TaskContext* context_ = nullptr;  // Of the task that serves this connection, while it runs.
 
     InputBuffer input_;
-    bool answered_ = false;   // The last request, and the client still sends.
-    bool receiving_ = false;  // More is on its way into the buffer.
+    bool answered_ = false;   // The last request is answered, but the client still sends.
+    bool receiving_ = false;  // A read into `input_` is under way.
     bool input_ended_ = false;
-    Arrival* reader_ = nullptr;  // Waits for it.
+    Arrival* reader_ = nullptr;  // Waits for more input.
 
     RequestHead head_;
     bool busy_ = false;
-    bool client_gone_ = false;  // Before it had its answer.
+    bool client_gone_ = false;  // The client left before it had its response.
     std::uint64_t length_left_ = 0;
     ChunkReader chunks_;
     bool invites_body_ = false;  // The client waits for "100 Continue".
@@ -125,8 +125,8 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Framing framing_ = Framing::length;
     std::uint64_t answer_left_ = 0;
     std::size_t sent_in_turn_ = 0;
-    std::string waiting_head_;  // Leaves with the first piece, or when the handler begins to wait.
-    bool keep_ = false;         // The connection takes another request afterwards.
+    std::string waiting_head_;  // Sent with the first piece, or when the handler begins to wait.
+    bool keep_ = false;         // The connection stays open for another request.
 };
 
 // Serves requests until the connection ends.

@@ -13,7 +13,7 @@ namespace beast = boost::beast;
 
 namespace {
 
-// Beast's parser, which hands over what it finds. It reads heads only.
+// Uses Beast's parser to fill a RequestHead. Reads no bodies.
 class HeadParser : public beast::http::basic_parser<true> {
  public:
     explicit HeadParser(RequestHead& head) : head_(head) {}
@@ -58,7 +58,7 @@ void append_line(std::string& text, std::string_view name, std::string_view valu
     text += "\r\n";
 }
 
-// "Tue, 15 Nov 1994 08:12:31 GMT", made once a second.
+// Returns the current time as "Tue, 15 Nov 1994 08:12:31 GMT". Formats it only once a second.
 std::string_view date_now() {
     thread_local std::time_t made_at = 0;
     thread_local std::array<char, 32> text;
@@ -91,7 +91,7 @@ std::optional<RequestHead> parse_head(std::string_view text) {
     head->keep_alive = parser.keep_alive();
     head->chunked = parser.chunked();
     head->length = parser.content_length().value_or(0);
-    // Any other coding than "chunked" hides the end of the body.
+    // With any other coding than "chunked", nothing says where the body ends.
     if (!head->chunked && head->headers.find("transfer-encoding")) return std::nullopt;
     return head;
 }
@@ -169,7 +169,7 @@ std::string answer_head(int status, const Headers& headers) {
     }
     text += "\r\n";
     for (const auto& [name, value] : headers) {
-        // Where the answer ends is the server's business.
+        // The server sets these itself, because they say where the response ends.
         if (same_name(name, "content-length") || same_name(name, "transfer-encoding") ||
             same_name(name, "connection")) {
             continue;

@@ -6,30 +6,30 @@
 
 namespace korvel::http {
 
-// What stands before a request's body.
+// The request line and the headers of a request.
 struct RequestHead {
     std::string method;
     std::string target;
     Headers headers;
 
     bool keep_alive = false;
-    bool old_client = false;  // HTTP/1.0: understands no chunks.
+    bool old_client = false;  // HTTP/1.0: doesn't understand chunked bodies.
     bool chunked = false;
     std::uint64_t length = 0;
 };
 
-// Reads the head, its last empty line included. Nothing when it is malformed, or when it leaves
-// open where the body ends.
+// Parses a request's head, including the empty line at its end. Returns nothing if the head is
+// malformed or doesn't say where the body ends.
 std::optional<RequestHead> parse_head(std::string_view text);
 
-// Takes the framing of a chunked body apart from its data, in pieces of any size.
+// Separates the framing of a chunked body from its data. The body may arrive in pieces of any size.
 class ChunkReader {
  public:
-    // Removes framing from the start of `input`, up to the next data or the end of the body. False
-    // when it is malformed.
+    // Removes framing from the start of `input`, up to the next data or the end of the body.
+    // Returns false if the framing is malformed.
     bool skip_framing(std::string_view& input);
 
-    // Of the present chunk; none while its size is still being read.
+    // Returns how much data of the current chunk is left, or 0 while its size is being read.
     std::uint64_t data_left() const { return place_ == Place::data ? data_left_ : 0; }
     void data_taken(std::uint64_t size) { data_left_ -= size; }
     bool ended() const { return place_ == Place::ended; }
@@ -54,8 +54,8 @@ class ChunkReader {
     int digits_ = 0;
 };
 
-// The first line and the lines of an answer, without the empty line. Line breaks inside values
-// become blanks, so that no value can add a line.
+// Returns the status line and the headers of a response, without the empty line after them. Line
+// breaks inside values become blanks, so that no value can add a line.
 std::string answer_head(int status, const Headers& headers);
 
 }  // namespace korvel::http

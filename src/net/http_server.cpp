@@ -27,7 +27,7 @@ std::string_view Exchange::query() const {
 
 namespace {
 
-// Gives how many stay, since they work on a request.
+// Ends the idle connections. Returns how many are left because they work on a request.
 std::size_t end_idle_ones(const ConnectionGroup& group, bool makes_room) {
     const auto open = group.open;
     return std::ranges::count_if(
@@ -81,7 +81,7 @@ Server::Impl::Impl(const ServerOptions& options, Handler handler)
     accepting = runtime.start(accept_connections(listener, [this](int socket) { take(socket); }));
 }
 
-// Holds the tasks of a worker's connections until the last has ended.
+// Owns the tasks of a worker's connections. Returns when the server closes and all have ended.
 Task<void> Server::Impl::attend(Desk& desk, std::latch& ready) {
     auto& context = co_await this_task();
     Together tasks(context);
@@ -144,7 +144,7 @@ bool Server::stop(std::chrono::milliseconds limit) {
 
 namespace {
 
-// Takes the text up to the next slash off the path.
+// Removes the text before the next slash from `path` and returns it.
 std::string_view take_segment(std::string_view& path) {
     const auto segment = path.substr(0, path.find('/'));
     path.remove_prefix(segment.size());

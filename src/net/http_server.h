@@ -15,10 +15,10 @@ struct ReceivedBody {
     Body data;  // Set when complete.
 };
 
-// One request and its answer, as a handler sees them. Used by one task.
+// One request and its response, as a handler sees them. Used by one task.
 //
-// Nothing of the body is read, and no "100 Continue" sent, before the handler asks for it. A
-// handler that answers first gives the client time to see the answer before the connection closes.
+// The body is read, and "100 Continue" sent, only when the handler asks for it. If the handler
+// responds first, the client gets time to read the response before the connection closes.
 class Exchange {
  public:
     virtual ~Exchange() = default;
@@ -31,34 +31,34 @@ class Exchange {
     virtual const Headers& headers() const = 0;
 
     virtual Task<ReceivedBody> read_body(std::size_t limit) = 0;
-    // The next piece of the body, or nothing at its end. Throws ClientGone when the client broke
-    // off.
+    // Returns the next piece of the body, or nothing at its end. Throws ClientGone if the client
+    // disconnects before that.
     virtual Task<std::optional<std::string>> read_piece() = 0;
 
-    // The whole answer at once.
+    // Sends a whole response.
     virtual Task<void> answer(int status, Headers headers = {}, std::string body = {}) = 0;
 
-    // The answer in pieces, each sent at once; `write` returns when the socket has taken it.
-    // Without a length it is sent chunked.
+    // Starts a response that is sent in pieces. `write` sends a piece at once and returns when the
+    // socket has taken it. Without a length, the response is sent chunked.
     virtual Task<void> begin_answer(int status, Headers headers,
                                     std::optional<std::uint64_t> length = std::nullopt) = 0;
     virtual Task<void> write(std::string_view piece) = 0;
-    // A last piece leaves together with the end.
+    // Ends the response. A last piece is sent together with the end.
     virtual Task<void> finish(std::string_view last_piece = {}) = 0;
 
-    // Cuts the connection so that the client sees an incomplete answer.
+    // Cuts the connection, so that the client sees an incomplete response.
     virtual void cut() = 0;
 };
 
-// Thrown by an exchange whose client has gone. Handlers let it pass.
+// Thrown when the client has gone. Handlers don't need to catch it.
 class ClientGone : public PeerGone {
  public:
     ClientGone() : PeerGone("the client has gone") {}
 };
 
-// Answers one request. Stopped when the client goes, wherever it waits: what must happen in any
-// case belongs into destructors. A handler that ends without an answer, or with an exception, cuts
-// the connection; an answer that was only begun is cut too.
+// Answers one request. If the client disconnects, the handler is stopped wherever it waits, so
+// cleanup belongs in destructors. If a handler throws or ends without a complete response, the
+// connection is cut.
 using Handler = std::function<Task<void>(Exchange&)>;
 
 struct ServerOptions {
@@ -66,23 +66,23 @@ struct ServerOptions {
     std::string address = "127.0.0.1";
     std::uint16_t port = 0;  // 0: chosen by the system.
     unsigned workers = 2;
-    // Where strangers can connect: when a worker has so many connections, those without a request
-    // make room for the next.
+    // For servers that other machines can reach. When a worker has this many connections, it closes
+    // those without a request to make room for new ones.
     std::size_t most_connections = std::numeric_limits<std::size_t>::max();
 };
 
 // An HTTP/1.1 server with threads of its own. Callable from any thread but its own workers.
 class Server {
  public:
-    // Throws a Failure with the system's reason when the port can't be had.
+    // Throws a Failure with the system's reason if the port isn't available.
     Server(const ServerOptions& options, Handler handler);
-    // Cuts what still runs.
+    // Cuts requests that are still running.
     ~Server();
 
     std::uint16_t port() const;
 
-    // Accepts nothing new and waits, at most so long, until running requests have ended; cuts the
-    // rest. True when nothing had to be cut.
+    // Stops accepting connections and waits until the running requests have ended, at most for
+    // `limit`. Then cuts the rest. Returns true if nothing had to be cut.
     bool stop(std::chrono::milliseconds limit);
 
  private:
@@ -90,10 +90,10 @@ class Server {
     std::unique_ptr<Impl> impl_;
 };
 
-// Chooses a handler by method and path; "*" stands for any method. A path may hold parameters,
-// which are given as they were sent: "/v1/transfers/{id}" takes one segment, "/v1/{*rest}" all that
-// follow. Where several match, the first added counts. HEAD goes to GET's handler; an unknown path
-// gets an empty 404, a known one with another method an empty 405.
+// Chooses a handler by method and path; "*" stands for any method. A path may contain parameters,
+// which are passed on without decoding: "/v1/transfers/{id}" takes one segment, "/v1/{*rest}" all
+// that follow. If several routes match, the first one added is used. HEAD goes to GET's handler; an
+// unknown path gets an empty 404, a known one with another method an empty 405.
 class Router {
  public:
     using Parameters = std::vector<std::string>;

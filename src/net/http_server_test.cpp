@@ -322,7 +322,7 @@ TEST_CASE("connections that ask for nothing make room where strangers can connec
                       }
                       co_await exchange.answer(200, {}, "done");
                   });
-    // Answered, though much of the request is still to come.
+    // This request gets its response although its body never arrives.
     const auto refused = "POST / HTTP/1.1\r\ncontent-length: 9\r\n\r\n";
     RawClient slow(server.port());
     slow.send("GET /slow HTTP/1.1\r\n\r\n");

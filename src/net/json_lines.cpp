@@ -20,15 +20,15 @@ Pipe pipe_on(Worker& worker, Descriptor& end) {
     return pipe;
 }
 
-// Waits for the pipe only and leaves reading and writing to the caller: what a stopped task had
-// already read would be lost.
+// Only waits for the pipe and leaves reading and writing to the caller. If a task were stopped
+// while Asio reads for it, the data would be lost.
 Task<void> ready(Pipe& pipe, Pipe::wait_type kind) {
     co_await asio_wait([&](auto done) { pipe.async_wait(kind, std::move(done)); });
 }
 
 }  // namespace
 
-// Touched on the worker only.
+// Used on the worker only.
 struct JsonLines::State : std::enable_shared_from_this<State> {
     State(Worker& worker, process::Child child, std::size_t longest_line)
         : worker(worker),
@@ -38,7 +38,7 @@ struct JsonLines::State : std::enable_shared_from_this<State> {
           errors(pipe_on(worker, program.errors)),
           longest_line(longest_line) {}
 
-    // Reads on by itself, since a program stands still at a full pipe. Ends with the pipe.
+    // Reads standard error until it closes, because a program stops when its pipe is full.
     void keep_errors() {
         errors.async_wait(Pipe::wait_read, [state = shared_from_this()](error_code error) {
             std::array<char, 4096> block;
@@ -51,7 +51,7 @@ struct JsonLines::State : std::enable_shared_from_this<State> {
         });
     }
 
-    // The next line that has come whole.
+    // Returns the next complete line, if there is one.
     std::optional<std::string> take_line() {
         const auto end = received.find('\n', searched);
         searched = end == std::string::npos ? received.size() : end + 1;
@@ -83,7 +83,7 @@ struct JsonLines::State : std::enable_shared_from_this<State> {
     const std::size_t longest_line;
 
     std::string unsent;
-    // Lines before `taken` have been given out; up to `searched` no further line ends.
+    // Lines before `taken` have been returned. Between `taken` and `searched`, no line ends.
     std::string received;
     std::size_t taken = 0, searched = 0;
     std::string last_errors;
@@ -110,11 +110,11 @@ JsonLines::~JsonLines() {
     if (!state_) return;
     state_->close();
     state_->program.kill();
-    // The system may take a while to clear it away: the worker doesn't wait for that.
+    // Destroying `program` waits until the process is gone, so leave that to another thread.
     try {
         task_detail::run_blocking([program = std::move(state_->program)] {}, state_->worker, [] {});
     } catch (const std::system_error&) {
-        // No thread to be had: it was cleared away right here.
+        // No other thread is available, so `program` was destroyed on this one.
     }
 }
 
@@ -130,14 +130,14 @@ Task<process::Exit> JsonLines::stop() {
 Task<void> JsonLines::send(json::Value message) {
     auto& state = *state_;
     state.unsent += json::write(message) + "\n";
-    // What a stopped task has left over goes first, so the program never sees half a line.
+    // First send what a stopped task has left over, so that the program never gets half a line.
     while (!state.unsent.empty()) {
         error_code error;
         const auto size = state.input.write_some(asio::buffer(state.unsent), error);
         if (error && error != asio::error::would_block) throw ProgramEnded();
         state.unsent.erase(0, size);
         if (!error) continue;
-        // A simple program reads on only when somebody takes its answers.
+        // A simple program reads on only after its output has been taken, so read while waiting.
         const auto first = co_await first_of(ready(state.input, Pipe::wait_write),
                                              ready(state.output, Pipe::wait_read));
         if (first.index() == 1) state.read_more();
@@ -159,7 +159,7 @@ Task<json::Value> JsonLines::ask(json::Value id, std::string method, json::Objec
     co_await send(json::Object{{"id", id}, {"method", method}, {"params", std::move(parameters)}});
     while (true) {
         auto message = co_await receive();
-        // The program numbers requests of its own like ours.
+        // The program's own requests may have the same id as ours, but they also have a "method".
         if (message["id"] == id && message["method"].is_null()) co_return message;
     }
 }

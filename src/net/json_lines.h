@@ -15,17 +15,18 @@ class ProgramEnded : public Failure {
     ProgramEnded() : Failure("the program has ended") {}
 };
 
-// A running program that speaks JSON in lines: one value a line, in both directions. It ends with
-// this object, and so does all that it has started.
+// A running program with which we exchange JSON, one value a line. The destructor ends the program
+// and all that it has started.
 //
 //     auto codex = co_await JsonLines::start({codex_path, {"app-server"}});
 //     const auto answer = co_await within(30s, codex.ask(1, "model/list", {{"limit", 10}}));
 //     if (!answer) throw Failure("…");  // took too long
 //
-// Used by the task that has started it, and by those beside it (Together, within).
+// Used only by the task that has started it, and by its concurrent tasks (Together, within).
 class JsonLines {
  public:
-    // A program that can't be started is a SystemFailure. One that sends a longer line is ended.
+    // Throws a SystemFailure if the program can't be started. A line longer than `longest_line`
+    // counts as the end of the program.
     static Task<JsonLines> start(process::Command command, std::size_t longest_line = 64 << 20);
     JsonLines(JsonLines&&) noexcept;
     JsonLines& operator=(JsonLines&&) noexcept;
@@ -34,19 +35,19 @@ class JsonLines {
     // Returns when the program's pipe has taken the message. Throws ProgramEnded.
     Task<void> send(json::Value message);
 
-    // The next message; lines that are no JSON are passed over. Throws ProgramEnded after the last.
-    // Nothing is lost when the waiting is ended early.
+    // Returns the next message. Skips lines that aren't JSON. Throws ProgramEnded after the last
+    // message. If the waiting task is stopped, no message is lost.
     Task<json::Value> receive();
 
-    // Sends {"id", "method", "params"} and gives the whole answer, with its "result" or "error".
-    // What comes before the answer is passed over: who wants the program's notifications or its own
-    // requests uses `send` and `receive`.
+    // Sends {"id", "method", "params"} and returns the whole response, with its "result" or
+    // "error". Messages that come before the response are dropped: use `send` and `receive` to see
+    // the program's notifications and its own requests.
     Task<json::Value> ask(json::Value id, std::string method, json::Object parameters);
 
-    // The end of what the program has written to its standard error until now.
+    // Returns the last 16 KB of what the program has written to its standard error.
     std::string errors() const;
 
-    // Ends the program. One that had ended by itself tells how.
+    // Ends the program. If it had already ended by itself, the result says how.
     Task<process::Exit> stop();
 
  private:

@@ -11,7 +11,7 @@ namespace {
 
 struct Known {
     std::vector<std::string> origins;
-    std::filesystem::path file;  // Empty: they are forgotten with the process.
+    std::filesystem::path file;  // Empty: the list is not saved.
 };
 Guarded<Known> all;
 
@@ -32,7 +32,7 @@ void keep_in(const std::filesystem::path& file) {
         const auto text = files::read_if_exists(file);
         if (text) origins = json::read<std::vector<std::string>>(*text);
     } catch (const Failure&) {
-        // With its next answer each is known again.
+        // Start without the list: each server is added again when it answers.
     }
     all.with([&](Known& known) { known = {std::move(origins), file}; });
 }

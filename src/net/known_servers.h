@@ -6,7 +6,7 @@
 // Servers that have answered over TLS, and so proved who they are. Callable from any thread.
 namespace korvel::known_servers {
 
-// Takes over those of the last run, and keeps them in this file for the next. Blocks.
+// Loads the servers that the last run has saved in this file, and saves new ones there. Blocks.
 void keep_in(const std::filesystem::path& file);
 
 void add(const std::string& origin);

@@ -25,8 +25,9 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
         const int on = 1;
         ::setsockopt(socket.number(), level, option, &on, sizeof on);
     };
-    // What holds the port already may be ours. SO_REUSEADDR would also share it with others who
-    // don't listen yet, and they could answer our clients by calling them at the same moment.
+    // One of our own sockets may already hold the port (held_ports.h). SO_REUSEADDR would also
+    // share it with other users' sockets that don't listen yet, and they could answer our clients
+    // by connecting to them at the same moment.
     set(SOL_SOCKET, SO_REUSEPORT);
     // Accepted sockets inherit these.
     set(IPPROTO_TCP, TCP_NODELAY);
@@ -41,7 +42,7 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
 }
 
 int listening_socket(const std::string& address, std::uint16_t port) {
-    // Other programs of this user could share it, and would get some of the connections.
+    // Programs of one user can share a port, but each listener would get only some connections.
     if (port != 0 && TcpSocket::listening_at(port)) throw SystemFailure(EADDRINUSE);
     auto socket = bound_socket(address, port);
     if (::listen(socket.number(), 1024) != 0) throw SystemFailure(errno);
@@ -65,7 +66,7 @@ Task<void> accept_connections(int listener, std::function<void(int socket)> take
             co_await asio_wait(
                 [&](auto done) { owner.async_wait(tcp::acceptor::wait_read, std::move(done)); });
         } else if (errno != ECONNABORTED && errno != EINTR) {
-            // No descriptor or no memory is left: others may give some back.
+            // File descriptors or memory have run out. Wait until some are free.
             co_await sleep_for(20ms);
         }
     }
@@ -89,7 +90,7 @@ Task<bool> may_connect(int connection) {
     if (server->address != INADDR_LOOPBACK) co_return true;
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
     if (!socket) co_return false;
-    // Root could be everybody anyway. Codex in a container often is.
+    // Root can act as any user anyway, and Codex in a container often runs as root.
     if (socket->user == geteuid() || socket->user == 0) co_return true;
     static std::atomic<bool> told = false;
     if (!told.exchange(true)) {
@@ -105,7 +106,7 @@ Task<bool> has_met_other_user(int connection) {
     const auto client = place_of(connection, ::getsockname);
     const auto server = place_of(connection, ::getpeername);
     if (!server || !client) co_return false;
-    // Nobody has it before the server's program accepts the connection.
+    // The server's end has no owner, and isn't found, until its program accepts the connection.
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*server, *client); });
     co_return socket && socket->user != geteuid();
 }

@@ -9,24 +9,25 @@
 
 namespace korvel {
 
-// Both throw a Failure with the system's reason; port 0 lets the system choose one. Like all
-// sockets here they are closed in child processes: a child would keep the port or the connection.
-//
-// A socket that has this address. Others of this user's may have it too, but nobody else's.
+// Creates a socket and binds it to the address; port 0 lets the system choose a port. Other sockets
+// of this user can share the address, sockets of other users can't. Throws a Failure with the
+// system's reason. Like all sockets here, it is closed in child processes, which would otherwise
+// keep the port or the connection open.
 Descriptor bound_socket(const std::string& address, std::uint16_t port);
-// The same that also takes connections there.
+// Like `bound_socket`, but also listens there. Throws if the port already has a listener.
 int listening_socket(const std::string& address, std::uint16_t port);
 std::uint16_t port_of(int socket);
 
-// Hands over the socket of each connection until it is stopped, and stops listening then.
+// Passes the socket of each new connection to `take`. Closes `listener` when the task is stopped.
 Task<void> accept_connections(int listener, std::function<void(int socket)> take);
 
-// Others who work on this machine reach our ports on loopback too. Whether a connection comes from
-// a program of this user's, or from outside to a port that is open to all.
+// Returns whether an accepted connection may be served. On loopback, which every user of this
+// machine can reach, only this user and root may connect. Other addresses are open to all.
 Task<bool> may_connect(int connection);
 
-// Whether another user is at the other end of a connection that we have made on loopback. He can
-// be, though the server that listens there is ours.
+// Returns whether another user is at the other end of our connection on loopback. That can happen
+// even while the right server listens: TCP joins two sockets that connect to each other at the same
+// moment, and another user's socket may be bound to the server's port without listening.
 Task<bool> has_met_other_user(int connection);
 
 }  // namespace korvel

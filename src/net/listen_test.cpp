@@ -32,7 +32,8 @@ TEST_CASE("who has a port without listening can answer its clients, but never ou
     const auto port = port_of(stranger.number());
     CHECK_THROWS_AS(bound_socket("127.0.0.1", port), SystemFailure);
 
-    // Where nobody listens he is refused at once. So far away a refusal counts for nothing.
+    // The client doesn't listen, so its system refuses the stranger's connection at once. The
+    // stranger's socket ignores the refusal, because its TTL is below 255, and keeps trying.
     const auto client = bound_socket("127.0.0.1", 0);
     set(stranger, IPPROTO_IP, IP_MINTTL, 255);
     call(stranger.number(), port_of(client.number()));

@@ -4,7 +4,7 @@
 
 namespace korvel {
 
-// The pauses of somebody who tries until it works: short at first, then of a few seconds.
+// The pauses between retries: short at first, then longer, up to a few seconds.
 class RetryPause {
  public:
     Task<void> next() {

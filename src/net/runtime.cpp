@@ -22,14 +22,13 @@ namespace asio = boost::asio;
 namespace {
 thread_local Worker* current_worker = nullptr;
 
-// A job as a handler that Asio takes: it asks for nothing but being called once.
 struct JobHandler {
     Job job;
     void operator()() { job(); }
 };
 
-// Requests take and free buffers all the time. Left to itself, the C library gives the memory back
-// to the system after each of them, and the system clears it anew for the next.
+// Requests allocate and free buffers all the time. By default, the C library returns that memory to
+// the system after each request, and the system has to clear it again for the next one.
 void keep_freed_memory() {
     static const bool kept =
         mallopt(M_MMAP_THRESHOLD, 8 << 20) && mallopt(M_TRIM_THRESHOLD, 16 << 20);
@@ -83,7 +82,7 @@ struct Running::State {
 
 namespace {
 
-// The outermost coroutine of a task: it owns itself, hands its context down and tells the end.
+// The outermost coroutine of a task: passes on the context, reports the end, and destroys itself.
 struct Outermost {
     struct promise_type {
         template <class... Rest>
@@ -101,7 +100,7 @@ Outermost run_to_end(TaskContext&, Task<void> task,
                      std::move_only_function<void(std::exception_ptr)> ended) {
     std::exception_ptr failure;
     try {
-        // Gone before the end is told, with all that its coroutines hold.
+        // Destroys the task, with everything that its coroutines hold, before `ended` is called.
         auto owned = std::move(task);
         co_await std::move(owned);
     } catch (const Cancelled&) {
@@ -192,7 +191,7 @@ Running Runtime::start(Task<void> task) {
 
 struct sleep_for::Timer {
     asio::steady_timer clock;
-    std::chrono::nanoseconds left{0};  // to be waited for once `clock` has ended
+    std::chrono::nanoseconds left{0};  // Time still to sleep when `clock` fires.
 };
 
 bool sleep_for::begin() {
@@ -200,7 +199,7 @@ bool sleep_for::begin() {
     timer_ = std::make_shared<Timer>(asio::steady_timer(worker.io(), duration_));
     const std::weak_ptr waiting = timer_;
     const auto reached = [waiting, &worker](std::chrono::nanoseconds left) {
-        // It lives as long as the task, and the task no longer than its worker.
+        // While the timer exists, so do its task and the task's worker.
         const auto timer = waiting.lock();
         if (!timer) return;
         worker.post([timer, left] {
@@ -237,7 +236,7 @@ class BlockingPool {
  public:
     void run(Job job) {
         const std::scoped_lock lock(mutex_);
-        // First the thread: who is told that none is to be had must not find the job done.
+        // Add the thread first: if that throws, the job must not run.
         if (idle_ <= jobs_.size() && threads_ < most_threads) add_thread();
         jobs_.push_back(std::move(job));
         wake_.notify_one();
@@ -251,7 +250,7 @@ class BlockingPool {
             std::thread([this] { serve(); }).detach();
             ++threads_;
         } catch (const std::system_error&) {
-            // With others at work the job only waits longer.
+            // While there are other threads, the job only has to wait longer.
             if (threads_ == 0) throw;
         }
     }
@@ -291,7 +290,7 @@ void task_detail::run_blocking(Job job, Worker& worker, Job done) {
     });
 }
 
-// ---- Tasks beside each other
+// ---- Concurrent tasks
 
 struct Together::State {
     explicit State(TaskContext& parent) : worker(parent.worker) {}
@@ -314,7 +313,7 @@ namespace {
 
 void stop_all(Together::State& state) {
     state.stopped = true;
-    // A stopped task may end at once and change the list.
+    // Copy the list, because a stopped task may end at once and remove itself from it.
     const auto children = state.children;
     for (const auto& child : children) child->stop();
 }
@@ -388,11 +387,11 @@ namespace {
 class Ticket;
 }
 
-// Guarded by `mutex`.
+// The state of a Wakeup, a Signal or a TaskMutex. `mutex` guards every member.
 struct Wakeup::State {
     explicit State(bool open) : open(open) {}
 
-    // Lets one task go on, or all when `for_good`.
+    // Wakes one waiting task. With `for_good`, wakes all of them and lets later ones pass.
     void release(bool for_good = false);
 
     std::mutex mutex;
@@ -415,12 +414,12 @@ class Ticket : public Wait {
     void cancel() override {
         {
             const std::scoped_lock lock(state_.mutex);
-            // Not there any more: the resumption is already on its way.
+            // If it is no longer in the queue, `grant` has already posted the call of `resume`.
             if (std::erase(state_.queue, this) == 0) return;
         }
         context_->worker.post([this] { resume(); });
     }
-    // The state's lock is held.
+    // The caller holds the state's mutex.
     void grant() {
         granted_ = true;
         context_->worker.post([this] { resume(); });

@@ -26,7 +26,7 @@ class Worker {
     // Runs the job on this worker, after whatever runs there now.
     void post(Job job);
 
-    // The worker whose thread this is, or null.
+    // Returns the worker that the calling thread belongs to, or null.
     static Worker* current();
 
     // For src/net only.
@@ -37,8 +37,8 @@ class Worker {
     std::unique_ptr<Loop> loop_;
 };
 
-// A started task. Its owner keeps this and thereby decides how long the task lives: the destructor
-// stops it and waits until it has ended. Not to be destroyed on the task's own worker.
+// A handle to a started task, kept by its owner. The destructor stops the task and waits until it
+// has ended. Never destroy it on the task's own worker: that would wait forever.
 class [[nodiscard]] Running {
  public:
     Running() = default;
@@ -48,10 +48,10 @@ class [[nodiscard]] Running {
 
     // Asks the task to end; does not wait. Callable from any thread, the task's own included.
     void stop();
-    // Waits for its end, at most so long. False when it still runs.
+    // Waits until the task has ended, at most for `limit`. Returns false if it is still running.
     bool wait(std::chrono::milliseconds limit = std::chrono::hours(24 * 365));
     bool ended() const;
-    // The task may go on until the process ends.
+    // Gives up the handle: the task may run until the process ends.
     void detach();
 
     struct State;
@@ -69,12 +69,12 @@ class Runtime {
     Runtime(std::string name, unsigned workers);
     ~Runtime();
 
-    // The one that commands and long-lived tasks use: one worker for each processor. It lasts until
-    // the process ends.
+    // The runtime for commands and long-lived tasks, with one worker for each processor. It lasts
+    // until the process ends.
     static Runtime& shared();
 
-    // A Failure or other exception that leaves the task is printed: who cares for the outcome uses
-    // a task that hands it over.
+    // Starts the task on the next worker. An exception that leaves the task is only logged, so a
+    // task whose outcome matters has to pass it on itself.
     Running start(Task<void> task);
 
     // Runs the task and waits for its result. Not on a worker thread.
@@ -88,7 +88,7 @@ class Runtime {
     std::atomic<unsigned> next_ = 0;
 };
 
-// Waits without holding the thread. It follows a stopped clock of the tests.
+// Lets the task sleep without blocking its thread. In tests it follows times::StoppedClock.
 class sleep_for : public Wait {
  public:
     explicit sleep_for(std::chrono::nanoseconds duration) : duration_(duration) {}
@@ -106,8 +106,8 @@ class sleep_for : public Wait {
 
 namespace task_detail {
 
-// Runs a job on the pool for blocking work, then `done` on the worker. Throws a std::system_error,
-// and does neither, when the system gives no thread for it.
+// Runs `job` on the pool for blocking work, then `done` on the worker. If the system can't create a
+// thread for that, throws a std::system_error and runs neither.
 void run_blocking(Job job, Worker& worker, Job done);
 
 template <class F>
@@ -122,7 +122,8 @@ class Blocking : public Wait {
         if (failure_) std::rethrow_exception(failure_);
         if constexpr (!std::is_void_v<Result>) return std::move(*result_);
     }
-    // The work may use what the waiting coroutine owns, so the task waits for its end in any case.
+    // Does nothing: a stopped task still waits for the work, which may use variables of the waiting
+    // coroutine.
     void cancel() override {}
 
  private:
@@ -149,27 +150,27 @@ class Blocking : public Wait {
 
 }  // namespace task_detail
 
-// Runs work that blocks (files, processes, the database) on a pool of its own:
+// Runs blocking work (files, processes, the database) on a separate pool of threads:
 // `co_await blocking([&] { return read(path); })`.
 template <class F>
 task_detail::Blocking<F> blocking(F work) {
     return task_detail::Blocking<F>(std::move(work));
 }
 
-// Tasks that run beside each other on the worker of the task that waits for them. The functions
-// below are the safe ways to use it.
+// A group of tasks that run concurrently on the worker of the task that waits for them. Prefer the
+// functions below, which always wait for all of their tasks.
 class Together {
  public:
     explicit Together(TaskContext& parent);
     Together(const Together&) = delete;
-    // Ends the process when a task still runs: it might use what is being destroyed.
+    // Ends the process if a task is still running: it might use variables that no longer exist.
     ~Together();
 
-    // The task runs at once, up to its first waiting.
+    // Runs the task at once, up to the first `co_await` at which it has to wait.
     void start(Task<void> task);
-    // Ends all of them early.
+    // Asks all tasks to end; does not wait.
     void stop();
-    // Waits until the last has ended; then throws the first failure, if there was one.
+    // Waits until all tasks have ended, then throws the first failure, if there was one.
     Task<void> finished();
 
     struct State;
@@ -178,28 +179,28 @@ class Together {
     std::shared_ptr<State> state_;
 };
 
-// Runs all of them and waits for the last. The first failure stops the others and is thrown.
+// Runs all tasks and waits for them. The first failure stops the others and is thrown.
 Task<void> all_of(std::vector<Task<void>> tasks);
 
-// Runs both; as soon as one ends, stops the other and gives the result of the first.
+// Runs both tasks and returns the result of the one that ends first. The other one is stopped.
 template <class A, class B>
 auto first_of(Task<A> a, Task<B> b)
     -> Task<std::variant<std::conditional_t<std::is_void_v<A>, std::monostate, A>,
                          std::conditional_t<std::is_void_v<B>, std::monostate, B>>>;
 
-// The task's result, or nothing when it takes longer; then it is stopped. For a task without a
-// result true or false.
+// Returns the task's result. If the task takes longer than `limit`, stops it and returns nothing.
+// For a task without a result, returns whether it ended in time.
 template <class T>
 auto within(std::chrono::nanoseconds limit, Task<T> task)
     -> Task<std::conditional_t<std::is_void_v<T>, bool, std::optional<T>>>;
 
-// Waits for the task, which goes on to its end even when the one who waits is stopped: for work
-// that may not be left half done.
+// Waits for the task, but lets it run to its end even if the waiting task is stopped. For work that
+// must not be left half done.
 template <class T>
 Task<T> to_the_end(Task<T> task);
 
-// A one-slot wake-up: `notify` lets one waiting task go on, or the next one that waits. Several
-// notifications before that count as one. Callable from any thread.
+// Lets one task wake another: `notify` wakes one waiting task. If none is waiting, the next `wait`
+// returns at once; several notifications before that count as one. Callable from any thread.
 class Wakeup {
  public:
     Wakeup();
@@ -212,7 +213,7 @@ class Wakeup {
     std::shared_ptr<State> state_;
 };
 
-// A signal that is given once and stays: everybody who waits, now or later, goes on.
+// A signal that is given once and stays given: all tasks that wait for it, now or later, go on.
 class Signal {
  public:
     Signal();
@@ -224,7 +225,7 @@ class Signal {
     std::shared_ptr<Wakeup::State> state_;
 };
 
-// A lock that may be held while its holder waits: `const auto held = co_await mutex.lock();`
+// A lock that a task may keep while it waits: `const auto held = co_await mutex.lock();`
 class TaskMutex {
  public:
     class Held {

@@ -50,7 +50,7 @@ Task<void> hand_over(Task<T> task, std::promise<T>& result) {
 
 template <class T>
 T Runtime::run(Task<T> task) {
-    // It would wait for tasks of its own worker.
+    // A worker that waits here could wait forever: the task may run on the same worker.
     if (Worker::current()) throw std::logic_error("a task has to co_await another");
     std::promise<T> result;
     auto future = result.get_future();

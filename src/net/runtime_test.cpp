@@ -51,7 +51,7 @@ TEST_CASE("the owner of a task ends it by letting go") {
     {
         const auto running = runtime().start(for_ever(ended));
     }
-    // Stopped before it began or while it waited: either way nothing of it is left.
+    // Whether the task is stopped before it begins or while it waits, its destructors run.
     auto running = runtime().start(for_ever(ended));
     std::this_thread::sleep_for(5ms);
     running.stop();
@@ -144,7 +144,7 @@ TEST_CASE("a task sleeps by the stopped clock, and by the real one once that is 
     auto first = runtime().start(sleep(20ms, woken));
     auto second = runtime().start(sleep(1h + 20ms, woken));
     std::this_thread::sleep_for(50ms);
-    // Both sleep when each of the two workers has come to something new.
+    // Once each of the two workers has run another task, both tasks above are asleep.
     for (int i = 0; i < 2; ++i) runtime().run(later(0ms, i));
     CHECK(woken == 0);
     clock->advance(1h);
@@ -164,7 +164,7 @@ TEST_CASE("tasks neither wait for each other's worker nor for files") {
 }
 
 TEST_CASE("work for which the system gives no thread is either done later or refused") {
-    // New threads get a stack for which no machine has room.
+    // Makes new threads fail: each asks for a stack larger than any machine's memory.
     struct NoThreads {
         NoThreads() {
             REQUIRE(pthread_getattr_default_np(&usual) == 0);

@@ -27,15 +27,15 @@ End end_of(int socket, decltype(getsockname) ask) {
     return end;
 }
 
-// The machine has an address in each network, and one in a VPN. Which of them it uses for the other
-// end can change while the connection rests.
+// Returns whether a new connection to the other end would start from another local address. That is
+// so after a change of network, or when a VPN has started or ended.
 bool has_another_way(int socket) {
     auto own = end_of(socket, getsockname);
     const auto other = end_of(socket, getpeername);
     const Descriptor probe(::socket(other.any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     if (connect(probe.number(), &other.any, sizeof other) != 0) return true;
     const auto now = end_of(probe.number(), getsockname);
-    // At the same place for both families.
+    // Compare only the addresses. The port is at the same offset for IPv4 and IPv6.
     own.v4.sin_port = now.v4.sin_port;
     return std::memcmp(&own, &now, sizeof own) != 0;
 }
@@ -56,7 +56,7 @@ void notice(int socket) {
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
     set(IPPROTO_TCP, TCP_KEEPIDLE, asked_after.count());
     set(IPPROTO_TCP, TCP_KEEPINTVL, asked_again_after.count());
-    // Also ends those that read nothing.
+    // Also ends connections whose other end has read nothing for two minutes.
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000);  // Milliseconds.
 }
 

@@ -2,24 +2,25 @@
 
 #include <chrono>
 
-// After the machine has slept or changed its network, old connections lead nowhere, and nobody says
-// so. A program on this machine may be silent for as long as it likes.
+// Finds dead connections: after the machine has slept or changed its network, no error reports
+// them. Connections to programs on this machine are exempt, and may be silent as long as they like.
 namespace korvel::silence {
 
-// For a new socket: the other end has to confirm from time to time what it gets, and that it is
-// there.
+// Turns on TCP keep-alive for a new socket, so that the other end has to confirm regularly that it
+// is there. `length` and `may_go_on` treat all other sockets as alive.
 void notice(int socket);
 
-// How long nothing has come from the other end, not even a confirmation that was due. None while it
-// is there and only reads nothing: a busy server gets its time.
+// Returns how long nothing has arrived from the other end, not even a TCP acknowledgement. Returns
+// 0 while the other end is there but reads nothing: a busy server gets its time.
 std::chrono::milliseconds length(int socket);
-// Above this nobody is there.
+// After a longer silence, the connection counts as dead.
 inline constexpr std::chrono::seconds longest{25};
 
-// The connection may serve another request: it isn't silent, and a new one would take the same way.
+// Returns whether a kept connection can be used for another request: the other end isn't silent,
+// and a new connection would start from the same local address.
 bool may_go_on(int socket);
 
-// Whoever reads from it gets an error, not its end.
+// Breaks the connection, so that reading fails instead of reporting a regular end.
 void break_off(int socket);
 
 }  // namespace korvel::silence

@@ -29,8 +29,8 @@ TEST_CASE("a busy server that reads nothing is not silent") {
     const std::string block(64 << 10, 'x');
     boost::system::error_code full;
     while (!full) client.write_some(boost::asio::buffer(block), full);
-    // For moments it is, while the system confirms what it had room for, and each time it is asked
-    // for more.
+    // The server still counts as silent for moments: while its system confirms the data for which
+    // it had room, and each time it is asked for more room. So wait for five calm checks in a row.
     int calm = 0;
     CHECK(eventually([&] {
         calm = is_silent() ? 0 : calm + 1;

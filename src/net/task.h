@@ -12,15 +12,15 @@ namespace korvel {
 
 class Worker;
 
-// Thrown out of the `co_await` at which a stopped task waits, and out of every later one: the task
-// unwinds, and its destructors clean up. Not a std::exception, so that no handler for failures
-// takes it for one.
+// Thrown by the `co_await` at which a stopped task waits, and by every later one, so that the task
+// unwinds and its destructors clean up. Not a std::exception, so that no handler for failures
+// catches it.
 struct Cancelled {};
 
-// Something outside that a task waits for. Touched only on the task's worker.
+// An operation that a task waits for. Used only on the task's worker.
 class Waiting {
  public:
-    // Ends the waiting soon: the task is resumed as if the thing had happened.
+    // Asks the operation to end early. The task then resumes as if the operation had completed.
     virtual void cancel() = 0;
 
  protected:
@@ -34,7 +34,7 @@ class TaskContext {
     explicit TaskContext(Worker& on) : worker(on) {}
     TaskContext(const TaskContext&) = delete;
 
-    // On the task's worker only; from elsewhere through Running::stop.
+    // Call it on the task's worker only. Other threads use Running::stop.
     void stop() {
         stopping = true;
         if (waiting) waiting->cancel();
@@ -103,8 +103,8 @@ struct Promise<void> : PromiseBase {
 //         co_return co_await send(text);
 //     }
 //
-// Parameters that outlive the call are taken by value: the caller may be gone when the task
-// resumes.
+// Take parameters by value unless the caller awaits the task at once: otherwise, references may
+// dangle when the task runs.
 template <class T>
 class [[nodiscard]] Task {
  public:
@@ -149,7 +149,7 @@ inline Task<void> task_detail::Promise<void>::get_return_object() {
     return Task<void>(std::coroutine_handle<Promise>::from_promise(*this));
 }
 
-// `co_await this_task()` gives the context of the running task, at once.
+// `co_await this_task()` returns the context of the running task without waiting.
 struct this_task {
     bool await_ready() noexcept { return false; }
     template <class Promise>
@@ -179,8 +179,8 @@ class Wait : public Waiting {
     explicit Wait(WhenStopped when_stopped = WhenStopped::go_on) : when_stopped_(when_stopped) {}
     ~Wait() = default;
 
-    // False when there is nothing to wait for after all: `resume()` is not called then. What it
-    // throws comes out of the `co_await`.
+    // Returns false if there is nothing to wait for; `resume()` must not be called then. An
+    // exception is passed on by the `co_await`.
     virtual bool begin() = 0;
 
     void resume() {

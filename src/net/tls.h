@@ -10,7 +10,7 @@ namespace korvel {
 
 using TlsStream = boost::asio::ssl::stream<boost::asio::ip::tcp::socket>;
 
-// Agrees with the host on encryption. Fails when that doesn't prove who it is.
+// Starts TLS as a client. Throws a Failure if the host's certificate doesn't prove its identity.
 Task<TlsStream> secure(boost::asio::ip::tcp::socket socket, std::string host);
 
 }  // namespace korvel

@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Lets libcurl make the connection: it speaks with every kind of proxy.
+// Connects through libcurl, because it supports every kind of proxy.
 class Connecting final : public Wait, CurlTransfer {
  public:
     Connecting(Worker& worker, const std::string& target, const ProxyChoice& proxy,
@@ -43,7 +43,7 @@ class Connecting final : public Wait, CurlTransfer {
     }
     ~Connecting() { loop_.give_back(handle_, *this); }
 
-    // The connection, if there is one.
+    // Returns the connection, or nothing if it couldn't be made.
     std::optional<tcp::socket> await_resume() {
         check_stopped();
         return std::move(socket_);
@@ -60,7 +60,7 @@ class Connecting final : public Wait, CurlTransfer {
         curl_socket_t socket = CURL_SOCKET_BAD;
         if (code == CURLE_OK) curl_easy_getinfo(handle_, CURLINFO_ACTIVESOCKET, &socket);
         if (socket == CURL_SOCKET_BAD) return;
-        // libcurl closes its own descriptor.
+        // Keep a copy, because libcurl closes its own descriptor.
         const int kept = fcntl(socket, F_DUPFD_CLOEXEC, 0);
         if (kept < 0) return;
         sockaddr_storage address;
@@ -80,7 +80,7 @@ class Connecting final : public Wait, CurlTransfer {
     bool ended_ = false, waits_ = false;
 };
 
-// The client's connection, once it knows that it may speak to the server.
+// Tells the client that it may now speak to the server, and takes over the client's connection.
 Task<tcp::socket> take_client(Exchange& exchange) {
     auto client = co_await dynamic_cast<Connection&>(exchange).take_socket();
     constexpr std::string_view made = "HTTP/1.1 200 Connection established\r\n\r\n";
@@ -90,7 +90,7 @@ Task<tcp::socket> take_client(Exchange& exchange) {
     co_return client;
 }
 
-// Until nobody is there any more.
+// Waits until the connection is dead (silence.h).
 Task<void> until_silent(int socket) {
     while (silence::length(socket) < silence::longest) co_await sleep_for(5s);
 }
@@ -102,7 +102,8 @@ Task<void> carry_until_silent(tcp::socket& client, Server& server) {
     if (end.index() == 1) silence::break_off(client.native_handle());
 }
 
-// Through a proxy that is itself spoken to in secret, which libcurl would keep to itself.
+// Connects through a proxy that itself uses TLS. Not through libcurl, because its callers don't get
+// the encrypted stream.
 Task<std::optional<TlsStream>> connect_by_secure_proxy(std::string target, std::string proxy,
                                                        std::chrono::milliseconds limit) {
     const auto address = Url::parse(proxy);
@@ -122,7 +123,7 @@ Task<std::optional<TlsStream>> connect_by_secure_proxy(std::string target, std::
     const auto request = fmt::format("CONNECT {0} HTTP/1.1\r\nHost: {0}\r\n\r\n", target);
     co_await asio_wait<std::size_t>(
         [&](auto done) { asio::async_write(*stream, asio::buffer(request), std::move(done)); });
-    // The server says nothing before the client does, so nothing follows the head.
+    // The server sends nothing before the client does, so nothing follows the proxy's response.
     std::string head;
     const auto [error, size] = co_await asio_wait<std::size_t>([&](auto done) {
         asio::async_read_until(*stream, asio::dynamic_buffer(head, 16 << 10), "\r\n\r\n",
@@ -180,7 +181,7 @@ Task<void> carry_tunnel(Exchange& exchange, WebSocket& server) {
         co_await first_of(send_to(server, client), receive_from(server, client));
         co_await server.close();
     } catch (const PeerGone&) {
-        // Nothing more can arrive.
+        // One side has gone, so there is nothing left to copy.
     }
 }
 

@@ -6,14 +6,14 @@
 
 namespace korvel::http {
 
-// Answers a CONNECT request: makes the connection that it asks for ("host:port"), through the proxy
-// if there is one, and carries bytes both ways until it ends. False when there was no connection;
-// the request has no answer then, and may try another way.
+// Answers a CONNECT request: connects to its target ("host:port"), through the proxy if there is
+// one, and copies bytes both ways until the connection ends. Returns false if it can't connect. The
+// request is still unanswered then, and the caller may try another proxy.
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_limit);
 
-// The same over a WebSocket whose other end has made the connection: its binary messages are the
-// bytes. It ends when either side does.
+// Answers a CONNECT request over a WebSocket whose other end has already connected to the target.
+// Binary messages carry the bytes, until either side ends.
 Task<void> carry_tunnel(Exchange& exchange, WebSocket& server);
 
 }  // namespace korvel::http

@@ -29,7 +29,7 @@ Address own_address(msghdr& message, int family, std::uint16_t port) {
             own.place.v6.sin6_addr = reinterpret_cast<in6_pktinfo*>(CMSG_DATA(part))->ipi6_addr;
         }
     }
-    // At the same place for both families.
+    // The port is at the same offset for IPv4 and IPv6.
     own.place.v4.sin_port = htons(port);
     return own;
 }
@@ -115,7 +115,7 @@ struct Port::State : std::enable_shared_from_this<State> {
     void receive() {
         socket.async_wait(Socket::wait_read, [state = shared_from_this()](auto error) {
             if (error || !state->take) return;
-            // Others on this worker want their turn, too.
+            // Stop after some datagrams, so that other work on this worker gets its turn.
             for (int i = 0; i < 64 && state->take && state->receive_one(); ++i) {
             }
             if (state->take) state->receive();
@@ -134,7 +134,7 @@ struct Port::State : std::enable_shared_from_this<State> {
                        .msg_control = control.data(),
                        .msg_controllen = control.size()};
         const auto size = ::recvmsg(socket.native_handle(), &message, MSG_DONTWAIT);
-        // An earlier datagram's failure is told here as well: the next one may be waiting.
+        // This also reports failures of earlier datagrams. Go on then: another one may be waiting.
         if (size < 0) return errno != EAGAIN && errno != EBADF;
         take(from, own_address(message, family, port),
              {bytes.data(), static_cast<std::size_t>(size)});
@@ -159,7 +159,7 @@ Port::Port(Worker& worker, int family, Take take) {
     } else {
         set(IPPROTO_IP, IP_PKTINFO, 1);
     }
-    // A burst of a fast sender has to wait here until the worker's turn.
+    // Datagrams of a fast sender have to wait in this buffer until the worker reads them.
     set(SOL_SOCKET, SO_RCVBUF, 2 << 20);
 
     Address any;

@@ -26,15 +26,15 @@ struct Address {
     } place{.v6 = {}};
 };
 
-// The addresses by which other machines may reach this one, with port 0. Not those that mean
-// something on one cable only.
+// Returns the addresses at which other machines may reach this one, with port 0. Link-local
+// addresses, which are valid on one cable only, are left out.
 std::vector<Address> own_addresses();
 
-// A UDP port on all addresses of this machine and of one family (AF_INET, AF_INET6), its number
-// chosen by the system. Used on its worker only.
+// A UDP port on all addresses of this machine that belong to one family (AF_INET or AF_INET6). The
+// system chooses its number. Used on its worker only.
 class Port {
  public:
-    // The datagram lasts until the call returns.
+    // `datagram` is valid until the call returns.
     using Take =
         std::function<void(const Address& from, const Address& to, std::string_view datagram)>;
 
@@ -44,8 +44,8 @@ class Port {
     ~Port();
 
     std::uint16_t number() const;
-    // What the system doesn't take now is lost, as it may be anywhere on its way. `from` is the one
-    // of our addresses that the other side knows.
+    // Sends without waiting. A datagram that the system can't take now is lost, as any datagram may
+    // be on its way. `from` is the one of our addresses that the other side knows.
     void send(const Address& from, const Address& to, std::string_view datagram);
 
     struct State;

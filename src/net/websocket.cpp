@@ -26,10 +26,10 @@ class Socket final : public WebSocket {
  public:
     Socket(Stream stream, std::size_t message_limit) : stream_(std::move(stream)) {
         stream_.read_message_max(message_limit);
-        // A message leaves as one frame.
+        // Send each message as one frame.
         stream_.auto_fragment(false);
         stream_.write_buffer_bytes(16 << 10);
-        // For the first and the last exchange only: messages may be hours apart.
+        // Limit only the opening and the closing handshake, since messages may be hours apart.
         stream_.set_option(beast::websocket::stream_base::timeout{
             .handshake_timeout = 10s,
             .idle_timeout = beast::websocket::stream_base::none(),
@@ -76,7 +76,7 @@ class Socket final : public WebSocket {
     std::uint16_t close_code_ = 1006;
 };
 
-// Opened here, so that child processes don't get the connection.
+// Opens the socket here, not in Asio, so that child processes don't get the connection.
 tcp::socket new_socket(Worker& worker, const tcp::endpoint& address) {
     const auto protocol = address.protocol();
     const int socket = ::socket(protocol.family(), SOCK_STREAM | SOCK_CLOEXEC, 0);

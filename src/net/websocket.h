@@ -10,7 +10,7 @@
 
 namespace korvel::http {
 
-// One end of a WebSocket connection. Reading and writing may run beside each other in one task.
+// One end of a WebSocket connection. A read and a write may run concurrently on the same worker.
 class WebSocket {
  public:
     struct Message {
@@ -20,21 +20,21 @@ class WebSocket {
 
     virtual ~WebSocket() = default;
 
-    // The next message, or nothing when the other end has closed. Stopping it ends the connection.
+    // Returns the next message, or nothing at the end. Cancelling the read ends the connection.
     virtual Task<std::optional<Message>> read() = 0;
-    // Returns when the socket has taken it. Throws PeerGone when the connection has ended.
+    // Returns when the socket has taken the data. Throws PeerGone if the connection has ended.
     virtual Task<void> write(std::string_view data, bool binary = false) = 0;
-    // Says goodbye and waits a moment for the other end to do so too.
+    // Sends a close message and waits a moment for the other end's.
     virtual Task<void> close(std::uint16_t code = 1000) = 0;
-    // The code with which the other end closed; 1006 when the connection broke, 1009 when a message
-    // was over the limit.
+    // Returns the code with which the other end closed; 1006 if the connection broke, 1009 if a
+    // message was over the limit.
     virtual std::uint16_t close_code() const = 0;
 };
 
 class Exchange;
 
-// Takes the WebSocket upgrade that the request asks for, which is then the request's answer. A
-// request that asks for none gets a 400, and the caller null.
+// Accepts the WebSocket upgrade that the request asks for. If the request asks for none, answers it
+// with 400 and returns null.
 Task<std::unique_ptr<WebSocket>> accept_websocket(Exchange& exchange, std::size_t message_limit);
 
 // Connects to a ws or wss address. Throws a Failure with the reason.

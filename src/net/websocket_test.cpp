@@ -36,7 +36,7 @@ constexpr std::string_view upgrade =
     "GET / HTTP/1.1\r\nhost: a\r\nconnection: upgrade\r\nupgrade: websocket\r\n"
     "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
 
-// Speaks TLS with one client after the other, takes its upgrade and says "hi".
+// A TLS server that takes the WebSocket upgrade of one client after the other and sends "hi".
 class TlsGreeter {
  public:
     TlsGreeter(const files::Path& certificate, const files::Path& key)
@@ -121,7 +121,7 @@ TEST_CASE("either end learns how the other left") {
         std::uint16_t code;
         std::string_view answer;
     };
-    // Frames of a client, whose mask is 0 here.
+    // `sends` holds frames of a client. Their mask is 0, so the data is readable.
     const Case cases[] = {
         {"", 1006, ""},
         {"\x81\x85\0\0\0\0he"sv, 1006, ""},
