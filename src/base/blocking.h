@@ -4,9 +4,9 @@
 
 namespace korvel {
 
-// Where many wait for their turn, nobody may wait for files, databases or programs: on the workers
-// of the tasks, and on the window's thread while it serves a command. While this object lives, its
-// thread is such a place. Builds for development and tests then refuse what blocks.
+// While it exists, its thread must not wait for files, databases or programs. Used on threads where
+// many tasks wait for their turn: the workers, and the window's thread while it serves a command.
+// Only builds for development and tests enforce it.
 class NoBlocking {
  public:
     NoBlocking();
@@ -17,8 +17,8 @@ class NoBlocking {
     const bool before_;
 };
 
-// Called where files, databases and programs are opened. Throws a std::logic_error, which no
-// handler for failures takes for one.
+// Call this before opening a file, database or program. Throws a std::logic_error if the thread
+// must not wait. That is a mistake in our code, so no handler for Failures catches it.
 void check_may_block(std::string_view opened);
 
 }  // namespace korvel

@@ -15,7 +15,7 @@ std::optional<std::filesystem::path> home() {
 
 namespace {
 
-// Codex starts also when it can't read them.
+// Returns the content of ".env", or an empty text if it can't be read: Codex also starts then.
 std::string settings_text() {
     try {
         const auto folder = home();
@@ -25,7 +25,8 @@ std::string settings_text() {
     }
 }
 
-// The name behind a "$", which may stand in braces. A bare one has letters and digits only.
+// Reads the name after a "$", which may be in braces. Without braces, it ends before the first
+// character that isn't a letter or digit.
 std::string take_name(std::string_view& text) {
     const bool braces = text.starts_with('{');
     if (braces) text.remove_prefix(1);
@@ -60,7 +61,7 @@ std::string value_in(std::string_view text, const processes::Variables& before) 
         } else if (!quote && (next == '"' || next == '\'')) {
             quote = next;
         } else if (!quote && (next == ' ' || next == '\t')) {
-            break;  // A comment may follow.
+            break;  // The value ends here. A comment may follow.
         } else {
             value += next;
         }
@@ -79,7 +80,7 @@ processes::Variables settings() {
         const auto equals = line.find('=');
         if (equals == line.npos || line.starts_with('#')) continue;
         const auto name = text::trim(line.substr(0, equals));
-        // For its own variables it looks in the session alone.
+        // Codex doesn't take its own variables from this file.
         if (name.starts_with("CODEX_")) continue;
         variables[std::string(name)] = value_in(text::trim(line.substr(equals + 1)), variables);
     }

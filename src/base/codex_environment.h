@@ -5,19 +5,20 @@
 
 #include "base/processes.h"
 
-// The environment as Codex sees it. Korvel takes Codex's ways out of this computer, so what stands
-// there about proxies and certificates counts for both.
+// The environment variables as Codex sees them. Korvel connects to the network as Codex does, so it
+// reads the settings for proxies and certificates here.
 namespace korvel::codex_environment {
 
-// Codex's home: CODEX_HOME unless that is empty, else ".codex" in the user's home folder. Nothing
-// when there is neither.
+// Returns Codex's home folder: CODEX_HOME unless that is empty, else ".codex" in the user's home
+// folder. Returns nothing if neither is known.
 std::optional<std::filesystem::path> home();
 
-// The variables in the file ".env" of that home. Codex takes them in place of the session's.
+// Returns the variables in the file ".env" of Codex's home. For Codex, they replace variables of
+// the same name in its environment.
 processes::Variables settings();
 
-// What Codex finds under a name. Nothing when it finds none, which is not the same as an empty
-// text.
+// Returns a variable's value as Codex sees it, or nothing if it isn't set. A variable can also be
+// set to an empty text.
 std::optional<std::string> variable(const std::string& name);
 
 }  // namespace korvel::codex_environment

@@ -17,13 +17,13 @@ const unsigned char* bytes_of(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
 }
 
-// OpenSSL's digests fail only when there is no memory.
+// OpenSSL's digests fail only if there is no memory left.
 void check(int result) {
     if (result != 1) throw std::bad_alloc();
 }
 
 std::string encode(std::string_view bytes, int variant) {
-    // The length counts the final zero.
+    // The length includes the zero byte at the end.
     std::string text(sodium_base64_encoded_len(bytes.size(), variant), '\0');
     sodium_bin2base64(text.data(), text.size(), bytes_of(bytes), bytes.size(), variant);
     text.pop_back();
@@ -31,7 +31,7 @@ std::string encode(std::string_view bytes, int variant) {
 }
 
 std::optional<std::string> decode(std::string_view text, int variant) {
-    // libsodium takes some bytes beyond ASCII for digits.
+    // libsodium accepts some bytes beyond ASCII as digits.
     if (std::ranges::any_of(text, [](char c) { return (c & 0x80) != 0; })) return {};
     std::string bytes(text.size() / 4 * 3 + 3, '\0');
     std::size_t size = 0;
@@ -132,8 +132,8 @@ bool same_secret(std::string_view a, std::string_view b) {
 
 std::string new_uuid() {
     auto bytes = random_bytes(16);
-    bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40);  // version 4
-    bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80);  // the usual layout
+    bytes[6] = static_cast<char>((bytes[6] & 0x0F) | 0x40);  // Version 4.
+    bytes[8] = static_cast<char>((bytes[8] & 0x3F) | 0x80);  // The usual variant.
     return with_hyphens(hex(bytes));
 }
 
@@ -178,7 +178,7 @@ bool is_signed(std::string_view text, std::string_view signature, std::string_vi
                                        bytes_of(public_key)) == 0;
 }
 
-// ---- Codes
+// ---- Encodings
 
 std::string to_base64(std::string_view bytes) {
     return encode(bytes, sodium_base64_VARIANT_ORIGINAL);

@@ -6,7 +6,8 @@
 #include <string>
 #include <string_view>
 
-// Digests, random values, codes. Bytes travel in strings; "hex" is lower case.
+// Digests, random values and encodings. A std::string may hold any bytes. Hexadecimal digits are
+// lower case.
 namespace korvel::crypto {
 
 std::string hex(std::string_view bytes);
@@ -18,7 +19,7 @@ class Sha256 {
  public:
     Sha256();
     void add(std::string_view bytes);
-    // The 32 bytes of the digest. Nothing can be added afterwards.
+    // Returns the 32 bytes of the digest. Nothing can be added afterwards.
     std::string finish();
 
  private:
@@ -29,37 +30,39 @@ class Sha256 {
 };
 
 std::string sha256_hex(std::string_view bytes);
-// Reads the file piece by piece; fails with the system's reason.
+// Reads the file in pieces. Throws a SystemFailure.
 std::string sha256_hex_of_file(const std::filesystem::path& path);
-// For services that name things by it; it protects nothing.
+// Only for services that identify content by its MD5 digest. It is not secure.
 std::string md5_hex(std::string_view bytes);
-// The 64-bit FNV-1a hash as 16 digits: tells texts apart and protects nothing either.
+// Returns the 64-bit FNV-1a hash as 16 digits. It tells texts apart, but is not secure either.
 std::string fnv1a_hex(std::string_view bytes);
 
 // ---- Random values and secrets
 
 std::string random_bytes(std::size_t count);
-// Takes the same time wherever the texts differ.
+// Compares two secrets. Always takes the same time: otherwise, the time would tell where they
+// differ.
 bool same_secret(std::string_view a, std::string_view b);
 
-// A random UUID (version 4): "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c".
+// Returns a random UUID (version 4): "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c".
 std::string new_uuid();
-// The same without its hyphens.
+// Like `new_uuid`, but without hyphens.
 std::string new_plain_uuid();
-// Two of these, as a secret between programs.
+// Returns two random UUIDs without hyphens, as a secret between programs.
 std::string new_token();
-// Any UUID in that form. Also takes it without hyphens, in braces and with "urn:uuid:" in front.
+// Returns a UUID in the form of `new_uuid`. Also accepts it in upper case, without hyphens, in
+// braces, and after "urn:uuid:".
 std::optional<std::string> parse_uuid(std::string_view text);
 
-// Whether the text was signed with the Ed25519 key's secret half.
+// Returns whether `signature` is a valid Ed25519 signature of the text for this key.
 bool is_signed(std::string_view text, std::string_view signature, std::string_view public_key);
 
-// ---- Codes
+// ---- Encodings
 
 std::string to_base64(std::string_view bytes);
-// With full padding, without white space or stray bits; nothing else passes.
+// Accepts only what `to_base64` writes: full padding, no white space, no stray bits.
 std::optional<std::string> from_base64(std::string_view text);
-// The alphabet for addresses and tokens, without padding.
+// Base64 for addresses and tokens: "-" and "_" instead of "+" and "/", and no padding.
 std::string to_base64url(std::string_view bytes);
 std::optional<std::string> from_base64url(std::string_view text);
 

@@ -6,7 +6,7 @@
 
 namespace korvel {
 
-// An open file, pipe or socket, closed with its one owner.
+// Owns an open file, pipe or socket. The destructor closes it.
 class Descriptor {
  public:
     Descriptor() = default;
@@ -22,7 +22,7 @@ class Descriptor {
         if (number_ >= 0) ::close(std::exchange(number_, -1));
     }
 
-    // Leaves the closing to the caller.
+    // Returns the number. The caller has to close it.
     int release() { return std::exchange(number_, -1); }
 
     explicit operator bool() const { return number_ >= 0; }

@@ -6,8 +6,9 @@ namespace korvel {
 
 namespace {
 
-// What the system says stands within sentences that people read: what they meet most is said in
-// their language. The same words whatever language the desktop speaks.
+// Returns the reason for a system error. The most frequent ones are in Chinese, because they become
+// part of Chinese sentences that the user reads. The others are in English, whatever the desktop's
+// language is.
 std::string reason_text(int error_number) {
     switch (error_number) {
         case EACCES:

@@ -6,8 +6,8 @@
 
 namespace korvel {
 
-// Something that went wrong, told in the sentence that the user reads. Thrown where the cause is
-// known, caught once at the edge: by the command bridge and by each local server.
+// An error whose message is the sentence that the user reads. Thrown where the cause is known, and
+// caught once at the edge: by the command bridge and by each local server.
 class Failure : public std::runtime_error {
  public:
     explicit Failure(const std::string& message) : std::runtime_error(message) {}
@@ -15,7 +15,7 @@ class Failure : public std::runtime_error {
     std::string message() const { return what(); }
 };
 
-// What the work gives. When it fails, this text tells it instead of the failure's own.
+// Returns the result of `work`. If `work` throws a Failure, throws one with this text instead.
 template <class Work>
 auto or_fail(const char* text, Work&& work) {
     try {
@@ -25,8 +25,8 @@ auto or_fail(const char* text, Work&& work) {
     }
 }
 
-// A refusal of the operating system. Its text is the system's own reason ("磁盘空间不足"): callers
-// put their sentence around it.
+// An error from the operating system. Its message is only the reason, such as "磁盘空间不足":
+// callers put it into a sentence.
 class SystemFailure : public Failure {
  public:
     explicit SystemFailure(int error_number);
@@ -37,7 +37,7 @@ class SystemFailure : public Failure {
 
 }  // namespace korvel
 
-// The application speaks of the shared pieces without a prefix.
+// Lets the features, which are in `desktop_lib`, use everything in `korvel` without a prefix.
 namespace desktop_lib {
 using namespace korvel;
 }

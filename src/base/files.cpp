@@ -14,7 +14,8 @@ namespace korvel::files {
 
 namespace {
 
-// Whoever may write to a folder may replace what is in it, whatever the files' own rights.
+// Other users get no right to write to our folders: with that, they could replace the files in
+// them, whatever the rights of the files are.
 constexpr mode_t private_file = 0600, private_folder = 0700, own_file = 0644, own_folder = 0755;
 
 [[noreturn]] void fail() {
@@ -25,7 +26,7 @@ void check(const std::error_code& error) {
     if (error) throw SystemFailure(error.value());
 }
 
-// Repeats what a signal has interrupted.
+// Repeats a system call that was interrupted by a signal.
 template <class F>
 auto retry(F call) {
     for (;;) {
@@ -34,8 +35,8 @@ auto retry(F call) {
     }
 }
 
-// The path as the system reads it: to the first zero byte. Behind one, outside text could hide that
-// it names another file than the one that was checked.
+// Returns the path for a system call. Throws if the path contains a zero byte: the system ignores
+// what follows it, and would use another file than the one that was checked.
 const char* name_for_system(const Path& path) {
     if (path.native().contains('\0')) throw SystemFailure(std::errc::invalid_argument);
     return path.c_str();
@@ -54,8 +55,8 @@ Descriptor open_or_fail(const Path& path, int flags, Links links = Links::follow
     return file;
 }
 
-// The size is only a hint: a file may grow while it is read, and some of the system's own files
-// claim to be empty.
+// `size_hint` may be wrong: a file may grow while it is read, and files in /proc report a size of
+// 0.
 std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t limit) {
     constexpr std::size_t step = 64 * 1024;
     std::string content;
@@ -74,7 +75,7 @@ std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t 
     return content;
 }
 
-// Fails for everything but a regular file.
+// Throws unless it is a regular file.
 std::uint64_t size_of(const Descriptor& file) {
     struct stat status{};
     if (fstat(file.number(), &status) != 0) fail();
@@ -125,8 +126,8 @@ Path folder_of(const Path& target) {
     return parent ? *parent : Path();
 }
 
-// After a power cut a renamed file may have its old name until this returns. Ignored where the file
-// system can't.
+// Makes sure that renamed files keep their new names after a power cut. Does nothing on file
+// systems that can't do that.
 void flush_folder(const Path& folder) {
     const auto opened = open(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
     if (opened) fsync(opened.number());
@@ -137,7 +138,7 @@ void flush_folder(const Path& folder) {
 // ---- Reading
 
 std::optional<std::string> read_if_exists(const Path& path, std::size_t limit, Links links) {
-    // Without O_NONBLOCK a named pipe would hold us until somebody writes into it.
+    // O_NONBLOCK, because opening a named pipe would otherwise wait until a program writes to it.
     const auto file = open(path, O_RDONLY | O_NONBLOCK, links);
     if (!file && errno == ENOENT) return {};
     if (!file) fail();
@@ -156,7 +157,8 @@ std::string read_text(const Path& path, std::size_t limit, Links links) {
     return text;
 }
 
-// Without O_NONBLOCK a named pipe would hold us here too.
+// O_NONBLOCK, because opening a named pipe would otherwise wait until a program writes to it.
+// `size` then throws, because a pipe is no regular file.
 Reader::Reader(const Path& path) : file_(open_or_fail(path, O_RDONLY | O_NONBLOCK)) {
     size();
 }
@@ -227,7 +229,8 @@ void write_atomic(const Path& path, std::string_view bytes) {
 
 namespace {
 
-// Replaces the file by one with these bytes that is on the disk already.
+// Writes a new file with these bytes to the disk, then calls `take_place`, which may replace the
+// old file by it.
 bool replace_by(const Path& path, std::string_view bytes,
                 const std::function<bool(Replacement&)>& take_place) {
     if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");
@@ -264,9 +267,9 @@ bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
                       [&](Replacement& replacement) { return replacement.take_place_of(old); });
 }
 
-// Other programs know these names: clean-up tools and tests look for them.
+// Don't change the form of these names: clean-up tools and tests look for them.
 std::string Replacement::own_name(const Path& target) {
-    constexpr std::size_t most_of_name = 180;  // A name has 255 bytes at most, the rest takes 60.
+    constexpr std::size_t most_of_name = 180;  // A name may have 255 bytes; the rest takes 60.
     static std::atomic<std::uint64_t> sequence = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
@@ -299,7 +302,7 @@ void Replacement::reserve(std::size_t size) {
         const auto allocate = [&] {
             return fallocate(file.number(), FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size));
         };
-        // Not every file system can.
+        // Not every file system can reserve space.
         if (retry(allocate) != 0 && errno != EOPNOTSUPP) fail();
     };
     keep(file_, size);
@@ -352,12 +355,12 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
     if (!flushed_) flush();
     if (!is_old(target_)) return false;
     if (old && rename_with(RENAME_EXCHANGE)) {
-        // What stood there has our temporary name now, and goes with this object.
+        // The old file has the temporary name now, so the destructor deletes it.
         if (is_old(temporary_)) {
             flush_folder(folder_of(target_));
             return true;
         }
-        // Somebody has replaced the file in the last moment: his goes back.
+        // Another program has replaced the file at the last moment. Put its file back.
         if (!rename_with(RENAME_EXCHANGE)) fail();
         return false;
     }
@@ -367,7 +370,7 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
         return true;
     }
     if (errno == (old ? ENOENT : EEXIST)) return false;
-    // Not every file system knows these ways.
+    // Not every file system supports these kinds of renaming.
     take_place();
     return true;
 }
@@ -416,8 +419,7 @@ void open_all(const Path& folder, std::vector<Descriptor>& opened) {
 void flush_tree(const Path& folder) {
     std::vector<Descriptor> all;
     open_all(folder, all);
-    // When all are on their way before the first one is waited for, this takes a quarter of the
-    // time.
+    // Start writing all files before waiting for the first one: this takes a quarter of the time.
     for (const auto& file : all) sync_file_range(file.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
     for (const auto& file : all) {
         if (fsync(file.number()) != 0) fail();
@@ -469,7 +471,7 @@ void make_folder(const Path& folder, mode_t rights) {
 }  // namespace
 
 void make_folders(const Path& folder) {
-    if (folder.empty() || is_folder(folder)) return;  // an empty path is the working folder
+    if (folder.empty() || is_folder(folder)) return;  // An empty path is the working folder.
     if (const auto parent = paths::parent_of(folder)) make_folders(*parent);
     make_folder(folder, own_folder);
 }
@@ -536,7 +538,7 @@ TemporaryFolder::TemporaryFolder(const Path& parent, const std::string& name_sta
 }
 
 TemporaryFolder::~TemporaryFolder() {
-    // Nobody can be told any more.
+    // A destructor can't report an error, so ignore it.
     std::error_code ignored;
     if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
 }

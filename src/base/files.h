@@ -12,8 +12,8 @@
 #include "base/descriptor.h"
 #include "base/failure.h"
 
-// Reading, replacing, locking and deleting files. Everything here blocks, and fails with a
-// SystemFailure where nothing else is said.
+// Reads, replaces, locks and deletes files. Everything here blocks, and throws a SystemFailure
+// unless its comment says otherwise.
 namespace korvel::files {
 
 using Path = std::filesystem::path;
@@ -24,88 +24,93 @@ enum class Links { follow, refuse };
 
 inline constexpr std::size_t any_size = -1;
 
-// The whole file. Only regular files count; one above the limit fails with "File too large".
+// Returns the whole content of a regular file. Throws "File too large" if it exceeds `limit`.
 std::string read(const Path& path, std::size_t limit = any_size, Links links = Links::follow);
-// The same, or nothing when there is no such file.
+// Like `read`, but returns nothing if the file doesn't exist.
 std::optional<std::string> read_if_exists(const Path& path, std::size_t limit = any_size,
                                           Links links = Links::follow);
-// The same as text: what is no UTF-8 is a Failure.
+// Like `read`, but throws a Failure if the content isn't UTF-8.
 std::string read_text(const Path& path, std::size_t limit = any_size, Links links = Links::follow);
 
 struct Info {
     std::filesystem::file_type type;
     std::uint64_t size;
-    std::int64_t modified_ns;  // since 1970
+    std::int64_t modified_ns;  // Since 1970.
 
     bool is_file() const { return type == std::filesystem::file_type::regular; }
     bool is_folder() const { return type == std::filesystem::file_type::directory; }
 };
-// Nothing when the path doesn't exist. With Links::refuse a link is described itself.
+// Returns nothing if the path doesn't exist. With Links::refuse, describes a link itself instead of
+// what it points to.
 std::optional<Info> info(const Path& path, Links links = Links::follow);
 
-// A regular file that is read in pieces, while others may add to it.
+// Reads a regular file in pieces, while other programs may append to it.
 class Reader {
  public:
     explicit Reader(const Path& path);
 
     std::uint64_t size() const;
-    // So many bytes from there on; fewer only where the file ends.
+    // Returns `count` bytes from `start` on, or fewer if the file ends before.
     std::string read(std::uint64_t start, std::size_t count) const;
 
  private:
     Descriptor file_;
 };
 
-// These never fail: what can't be looked at is neither. Links are followed.
+// These two follow links and never throw: if the path can't be examined, they return false.
 bool is_file(const Path& path);
 bool is_folder(const Path& path);
 
-// The paths of what lies in the folder, in no order.
+// Returns the paths of everything directly in the folder, in no particular order.
 std::vector<Path> entries(const Path& folder);
-// The same, or none when the folder can't be read.
+// Like `entries`, but returns an empty list if the folder can't be read.
 std::vector<Path> entries_or_none(const Path& folder);
 
 // ---- Writing
 
-// Replaces the file as a whole: readers see the old content or the new one, also after a crash.
-// The file ends up readable for its owner only. Fails in full sentences, ready for the user.
+// Replaces the whole file: readers see either the old or the new content, also after a crash. Only
+// the owner can read the new file. The message of a Failure is a full sentence for the user.
 void write_atomic(const Path& path, std::string_view bytes);
-// The same, if `may_replace` still allows it when only the exchange is left to do. False otherwise.
+// Like `write_atomic`, but calls `may_replace` when the new content is already on the disk. If that
+// returns false, keeps the old file and returns false.
 bool write_atomic_if(const Path& path, std::string_view bytes,
                      const std::function<bool()>& may_replace);
-// The same for a file that other programs change too: only in place of that content, or of no file.
-// False when somebody was faster; his file stays.
+// Like `write_atomic`, for files that other programs change too. Replaces the file only if it still
+// contains `old`, or doesn't exist if `old` is nothing. Otherwise returns false and leaves it
+// alone.
 bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
                        std::string_view bytes);
 
-// What write_atomic does, step by step: for content that arrives in pieces and for owners with
-// words of their own. A new private file that takes the target's place at the end; without that it
-// vanishes with this object.
+// The single steps of `write_atomic`, for content that arrives in pieces and for callers with their
+// own error messages. Creates a new private file, which replaces the target in the end. The
+// destructor deletes the new file if that hasn't happened.
 class Replacement {
  public:
-    // Creates the file beside the target, named ".tmp" and six letters or digits.
+    // Creates the new file beside the target, named ".tmp" and six letters or digits.
     explicit Replacement(Path target);
     Replacement(Path target, const std::string& temporary_name);
     Replacement(const Replacement&) = delete;
     ~Replacement();
 
-    // Keeps room for so many bytes, or fails: for content that can't be got a second time.
+    // Reserves disk space, or throws. For content that can't be obtained a second time.
     void reserve(std::size_t size);
     void write(std::string_view bytes);
-    // All of that file from there on.
+    // Appends the content of another file, from `start` to its end.
     void write(const Reader& file, std::uint64_t start);
-    // Waits until the content has reached the disk. take_place does it too; this tells a full disk
-    // from a target that can't be replaced.
+    // Waits until the content has reached the disk. `take_place` does that too, but can also fail
+    // because the target can't be replaced.
     void flush();
-    // The same, and the file stays even where it can't take its place: `finish_replacement` finds
-    // it then.
+    // Like `flush`, but also keeps the new file if it never replaces the target.
+    // `finish_replacement` (leftovers.h) can do that later.
     void keep();
-    // The new file is there to stay when this returns, also after a power cut.
+    // Replaces the target by the new file. Once this returns, the change survives a power cut.
     void take_place();
-    // Only that of a file with this content, or of none. False when there is another.
+    // Like `take_place`, but only if the target still contains `old`, or doesn't exist if `old` is
+    // nothing. Otherwise returns false.
     bool take_place_of(const std::optional<std::string>& old);
 
-    // A name for the second form, by which `remove_leftovers` finds what a killed program has left.
+    // Returns a temporary name for the second constructor. If this program is killed,
+    // `remove_leftovers` recognizes the file by that name.
     static std::string own_name(const Path& target);
 
     const Path& temporary_path() const { return temporary_; }
@@ -113,60 +118,67 @@ class Replacement {
  private:
     Path target_, temporary_;
     Descriptor file_;
-    // btrfs needs more room for writing into the room that it keeps. It gets this back for that.
+    // A second file that only reserves space. It is closed before the first write, because btrfs
+    // needs additional space for writing into the space that is reserved for `file_`.
     Descriptor spare_;
     bool flushed_ = false;
 };
 
-// A private copy of the file, which has reached the disk when this returns: only then may the
-// original be changed. Fails when there is a file of the new name.
+// Makes a private copy of the file. Once this returns, the copy has reached the disk, and the
+// original can safely be changed. Throws if `to` already exists.
 void copy(const Path& from, const Path& to);
 
-// For content of any size: a new private file, and bytes that follow each other into it.
 enum class Existing { refuse, replace };
+// Creates a private file, whose content is then written in pieces with `write_all`.
 Descriptor create(const Path& path, Existing existing);
-// The same for all whom the user lets read his new files. Fails when there is one.
+// Like the function above, but other users can read the file if the user's umask allows it. Throws
+// if the file already exists.
 Descriptor create(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
 
-// Waits until the folder has reached the disk with everything in it. For what others refer to.
+// Waits until the folder and everything in it has reached the disk. Needed before other files refer
+// to its content.
 void flush_tree(const Path& folder);
-// Waits until all that was written to the disk that holds the path is there to stay.
+// Waits until everything that was written to the file system of this path has reached the disk.
 void flush_disk(const Path& path);
 
-// Changes bytes inside a file that other programs may have open. Its time stays.
+// Overwrites bytes inside a file that other programs may have open. The file keeps its modification
+// time.
 void overwrite(const Path& path, std::uint64_t start, std::string_view bytes);
 
-// Adds to the end of a private file, creating it when missing. Where the disk is full, nothing of
-// the bytes stays.
+// Appends to a private file, and creates it if it is missing. If the disk is full, nothing is
+// appended.
 void append(const Path& path, std::string_view bytes);
 
 // ---- Folders, moving and deleting
 
-// With all missing parents. Only the owner may change what is in them.
+// Creates the folder and all missing parents. Only the owner can change what is in them.
 void make_folders(const Path& folder);
-// The same, and nobody but the owner may enter the last one.
+// Like `make_folders`, but only the owner can enter the last folder, even if it existed before.
 void make_private_folder(const Path& folder);
 
-// Takes other users' rights away; ignored where the file system can't.
+// Takes away other users' access. Does nothing on file systems that can't do that.
 void make_private(const Path& path);
 
-// Replaces a file of the new name. Folders keep what they hold. Holds after a power cut.
+// Renames a file or folder. Replaces an existing file of the new name, but no folder that contains
+// something. Once this returns, the change survives a power cut.
 void rename(const Path& from, const Path& to);
-// Gives a damaged file a name of its own beside the old one, so that its owner can begin anew. What
-// is named like it and one of the ends comes along.
+// Renames a damaged file to "NAME.broken-TIME", so that its owner can start with a new one, and
+// returns the new path. Also renames its companions, whose names are `path` and one of `ends`, such
+// as "-wal".
 Path set_aside(const Path& path, std::initializer_list<std::string_view> ends = {});
-// The name of the last one, if it is still there.
+// Returns the name of the last file that `set_aside` has renamed, if it still exists.
 std::optional<std::string> last_set_aside(const Path& path);
-// False when there was none. Of a link, the link itself.
+// Returns false if the file didn't exist. Removes a link itself, not what it points to.
 bool remove_file(const Path& path);
-// A file, or a folder with everything in it. Never follows links. Fine when there is none.
+// Removes a file, or a folder with everything in it, but nothing that links point to. Does nothing
+// if the path doesn't exist.
 void remove_tree(const Path& path);
 
-// An empty private folder that is deleted together with this object.
+// A new private folder. The destructor deletes it with everything in it.
 class TemporaryFolder {
  public:
-    // In the system's folder for temporary files, or in the one given.
+    // Creates the folder in the system's folder for temporary files, or in `parent`.
     explicit TemporaryFolder(const std::string& name_start = "korvel-");
     TemporaryFolder(const Path& parent, const std::string& name_start);
     TemporaryFolder(TemporaryFolder&& other) noexcept : path_(std::exchange(other.path_, {})) {}
@@ -184,12 +196,13 @@ class TemporaryFolder {
 
 // ---- Locks
 
-// Keeps other processes, and other holders in this one, away from what a file or folder stands for.
-// It ends with this object or with the process; no child process inherits it.
+// An exclusive lock on a file or folder. It excludes other processes and other Locks in this
+// process. It ends when this object is destroyed or the process ends; child processes don't inherit
+// it.
 class Lock {
  public:
-    // Waits at most so long; nothing when somebody else still holds it then. A missing file is
-    // created, private and empty.
+    // Waits for the lock, at most for `patience`. Returns nothing if it is still taken then.
+    // Creates a missing file, private and empty.
     static std::optional<Lock> take(const Path& path, std::chrono::milliseconds patience,
                                     Links links = Links::follow);
 

@@ -9,11 +9,11 @@
 
 namespace korvel {
 
-// A value behind a lock. Callable from any thread.
+// A value that is protected by a lock. Callable from any thread.
 //
-// A Failure leaves the value usable: whoever throws one has left it as it was. Any other exception
-// may have stopped in the middle of a change, so the value counts as broken from then on, and later
-// callers get the owner's sentence instead of half-changed state.
+// After a Failure, the value stays usable, because a function that throws one has left it as it
+// was. Any other exception may have interrupted a change. The value then counts as broken, and
+// later callers get a Failure with the owner's message instead of a half-changed value.
 template <class T>
 class Guarded {
  public:
@@ -23,7 +23,7 @@ class Guarded {
     explicit Guarded(T value, std::string broken_message = broken_text)
         : value_(std::move(value)), broken_message_(std::move(broken_message)) {}
 
-    // Runs `use` on the value while nobody else can reach it.
+    // Calls `use` with the value while no other thread can access it.
     template <class F>
     decltype(auto) with(F&& use) {
         const std::scoped_lock lock(mutex_);
@@ -31,7 +31,7 @@ class Guarded {
         return run(std::forward<F>(use));
     }
 
-    // The same for owners that go on with whatever a failed task has left.
+    // Like `with`, but also accepts a broken value. For owners that can cope with half a change.
     template <class F>
     decltype(auto) with_even_broken(F&& use) {
         const std::scoped_lock lock(mutex_);

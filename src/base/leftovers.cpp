@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The number of the process in ".auth.json.korvel-tmp-4711-1700000000000000000-0".
+// Returns the process id from a name such as ".auth.json.korvel-tmp-4711-1700000000000000000-0".
 std::optional<pid_t> writer_of(std::string_view name) {
     constexpr std::string_view mark = ".korvel-tmp-";
     const auto at = name.rfind(mark);
@@ -21,7 +21,8 @@ std::optional<pid_t> writer_of(std::string_view name) {
 }
 
 bool is_abandoned(pid_t writer, const Path& path) {
-    // Another program may have got the number since, but no replacement takes that long.
+    // Another process may have got the id since. So files older than an hour also count as
+    // abandoned: replacing a file never takes that long.
     const bool runs = kill(writer, 0) == 0 || errno != ESRCH;
     const auto file = info(path, Links::refuse);
     return file && (!runs || times::now_ms() * 1ms - file->modified_ns * 1ns > 1h);

@@ -2,16 +2,18 @@
 
 #include "base/files.h"
 
-// What remains of a file's replacement when the program ends in the middle of it. Nothing else
-// removes it, and it may hold a key that the user has deleted since.
+// Functions for the temporary files that remain if a program ends while it replaces a file. Nothing
+// else removes them, and they may contain a key that the user has deleted since.
 namespace korvel::files {
 
-// Removes what `write_atomic` has left in the folder, unless its program still runs.
+// Removes the temporary files of `write_atomic` from the folder, unless the program that writes
+// them is still running.
 void remove_leftovers(const Path& folder);
 
-// Finishes or removes what a `Replacement` has left beside its target. For files whose old content
-// is worth nothing once the new one exists. `is_whole` tells whether all of the content is there.
-// Nobody else may write such files in that folder meanwhile.
+// Looks for a new file that a Replacement has left beside its target. If it is newer than the
+// target and `is_whole` returns true for its content, it replaces the target. Otherwise, it is
+// deleted. Only for targets whose old content is worthless once there is new content, and while no
+// other program replaces files in that folder.
 void finish_replacement(const Path& target,
                         const std::function<bool(const std::string&)>& is_whole);
 

@@ -7,8 +7,9 @@
 
 namespace korvel {
 
-// One line of diagnostics on standard error, whatever the values hold: some come from outside.
-// Never fails, unlike fmt::print: whoever started the program may have closed its terminal since.
+// Writes one line to standard error. Replaces control characters in it, because some values come
+// from outside. Never throws, unlike fmt::print: the terminal in which the program was started may
+// have been closed since.
 template <class... T>
 void log_line(fmt::format_string<T...> text, T&&... values) {
     auto line = fmt::format(text, std::forward<T>(values)...);

@@ -7,7 +7,7 @@
 namespace korvel::open_files {
 
 namespace {
-std::atomic<rlim_t> usual_limit = 0;  // While ours is a higher one.
+std::atomic<rlim_t> usual_limit = 0;  // The limit before we raised it, else 0.
 }
 
 void raise_limit() {

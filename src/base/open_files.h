@@ -2,15 +2,15 @@
 
 #include <sys/types.h>
 
-// How many files and connections this process may have open at once. The usual limit of 1,024 is
-// there for old programs; what serves many connections is meant to raise it for itself.
+// The limit for open files and connections of this process. The usual 1,024 exist for old programs;
+// programs that serve many connections are expected to raise the limit for themselves.
 namespace korvel::open_files {
 
-// To as many as the system allows.
+// Raises the limit as far as the system allows.
 void raise_limit();
 
-// Gives a program that we have started the limit that was in force before, as it may be an old one.
-// 0 is this process.
+// Restores the usual limit for a program that we have started, because it may be an old one. 0
+// means this process.
 void lower_limit_again(pid_t process);
 
 }  // namespace korvel::open_files

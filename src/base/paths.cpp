@@ -54,7 +54,7 @@ std::string text_of(const Path& path) {
 }
 
 Path canonical(const Path& path) {
-    // The system would read it as the path before the zero byte.
+    // The system would ignore everything after the zero byte.
     if (path.native().contains('\0')) throw SystemFailure(std::errc::invalid_argument);
     std::error_code error;
     auto result = std::filesystem::canonical(path, error);
@@ -76,7 +76,7 @@ Path follow(const Path& path, int most_links) {
 }  // namespace
 
 Path destination(const Path& path) {
-    return follow(path, 40);  // As many as the system follows.
+    return follow(path, 40);  // The system also follows at most 40 links.
 }
 
 bool leads_inside(const Path& path, const Path& folder) {

@@ -5,37 +5,38 @@
 #include <string>
 #include <vector>
 
-// Paths by their components.
+// Functions for paths and their components.
 //
-// The comparisons don't touch the disk: "//", a "/" at the end and a "." inside do not count, ".."
-// is a component like any other. (std::filesystem takes "/a/b/" and "/a/b" for different.)
+// The comparisons don't access the disk. They ignore "//", a "/" at the end and a "." inside, and
+// treat ".." like any other component. (std::filesystem says that "/a/b/" and "/a/b" differ.)
 namespace korvel::paths {
 
 using Path = std::filesystem::path;
 
-// "/" comes first in an absolute path. Made for comparing and sorting.
+// Splits a path, for comparing and sorting. The first component of an absolute path is "/".
 std::vector<std::string> components(const Path& path);
 bool same(const Path& a, const Path& b);
-// The folder itself counts as inside. Nothing is inside a folder without a name.
+// Returns true for the folder itself, too. Returns false if `folder` is empty.
 bool is_inside(const Path& path, const Path& folder);
 
-// The last component; nothing for "/", ".." and the empty path.
+// Returns the last component, or nothing for "/", ".." and the empty path.
 std::optional<std::string> name_of(const Path& path);
-// The path without its last component; nothing for "/" and the empty path.
+// Returns the path without its last component, or nothing for "/" and the empty path.
 std::optional<Path> parent_of(const Path& path);
-// The path as text for people and JSON; bytes that are no UTF-8 become U+FFFD.
+// Returns the path as text for users and JSON. Bytes that aren't UTF-8 become U+FFFD.
 std::string text_of(const Path& path);
 
-// The absolute path without links and "..". Fails with the system's reason.
+// Returns the absolute path without links and "..". Throws a SystemFailure.
 Path canonical(const Path& path);
-// Where somebody who writes there would write: links are followed, also one that leads to nothing
-// yet. What doesn't exist keeps its name.
+// Returns the path that writing to `path` would really change or create. Follows links, even one to
+// a file that doesn't exist yet.
 Path destination(const Path& path);
-// Whether the path leads to something inside the folder once all links are followed. Outside text
-// that names a file needs this check besides every rule on the text. False when one doesn't exist.
+// Returns whether the path is inside the folder once all links are followed. Returns false if
+// either doesn't exist. Check this for every path that comes from outside, even if its text has
+// already been checked.
 bool leads_inside(const Path& path, const Path& folder);
 
-// The user's home folder: $HOME, else what the system's user list says.
+// Returns the user's home folder: $HOME, or what the system's list of users says.
 std::optional<Path> home_folder();
 
 }  // namespace korvel::paths

@@ -34,7 +34,7 @@ Pipe make_pipe() {
     return {Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
-// How the child's standard streams come about, and how it starts.
+// Describes how a child starts: its standard streams, its signals and its process group.
 class SpawnPlan {
  public:
     SpawnPlan() {
@@ -43,7 +43,7 @@ class SpawnPlan {
 
         sigset_t none, default_again;
         sigemptyset(&none);
-        // We ignore it, and an ignored signal stays ignored in children.
+        // We ignore SIGPIPE, and children inherit that unless it is reset.
         sigemptyset(&default_again);
         sigaddset(&default_again, SIGPIPE);
         posix_spawnattr_setsigmask(&attributes, &none);
@@ -58,7 +58,7 @@ class SpawnPlan {
         posix_spawnattr_destroy(&attributes);
     }
 
-    // Gives our end when the stream is a pipe.
+    // Connects a standard stream of the child. For a pipe, returns our end of it.
     Descriptor connect(int stream, Stdio kind) {
         if (kind == Stdio::inherit) return {};
         const bool is_input = stream == STDIN_FILENO;
@@ -95,7 +95,7 @@ std::vector<std::string> environment_with(
     return result;
 }
 
-// The system reads a text to its first zero byte: it would take it for another one.
+// Throws if the text contains a zero byte, because the system would ignore everything after it.
 void check_whole(std::string_view text) {
     if (text.contains('\0')) throw SystemFailure(std::errc::invalid_argument);
 }
@@ -112,8 +112,9 @@ std::vector<char*> pointers_to(std::vector<std::string>& texts) {
 
 constexpr std::size_t block_size = 64 * 1024;
 
-// Reads what is there, without waiting, and at most so much: a program may write without end.
-// False at the end of the stream.
+// Reads what has arrived, without waiting. Keeps at most `limit` bytes of the stream in `content`.
+// Returns after `at_most` bytes, because a program may write without end. Returns false at the end
+// of the stream.
 bool read_available(const Descriptor& stream, std::string& content, std::size_t limit,
                     std::size_t at_most) {
     std::array<char, block_size> block;
@@ -164,7 +165,7 @@ std::string shell_word(const std::string& text) {
 }
 
 void kill_process_group(pid_t group) {
-    // 0 and 1 stand for our own group and for every process.
+    // `kill` takes -0 for our own group and -1 for all processes.
     if (group <= 1) return;
     ::kill(-group, SIGTERM);
     ::kill(-group, SIGKILL);
@@ -172,8 +173,8 @@ void kill_process_group(pid_t group) {
 
 // ---- Child
 
-// Ends a process group when the time limit has passed. Disarm it before the group's first process
-// is reaped: its id may belong to somebody else afterwards.
+// Ends a process group after a time limit. Disarm it before the group's first process is reaped:
+// after that, other processes may get its id.
 class Child::Watchdog {
  public:
     Watchdog(pid_t group, std::chrono::milliseconds limit)
@@ -185,7 +186,7 @@ class Child::Watchdog {
           }) {}
     ~Watchdog() { disarm(); }
 
-    // When this returns, the watchdog will not end anything any more.
+    // Once this returns, the watchdog doesn't end anything.
     void disarm() {
         thread_.request_stop();
         if (thread_.joinable()) thread_.join();
@@ -199,7 +200,8 @@ class Child::Watchdog {
 
 Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio errors_kind) {
     check_may_block(command.program);
-    // Writing to a program that has ended is an error like others, not our end.
+    // Ignore SIGPIPE, so that writing to a program that has ended is an error and doesn't end this
+    // process.
     static const auto ignored = signal(SIGPIPE, SIG_IGN);
     static_cast<void>(ignored);
 
@@ -208,11 +210,11 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     output = plan.connect(STDOUT_FILENO, output_kind);
     errors = plan.connect(STDERR_FILENO, errors_kind);
     int next = STDERR_FILENO + 1;
-    // In their order none takes the place of one that is still to come.
+    // The numbers are in ascending order, so none is overwritten before it has been copied.
     for (const int number : command.descriptors) {
         check(posix_spawn_file_actions_adddup2(&plan.actions, number, next++));
     }
-    // Libraries open some that a child would inherit.
+    // Close all others, because libraries open files that the child would inherit.
     check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, next));
     if (!command.folder.empty()) {
         check_whole(command.folder.native());
@@ -260,7 +262,7 @@ Exit Child::wait() {
     siginfo_t info{};
     while (waitid(P_PID, id_, &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
     }
-    // From the next call on the id may be somebody else's.
+    // After `waitpid`, another process may get the id.
     if (watchdog_) watchdog_->disarm();
     int status = 0;
     waitpid(id_, &status, 0);
@@ -298,7 +300,8 @@ Result run(const Command& command, std::chrono::milliseconds time_limit, std::si
     const Stream streams[] = {{child.output, result.output}, {child.errors, result.errors}};
     for (const auto& stream : streams) fcntl(stream.pipe.number(), F_SETFL, O_NONBLOCK);
 
-    // The program's end counts, not that of the pipes: what it has started may hold them open.
+    // Wait for the end of the program, not of its pipes: processes that it has started may keep
+    // them open.
     while (!child.has_ended()) {
         const auto rest = std::chrono::ceil<std::chrono::milliseconds>(
             deadline - std::chrono::steady_clock::now());
@@ -307,7 +310,7 @@ Result run(const Command& command, std::chrono::milliseconds time_limit, std::si
             child.stop();
             break;
         }
-        // poll passes over closed ones, whose number is negative.
+        // `poll` ignores pipes that are closed, because their number is negative.
         std::array<pollfd, 3> waiting{pollfd{child.output.number(), POLLIN, 0},
                                       pollfd{child.errors.number(), POLLIN, 0},
                                       pollfd{end.number(), POLLIN, 0}};

@@ -14,51 +14,51 @@
 #include "base/descriptor.h"
 #include "base/failure.h"
 
-// Other programs: running them, talking to them, ending them. Everything here blocks, and fails
-// with a SystemFailure when the program can't be started.
+// Starts other programs, exchanges data with them and ends them. Everything here blocks, and throws
+// a SystemFailure if the program can't be started.
 namespace korvel::process {
 
 enum class Stdio { null, pipe, inherit };
 
 struct Command {
-    std::string program;  // a path, or a name that is looked up in $PATH
+    std::string program;  // A path, or a name that is looked up in $PATH.
     std::vector<std::string> arguments;
-    // What differs from our own environment; nothing removes a variable.
+    // Variables that differ from our own environment. Without a value, a variable is removed.
     std::map<std::string, std::optional<std::string>> environment;
-    std::filesystem::path folder;  // empty: our own
-    std::set<int> descriptors;     // what it gets beside its standard streams
+    std::filesystem::path folder;  // Empty: our working folder.
+    std::set<int> descriptors;     // Open files that it inherits as 3, 4 and so on.
 };
 
-// The folders that $PATH names, in their order.
+// Returns the folders in $PATH, in their order.
 std::vector<std::filesystem::path> path_folders();
-// Where $PATH finds a program of that name; nothing when it doesn't.
+// Returns the path of the program that $PATH finds for this name, or nothing.
 std::optional<std::filesystem::path> find_program(const std::string& name);
 
-// The text as one word of a shell's command line.
+// Quotes the text, so that a shell reads it as one word.
 std::string shell_word(const std::string& text);
 
 struct Exit {
-    std::optional<int> status;  // absent when a signal has ended it
+    std::optional<int> status;  // Nothing if a signal has ended the program.
 
     bool succeeded() const { return status == 0; }
 };
 
 struct Result {
     Exit exit;
-    std::string output, errors;  // bytes: text::to_valid_utf8 makes them text
+    std::string output, errors;  // May contain invalid UTF-8.
     bool timed_out = false;
 };
 
-// Runs a program to its end without input. At the time limit it is ended with all its children.
-// Of the output and the errors, what goes beyond the limit is dropped.
+// Runs a program without input and waits until it ends. After the time limit, ends it and
+// everything that it has started. Output and errors are cut at `output_limit` bytes each.
 Result run(const Command& command, std::chrono::milliseconds time_limit,
            std::size_t output_limit = 1024 * 1024);
 
-// Ends a process and all that it has started, in a group that we made with a Child. Never use the
-// program "kill" for it: Debian's takes a negative id for every process of the machine.
+// Ends all processes in a group that a Child has created. Never use the program "kill" for this:
+// given a negative id, Debian's version ends every process of the machine.
 void kill_process_group(pid_t group);
 
-// A running program in a process group of its own. It ends with this object, and so does all that
+// A running program in its own process group. The destructor ends the program and everything that
 // it has started.
 class Child {
  public:
@@ -67,21 +67,22 @@ class Child {
     Child& operator=(Child&& other) noexcept;
     ~Child();
 
-    // Of the process and of its group.
+    // Returns the id of the process, which is also the id of its group.
     pid_t id() const { return id_; }
-    // Doesn't free the id, so the group can still be ended.
+    // Returns whether the program has ended. Its id stays reserved, so that the group can still be
+    // ended.
     bool has_ended() const;
-    // Waits until the program ends by itself. What it has started may run on.
+    // Waits until the program ends by itself. Processes that it has started may go on running.
     Exit wait();
-    // Ends the whole group.
+    // Ends the whole group, and waits for the end of the program.
     Exit stop();
-    // The same without waiting until it is gone.
+    // Like `stop`, but doesn't wait.
     void kill();
 
-    // Stops the group after so long, for callers that wait for its output or its end.
+    // Ends the group after `limit`, so that callers don't wait forever for its output or its end.
     void stop_after(std::chrono::milliseconds limit);
 
-    // Our ends of the pipes that were asked for.
+    // Our ends of the pipes, for streams that are a Stdio::pipe.
     Descriptor input, output, errors;
 
  private:
@@ -92,7 +93,7 @@ class Child {
     std::unique_ptr<Watchdog> watchdog_;
 };
 
-// Lets the program go on by itself, also after our end.
+// Lets the program go on running, even after our own end.
 void detach(Child child);
 void start_detached(const Command& command);
 

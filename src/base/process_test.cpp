@@ -17,7 +17,7 @@ process::Command shell(const std::string& script) {
     return {.program = "sh", .arguments = {"-c", script}};
 }
 
-// What nobody has reaped yet has ended all the same.
+// Returns whether the process runs. A zombie ("Z") has ended, though it is still listed.
 bool runs(pid_t id) {
     const auto status = files::read_if_exists(fmt::format("/proc/{}/stat", id));
     return status && !status->contains(") Z ");

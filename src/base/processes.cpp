@@ -32,7 +32,7 @@ std::string read(pid_t process, std::string_view file) {
     }
 }
 
-// A list ends each of its texts with a zero byte.
+// Reads a list of texts from a file in /proc. Each text ends with a zero byte.
 std::vector<std::string> list_in(pid_t process, std::string_view file) {
     const auto list = read(process, file);
     std::vector<std::string> texts;
@@ -42,8 +42,8 @@ std::vector<std::string> list_in(pid_t process, std::string_view file) {
     return texts;
 }
 
-// The words of its status behind the second, which is its name, in brackets and with whatever that
-// holds.
+// Returns the words of /proc/PID/stat from the third on. The second one is the process's name, in
+// brackets, which may itself contain blanks and brackets.
 std::vector<std::string> status_of(pid_t process) {
     const auto status = read(process, "stat");
     const auto rest = text::trim(std::string_view(status).substr(status.rfind(')') + 1));
@@ -104,7 +104,8 @@ bool listens_at(pid_t group, std::uint16_t port) {
     });
 }
 
-// The system gives every program random bytes, at an address that is random too.
+// The system gives each program that is executed some random bytes, at a random address. Returns
+// that address.
 std::optional<std::string> run_of(pid_t process) {
     const auto bytes = read(process, "auxv");
     Elf64_auxv_t entry;

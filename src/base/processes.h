@@ -9,35 +9,36 @@
 #include <string>
 #include <vector>
 
-// What the system tells about the programs that run. Nothing here fails: of a process that has
-// ended or is another user's there is nothing to tell.
+// Information about running processes. Nothing here throws: if a process has ended or belongs to
+// another user, the result is empty.
 namespace korvel::processes {
 
 std::vector<pid_t> all();
 
 std::filesystem::path program_of(pid_t process);
-// What it calls itself, cut after 15 bytes.
+// Returns the name that the process gives itself, cut after 15 bytes.
 std::string name_of(pid_t process);
 std::optional<pid_t> parent_of(pid_t process);
 
-// What it was started with. The command line begins with the name by which it was called.
+// Return the arguments and the environment with which the process was started. The first argument
+// is the name by which the program was called.
 std::vector<std::string> command_line_of(pid_t process);
 using Variables = std::map<std::string, std::string, std::less<>>;
 Variables environment_of(pid_t process);
 
-// The files that it has open. Sockets are called "socket:[inode]".
+// Returns the files that the process has open. Sockets are called "socket:[inode]".
 std::vector<std::filesystem::path> open_files_of(pid_t process);
 
-// Differs for every program that a process becomes, also for the same one again. Nothing while it
-// changes from one to the next.
+// Returns a text that changes whenever the process executes a program, even the same one again.
+// Returns nothing while it is changing from one to the next.
 std::optional<std::string> run_of(pid_t process);
 
-// Whether one of the group's processes takes connections at this port of 127.0.0.1. Somebody else
-// may have taken the port before it could.
+// Returns whether a process of the group listens on this port of 127.0.0.1. Another program may
+// have taken the port before it.
 bool listens_at(pid_t group, std::uint16_t port);
 
-// Whether a killed process is on its way out: until the last of its threads has ended, the system
-// does not report its end.
+// Returns whether the process is ending or has ended. After a process was killed, the system lists
+// it as running until the last of its threads has ended.
 bool is_ending(pid_t process);
 
 }  // namespace korvel::processes

@@ -7,18 +7,18 @@
 
 namespace korvel {
 
-// The running program's file, as it was called when the process started. After an update the system
-// itself would only know the deleted one.
+// Returns the path that this program's file had when the process started. After an update, the
+// system itself would only know the path of the deleted file.
 const std::filesystem::path& program_path();
 
-// For a program that runs the application in another's place: what others are to start is that one.
-// Before any thread is started.
+// Makes `program_path` return another program. For the test runner, which contains the
+// application's code, but has to start the real application. Call it before any thread is started.
 void act_as_program(std::filesystem::path path);
 
-// Nothing when there is no such variable, or when it is no UTF-8.
+// Returns nothing if the variable isn't set or isn't UTF-8.
 std::optional<std::string> environment_variable(const std::string& name);
 
-// What stood behind the program's name when it was started.
+// Returns the arguments of this program, without its name.
 const std::vector<std::string>& program_arguments();
 
 }  // namespace korvel

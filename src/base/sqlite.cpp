@@ -21,7 +21,8 @@ constexpr std::size_t most_statements = 200;
 
 [[noreturn]] void fail(Step step, sqlite3* connection) {
     const auto code = sqlite3_extended_errcode(connection);
-    // A block that the disk can't read any more is damage like one that holds something else.
+    // This code means that the disk can't read a block. That is damage, like a block with wrong
+    // content.
     const auto primary = code == SQLITE_IOERR_CORRUPTFS ? SQLITE_CORRUPT : code & 0xFF;
     throw Error(step, primary, sqlite3_errmsg(connection));
 }
@@ -30,7 +31,8 @@ constexpr std::size_t most_statements = 200;
     fail(step, sqlite3_db_handle(statement));
 }
 
-// SQLite reads names that begin with "file:" as addresses in any case, so every name is made one.
+// Returns the path as a "file:" URI. SQLite would take a path that begins with "file:" for a URI,
+// so every path is turned into one.
 std::string address_of(const std::filesystem::path& path) {
     std::string address = "file://";
     for (const char c : std::filesystem::absolute(path).native()) {
@@ -43,8 +45,9 @@ std::string address_of(const std::filesystem::path& path) {
     return address;
 }
 
-// SQLite would let everybody read the file; its side files get the same rights as this one. A file
-// that exists is not opened here: closing it would end the locks that our other connections hold.
+// Creates a missing file that only its owner can access. SQLite would let everybody read it, and
+// gives its journal files the same rights. Doesn't open an existing file: closing it would release
+// the locks of our other connections.
 void create_private(const std::filesystem::path& path) {
     static std::mutex creating;
     const std::scoped_lock until_closed(creating);
@@ -54,10 +57,10 @@ void create_private(const std::filesystem::path& path) {
     }
 }
 
-// SQLite maps a file into memory. A file system that never changes a block in its place needs room
-// for what is written there, and so does one whose blocks are smaller than SQLite believes: it ends
-// the process where it has none. What it says of its room leaves quotas out, so some is taken for a
-// moment.
+// Throws if the disk is too full for SQLite, which writes to a file that is mapped into memory: if
+// the file system needs a new block for that and has none, the process is killed. This concerns
+// file systems that never change a block in place (btrfs) or have smaller blocks than SQLite
+// expects. Their free space ignores quotas, so reserve some for a moment instead.
 void check_room(sqlite3* connection) {
     constexpr off_t enough = 1 << 20;
     const auto* path = sqlite3_db_filename(connection, "main");
@@ -135,9 +138,9 @@ void Row::read(int column, bool& value) const {
 
 Rows::~Rows() {
     if (!statement_) return;
-    // Ends the reading, so that writers needn't wait for an answer that nobody reads on.
+    // End the query, so that writers don't have to wait for rows that nobody reads.
     sqlite3_reset(statement_.get());
-    // The statement may be kept for long, its values may be large.
+    // Free the values, which may be large: the statement may be kept for a long time.
     sqlite3_clear_bindings(statement_.get());
 }
 
@@ -196,7 +199,8 @@ std::int64_t Statement::run(Values values) const {
 // ---- Connections
 
 struct Database::Connection {
-    // Statements that somebody still holds may outlive it: the file closes with the last of them.
+    // Statements may outlive the connection. sqlite3_close_v2 closes the file with the last of
+    // them.
     std::unique_ptr<sqlite3, decltype(&sqlite3_close_v2)> handle{nullptr, sqlite3_close_v2};
     std::map<std::string, std::shared_ptr<sqlite3_stmt>, std::less<>> statements;
 };
@@ -227,7 +231,7 @@ Database Database::open_read_only(const std::filesystem::path& path,
 Statement Database::prepare(std::string_view sql) const {
     auto& known = connection_->statements;
     const auto found = known.find(sql);
-    // One that gives an answer at the moment, or may at any time, is not lent twice.
+    // Reuse a prepared statement only if no one else is using it.
     if (found != known.end() && found->second.use_count() == 1) return Statement(found->second);
 
     auto* handle = connection_->handle.get();
@@ -239,7 +243,7 @@ Statement Database::prepare(std::string_view sql) const {
     }
     if (!prepared) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
     const std::shared_ptr<sqlite3_stmt> statement(prepared, sqlite3_finalize);
-    // Texts that hold changing values would fill the memory.
+    // Limit their number: SQL texts that contain changing values would fill the memory.
     if (known.size() >= most_statements) known.clear();
     known.insert_or_assign(std::string(sql), statement);
     return Statement(statement);
@@ -263,7 +267,7 @@ Transaction::Transaction(const Database& database) : database_(database) {
 }
 
 Transaction::~Transaction() {
-    // SQLite has ended it itself after some failures, a full disk for one.
+    // After some errors, such as a full disk, SQLite has already ended the transaction itself.
     if (!database_.in_transaction()) return;
     try {
         database_.run("ROLLBACK");

@@ -17,7 +17,7 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-// SQLite databases, our own and other programs'.
+// Access to SQLite databases, our own and those of other programs.
 //
 //     const auto database = sqlite::Database::open_read_only(path, 1500ms);
 //     for (const auto& row : database.query("SELECT id, title FROM threads WHERE cwd = ?1", {cwd}))
@@ -26,26 +26,26 @@ struct sqlite3_stmt;
 //     }
 namespace korvel::sqlite {
 
-// Carries SQLite's own words; callers that tell the user which step failed look at `step`.
+// An error with SQLite's own message. Callers that tell the user what has failed use `step`.
 class Error : public Failure {
  public:
     enum class Step {
         open,
-        prepare,  // the statement doesn't fit this database: a column or table is missing
-        start,    // a value can't be bound
-        read,     // running it, reading the next row, or a column that holds another type
+        prepare,  // The statement doesn't fit this database: a column or table is missing.
+        start,    // A value can't be bound, or the disk is full.
+        read,     // Running the statement, or reading a row or a column of another type.
     };
     Error(Step step, int code, const std::string& message)
         : Failure(message), step(step), code(code) {}
 
-    // The file is no database, or a damaged one: trying again never helps.
+    // Returns whether the file is damaged or isn't a database. Trying again never helps then.
     bool is_damage() const;
 
     const Step step;
-    const int code;  // SQLite's primary result code
+    const int code;  // SQLite's primary result code.
 };
 
-// A value for a "?1" in a statement. It only refers to texts: make it in the call.
+// A value for a "?1" in a statement. It doesn't copy texts, so create it in the call itself.
 class Value {
  public:
     Value(std::nullptr_t) {}
@@ -63,19 +63,20 @@ class Value {
 };
 using Values = std::initializer_list<Value>;
 
-// One row of an answer, valid until the next one is read. Columns count from 0.
+// One row of a query's result, valid until the next one is read. Columns count from 0.
 class Row {
  public:
-    // The column as std::string, std::int64_t, double or bool, or an optional of these for columns
-    // that may be NULL. Nothing is converted: another stored type, or a text that is no UTF-8,
-    // fails.
+    // Returns the column as std::string, std::int64_t, double or bool, or as an optional of these
+    // if it may be NULL. Nothing is converted: throws if the stored value has another type, or is a
+    // text that isn't UTF-8.
     template <class T>
     T get(int column) const {
         T value;
         read(column, value);
         return value;
     }
-    // All columns from the first on, or nothing when one holds another type: to skip such rows.
+    // Returns the first columns, or nothing if one of them has another type, so that callers can
+    // skip such rows.
     template <class... Columns>
     std::optional<std::tuple<Columns...>> read_if_fits() const;
 
@@ -97,7 +98,7 @@ class Row {
     sqlite3_stmt* statement_;
 };
 
-// The answer to a query. Rows are read one by one while a `for` goes over them, once.
+// The result of a query. A `for` loop reads the rows one by one, and can go over them only once.
 class Rows {
  public:
     class Iterator {
@@ -128,11 +129,11 @@ class Rows {
     bool ended_ = false;
 };
 
-// A prepared statement, for running it many times. One answer at a time.
+// A prepared statement that can run many times. A new query ends the result of the last one.
 class Statement {
  public:
     Rows query(Values values = {}) const;
-    // Runs it to its end. Gives how many rows it has changed.
+    // Runs the statement to its end. Returns how many rows it has changed.
     std::int64_t run(Values values = {}) const;
 
  private:
@@ -143,14 +144,15 @@ class Statement {
     std::shared_ptr<sqlite3_stmt> statement_;
 };
 
-// A connection. One thread at a time. Statements are prepared once and kept for the next time that
-// their text is asked for.
+// A connection to a database. Used by one thread at a time. It keeps prepared statements, and uses
+// them again for the same SQL text.
 class Database {
  public:
-    // Creates a missing file, for its owner only. The limit says how long a statement waits for
-    // other writers.
+    // Creates a missing file, which only its owner can read. A statement waits for other writers at
+    // most for `busy_limit`.
     static Database open(const std::filesystem::path& path, std::chrono::milliseconds busy_limit);
-    // For other programs' databases: changes and creates nothing. Any path is taken literally.
+    // For databases of other programs: changes and creates nothing. Characters that are special in
+    // SQLite's file names, such as "?", have no effect.
     static Database open_read_only(const std::filesystem::path& path,
                                    std::chrono::milliseconds busy_limit);
 
@@ -161,11 +163,12 @@ class Database {
     std::int64_t run(std::string_view sql, Values values = {}) const {
         return prepare(sql).run(values);
     }
-    // Several statements in one text, without values.
+    // Runs several statements, which are given in one text and have no values.
     void run_script(const std::string& sql) const;
 
-    // The first row's columns, or nothing without a row: `first<std::int64_t, std::string>(…)`
-    // gives a tuple, `first<std::string>(…)` the text itself. Further rows are not read.
+    // Returns the columns of the first row, or nothing if there is no row. Further rows are not
+    // read. `first<std::int64_t, std::string>(…)` returns a tuple, `first<std::string>(…)` the text
+    // itself.
     template <class... Columns>
     auto first(std::string_view sql, Values values = {}) const;
 
@@ -177,10 +180,10 @@ class Database {
     std::shared_ptr<Connection> connection_;
 };
 
-// Changes that count together or not at all: undone unless committed.
+// A transaction. The destructor undoes its changes unless they were committed.
 class Transaction {
  public:
-    // Takes the right to write at once, so that no step in the middle finds another writer.
+    // Takes the write lock at once, so that no later statement fails because of another writer.
     explicit Transaction(const Database& database);
     Transaction(const Transaction&) = delete;
     ~Transaction();

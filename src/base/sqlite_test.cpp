@@ -33,7 +33,7 @@ Database notes_database(const files::Path& path) {
     return database;
 }
 
-// Only another process can tell.
+// Asks from another process, because a process doesn't see its own locks.
 bool is_locked_for_others(const files::Path& path) {
     const auto other = fork();
     if (other == 0) {
@@ -78,7 +78,7 @@ TEST_CASE("a text that is asked for again within its own answer answers anew") {
             found += row.get<std::string>(0);
             for (const auto& inner : database.query(all)) found += inner.get<std::string>(0);
         }
-        // What was prepared for the table as it was serves the changed one.
+        // The statements were prepared before this change, and have to work after it.
         database.run_script("ALTER TABLE notes ADD COLUMN more" + std::to_string(i));
     }
     CHECK(found == "aabbabaabbab");
@@ -150,7 +150,7 @@ TEST_CASE("what was not committed never happened") {
     }
     CHECK(count() == 1);
     {
-        // SQLite itself ends a transaction for which the disk has no room.
+        // SQLite itself ends a transaction if the disk is full.
         const sqlite::Transaction transaction(database);
         signal(SIGXFSZ, SIG_IGN);
         rlimit before{};

@@ -11,10 +11,11 @@ namespace korvel::tar {
 namespace {
 
 constexpr std::size_t block_size = 512;
-// Long paths and other facts stand in records of their own. Nobody needs larger ones.
+// Archives store long paths and other details of a file in separate records before it. Larger
+// records than this are refused.
 constexpr std::uint64_t largest_record = 1024 * 1024;
 
-// Where a header's fields lie.
+// The position of a field in a file's header.
 struct Field {
     std::size_t start, size;
 };
@@ -25,7 +26,7 @@ std::uint64_t padding_of(std::uint64_t size) {
     return (block_size - size % block_size) % block_size;
 }
 
-// The sum of the header's bytes, those of the sum itself taken as blanks.
+// Returns the sum of the header's bytes. The checksum field itself counts as blanks.
 std::uint64_t sum_of(std::string_view header) {
     std::uint64_t sum = 0;
     for (std::size_t i = 0; i < header.size(); ++i) {
@@ -51,13 +52,13 @@ std::string header_of(std::string_view path, std::uint64_t size, std::string_vie
     return header;
 }
 
-// A field's text ends at the first zero byte.
+// Returns the text of a field, which ends at the first zero byte.
 std::string text_of(std::string_view header, Field field) {
     const auto text = header.substr(field.start, field.size);
     return std::string(text.substr(0, text.find('\0')));
 }
 
-// Octal digits, or the number itself behind a first byte of 0x80.
+// Reads a number that is written in octal digits, or in binary form after a first byte of 0x80.
 std::optional<std::uint64_t> number_of(std::string_view header, Field field) {
     std::uint64_t number = 0;
     if (static_cast<unsigned char>(header[field.start]) == 0x80) {
@@ -77,7 +78,7 @@ std::optional<std::uint64_t> number_of(std::string_view header, Field field) {
                : std::nullopt;
 }
 
-// "LENGTH KEY=VALUE\n", one after the other.
+// Reads a record that consists of entries such as "LENGTH KEY=VALUE\n".
 std::map<std::string, std::string> read_facts(std::string_view record) {
     std::map<std::string, std::string> facts;
     while (!record.empty()) {
@@ -189,7 +190,7 @@ std::string Reader::read_record(std::uint64_t size) {
     return record;
 }
 
-// To the start of the next header.
+// Moves to the start of the next header.
 void Reader::skip() {
     std::array<char, 64 * 1024> block;
     left_ += std::exchange(padding_, 0);

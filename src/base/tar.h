@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-// Tar archives that hold nothing but files. Their content passes in pieces.
+// Writes tar archives that contain only files, and reads any. Contents are passed in pieces.
 namespace korvel::tar {
 
 class Writer {
@@ -14,7 +14,7 @@ class Writer {
     using Output = std::function<void(std::string_view)>;
     explicit Writer(Output output) : output_(std::move(output)) {}
 
-    // Exactly so many bytes must follow.
+    // Starts a file. Exactly `size` bytes must be written before the next one begins.
     void begin(std::string_view path, std::uint64_t size);
     void write(std::string_view bytes);
     void finish();
@@ -23,7 +23,7 @@ class Writer {
     void end();
 
     Output output_;
-    std::uint64_t size_ = 0, left_ = 0;  // of the current file
+    std::uint64_t size_ = 0, left_ = 0;  // Of the current file.
 };
 
 struct Member {
@@ -34,14 +34,16 @@ struct Member {
 
 class Reader {
  public:
-    // Fills the block; less only at the end.
+    // Fills the block with the archive's next bytes and returns how many there were: fewer than
+    // asked for only at the end.
     using Input = std::function<std::size_t(std::span<char>)>;
     explicit Reader(Input input) : input_(std::move(input)) {}
 
-    // Goes on to the next member, with the path that records in front of it give. Nothing at the
-    // end.
+    // Returns the next member, or nothing at the end of the archive. Skips what is left of the last
+    // one.
     std::optional<Member> next();
-    // Of the member's content. Less at its end, and where the archive ends before it.
+    // Reads the current member's content and returns how many bytes there were: fewer than asked
+    // for at its end, or if the archive is cut off.
     std::size_t read(std::span<char> block);
 
  private:
@@ -49,7 +51,7 @@ class Reader {
     std::string read_record(std::uint64_t size);
 
     Input input_;
-    std::uint64_t left_ = 0, padding_ = 0;  // of the current member
+    std::uint64_t left_ = 0, padding_ = 0;  // Of the current member.
 };
 
 }  // namespace korvel::tar

@@ -15,7 +15,7 @@ namespace korvel {
 
 namespace {
 
-// Asks the system for the one socket: its list of all takes milliseconds to read.
+// Asks the system for a single socket, because reading its list of all sockets takes milliseconds.
 std::optional<TcpSocket> ask_for(TcpPlace local, TcpPlace remote) {
     struct {
         nlmsghdr head;
@@ -40,7 +40,7 @@ std::optional<TcpSocket> ask_for(TcpPlace local, TcpPlace remote) {
     if (::send(system.number(), &question, sizeof question, 0) < 0 ||
         ::recv(system.number(), &answer, sizeof answer, 0) < 0 ||
         answer.head.nlmsg_type != SOCK_DIAG_BY_FAMILY ||
-        // Where no connection is, it gives who would take one.
+        // If there is no such connection, the system returns the socket that would accept it.
         answer.found.id.idiag_dport != question.wanted.id.idiag_dport) {
         return std::nullopt;
     }
@@ -51,7 +51,8 @@ std::string written(TcpPlace place) {
     return fmt::format("{:08X}:{:04X}", htonl(place.address), place.port);
 }
 
-// A program that also speaks IPv6 has the same address at the end of a longer one.
+// Returns the IPv4 address from an entry in the system's list. For sockets that also serve IPv6,
+// the entry is longer and ends in the IPv4 address.
 std::string_view without_ipv6(std::string_view written) {
     constexpr std::string_view mapped = "0000000000000000FFFF0000",
                                everywhere = "000000000000000000000000";
@@ -61,17 +62,17 @@ std::string_view without_ipv6(std::string_view written) {
     return is_same ? written.substr(mapped.size()) : written;
 }
 
-// For systems that answer no questions.
+// Searches the system's list of sockets. For systems that don't support `ask_for`.
 std::optional<TcpSocket> find_in_list(TcpPlace local, TcpPlace remote) {
     const auto place = written(local), other = written(remote);
-    // Who listens at all addresses is reached there too.
+    // A socket that listens on all addresses can be reached at this one, too.
     const auto everywhere = written({INADDR_ANY, local.port});
     for (const auto* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         std::string content;
         try {
             content = files::read(table);
         } catch (const SystemFailure&) {
-            continue;  // Not every system speaks both.
+            continue;  // Not every system has both lists.
         }
         for (const auto line : text::lines(content)) {
             char from[64], to[64];
@@ -91,7 +92,7 @@ std::optional<TcpSocket> find_in_list(TcpPlace local, TcpPlace remote) {
 std::optional<TcpSocket> find(TcpPlace local, TcpPlace remote) {
     auto socket = ask_for(local, remote);
     if (!socket) socket = find_in_list(local, remote);
-    // A closed one stays for a while, and is nobody's.
+    // A closed socket stays in the list for a while, without an owner.
     return socket && socket->inode != 0 ? socket : std::nullopt;
 }
 

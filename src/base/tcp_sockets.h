@@ -7,7 +7,7 @@
 
 namespace korvel {
 
-// Where a socket stands: an IPv4 address as a number, 127.0.0.1 being 0x7f000001, and a port.
+// The address of a socket: an IPv4 address as a number (127.0.0.1 is 0x7f000001) and a port.
 struct TcpPlace {
     std::uint32_t address;
     std::uint16_t port;
@@ -15,12 +15,12 @@ struct TcpPlace {
 
 // A socket of this machine, as the system lists it.
 struct TcpSocket {
-    uid_t user;           // whose program has it
-    std::uint64_t inode;  // "socket:[123456]" in a process's list of open files
+    uid_t user;           // The user who runs the program that owns it.
+    std::uint64_t inode;  // "socket:[123456]" in a process's list of open files.
 
-    // The one that takes connections to 127.0.0.1 at the port.
+    // Returns the socket that accepts connections to this port of 127.0.0.1.
     static std::optional<TcpSocket> listening_at(std::uint16_t port);
-    // The client's end of a connection.
+    // Returns the socket at the client's end of a connection.
     static std::optional<TcpSocket> connected(TcpPlace client, TcpPlace server);
 };
 

@@ -9,10 +9,10 @@ namespace korvel::text {
 
 namespace {
 
-// Reads the character at `position` and moves behind it; behind the longest start of a character
-// where the bytes are no UTF-8, and then gives a negative number.
+// Returns the character at `position` and moves `position` behind it. If the bytes aren't valid
+// UTF-8, returns a negative number and skips as many of them as could have begun a character.
 UChar32 next_character(std::string_view text, std::size_t& position) {
-    // ICU counts in 32 bits: it needs to see the next four bytes only.
+    // Show ICU only the next four bytes, because its sizes have 32 bits and the text may be larger.
     const auto* bytes = text.data() + position;
     const auto size = static_cast<int32_t>(std::min<std::size_t>(4, text.size() - position));
     int32_t used = 0;

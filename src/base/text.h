@@ -10,30 +10,31 @@
 // Texts are UTF-8. A "character" here is a Unicode scalar value.
 namespace korvel::text {
 
-// Bytes from outside (paths, output of programs) as text: what is no UTF-8 becomes U+FFFD.
+// Turns bytes from outside (paths, output of programs) into text. Invalid UTF-8 becomes U+FFFD.
 std::string to_valid_utf8(std::string_view bytes);
 bool is_valid_utf8(std::string_view bytes);
 
-// Without Unicode white space at the ends: U+0085, U+00A0 and U+3000 count too.
+// Removes Unicode white space at both ends, including U+0085, U+00A0 and U+3000.
 std::string_view trim(std::string_view text);
-// Without any of these ASCII characters at the ends.
+// Removes any of these ASCII characters at both ends.
 std::string_view strip(std::string_view text, std::string_view characters);
 
-// A blank for each run of white space, none at the ends.
+// Replaces each run of white space by one blank, and removes white space at both ends.
 std::string with_single_blanks(std::string_view text);
 
-// Without "\n" or "\r\n" at their ends; behind the last of these no further line begins.
+// Splits a text into lines, without their "\n" or "\r\n". If the text ends with a line break, no
+// empty line follows.
 std::vector<std::string_view> lines(std::string_view text);
 
-// What stands between the separators, which may be nothing. The whole text where there is none.
+// Splits a text at each separator. Parts may be empty.
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 
-// Whether the text holds these bytes. Made for long texts, where it is several times as fast as the
-// standard library's search.
+// Returns whether the text contains these bytes. In long texts, this is several times as fast as
+// the standard library's search.
 bool holds(std::string_view text, std::string_view bytes);
 
-// The number that the whole text is, a "+" before it allowed. Nothing when more stands there or
-// when it doesn't fit the type.
+// Reads the whole text as a number, which may begin with "+". Returns nothing if there is anything
+// else in the text or if the number doesn't fit the type.
 template <class Number>
 std::optional<Number> to_number(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
@@ -44,25 +45,26 @@ std::optional<Number> to_number(std::string_view text) {
     return number;
 }
 
-// What a hexadecimal digit stands for; -1 for any other character.
+// Returns the value of a hexadecimal digit, or -1 for any other character.
 int hex_value(char character);
 
 std::size_t length(std::string_view text);
 
 std::string_view first_characters(std::string_view text, std::size_t count);
-// The same, with "…" behind a text that was cut.
+// Like `first_characters`, but adds "…" to a text that was cut.
 std::string clamp_text(std::string_view text, std::size_t count);
 
 std::u32string characters(std::string_view text);
 std::string to_utf8(char32_t character);
 
-// Whole texts and single characters can differ: a sigma looks different at the end of a word.
+// Returns the text in lower case. Don't call it for single characters, because some depend on their
+// neighbours: a Greek sigma looks different at the end of a word.
 std::string lower(std::string_view text);
 // Changes A to Z only.
 std::string lower_ascii(std::string_view text);
 
 bool is_alphabetic(char32_t character);
-// Digits, letter-like numbers and others such as "½".
+// Returns true for digits, letter-like numbers and others such as "½".
 bool is_numeric(char32_t character);
 bool is_control(char32_t character);
 

@@ -13,8 +13,8 @@ TEST_CASE("bytes that are no UTF-8 become one U+FFFD for each broken character")
         {"a\xFF\xFE b", "a\uFFFD\uFFFD b"},
         {"cut \xF0\x9F\x98", "cut \uFFFD"},
         {"\xE7\x9C\xE7\x9C\x9F", "\uFFFD真"},
-        {"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},  // a lone surrogate
-        {"\xC0\xAF", "\uFFFD\uFFFD"},            // "/" spelt too long
+        {"\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},  // A lone surrogate.
+        {"\xC0\xAF", "\uFFFD\uFFFD"},            // "/" in two bytes instead of one.
     };
     for (const auto& [bytes, expected] : cases) {
         CAPTURE(expected);

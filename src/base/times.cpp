@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::int64_t day_seconds = 86'400;
 
-// What a StoppedClock shows; all times are real while `clock_stopped` is false.
+// The times that a StoppedClock shows. They count only while `clock_stopped` is true.
 std::atomic<bool> clock_stopped = false;
 std::atomic<std::int64_t> stopped_unix_ns = 0;
 std::atomic<std::int64_t> stopped_steady_ns = 0;
@@ -49,7 +49,8 @@ ZonedTime at_local_offset(ZonedTime time) {
     return time;
 }
 
-// Reads fixed forms from the left; after the first mismatch everything fails.
+// Reads a text of a fixed form from left to right. After the first mismatch, nothing matches any
+// more.
 class Reader {
  public:
     explicit Reader(std::string_view text) : rest_(text) {}
@@ -103,7 +104,7 @@ int read_nanoseconds(Reader& reader) {
     return value;
 }
 
-// Nothing when the offset is impossible.
+// Returns the offset in seconds, or nothing if it is impossible.
 std::optional<int> read_offset(Reader& reader) {
     const auto sign = reader.one_of("Zz+-");
     if (sign != '+' && sign != '-') return 0;
@@ -178,7 +179,7 @@ std::optional<ZonedTime> parse_rfc3339(std::string_view text) {
     const auto second = reader.digits(2);
     const auto nanoseconds = read_nanoseconds(reader);
     const auto offset = read_offset(reader);
-    // A leap second is the sixtieth.
+    // Second 60 is a leap second.
     if (!reader.read_all() || !date.ok() || hour > 23 || minute > 59 || second > 60 || !offset) {
         return {};
     }

@@ -7,10 +7,10 @@
 #include <string>
 #include <string_view>
 
-// The two clocks, and times as text.
+// The current time, and times as text.
 //
-// Limits, pauses and ages use the steady clock, which no change of the system's time touches. Data
-// carries milliseconds since 1970 in UTC.
+// Use the steady clock for limits, pauses and ages, because it isn't affected when the system's
+// time is changed. Data contains milliseconds since 1970 in UTC.
 namespace korvel::times {
 
 std::int64_t now_ms();
@@ -18,11 +18,11 @@ std::int64_t now_ms();
 using Steady = std::chrono::steady_clock::time_point;
 Steady steady_now();
 
-// A point in time as the clocks at one place show it.
+// A point in time, together with the time zone's difference from UTC.
 struct ZonedTime {
-    std::int64_t seconds = 0;    // since 1970, UTC
-    int nanoseconds = 0;         // of the second
-    int utc_offset_seconds = 0;  // what the place's clocks are ahead of UTC
+    std::int64_t seconds = 0;    // Since 1970, in UTC.
+    int nanoseconds = 0;         // Within the second.
+    int utc_offset_seconds = 0;  // Positive east of Greenwich.
 
     std::chrono::year_month_day date() const;
     int hour() const;
@@ -33,18 +33,18 @@ ZonedTime local_now();
 ZonedTime utc_time(std::int64_t ms);
 ZonedTime local_time(std::int64_t ms);
 
-// RFC 3339 with a numeric offset, UTC as "+00:00". The fraction has 0, 3, 6 or 9 digits, as few as
-// show it exactly: "2026-03-07T14:05:09.120+08:00".
+// Writes the time as in RFC 3339, with a numeric offset ("+00:00" for UTC). The fraction has 0, 3,
+// 6 or 9 digits, as few as are needed: "2026-03-07T14:05:09.120+08:00".
 std::string to_rfc3339(const ZonedTime& time);
-// Takes any offset, "Z" too, and any number of fraction digits.
+// Accepts any offset, also "Z", and any number of digits in the fraction.
 std::optional<ZonedTime> parse_rfc3339(std::string_view text);
 
-// "2026-03-07", the names of daily files. They sort as the days do.
+// Returns the date as "2026-03-07". Daily files are named like this, so that they sort by date.
 std::string date_text(const std::chrono::year_month_day& date);
-// Nothing for a day that the calendar doesn't have.
+// Returns nothing for a date that doesn't exist, such as "2026-02-30".
 std::optional<std::chrono::year_month_day> parse_date(std::string_view text);
 
-// While it lives, both clocks stand still and move only when told to. For tests.
+// For tests. While it exists, both clocks stand still, and only `advance` moves them.
 class StoppedClock {
  public:
     explicit StoppedClock(std::int64_t now_ms = 1'772'863'509'120);
@@ -54,8 +54,9 @@ class StoppedClock {
     void advance(std::chrono::nanoseconds duration);
 };
 
-// For what waits by a timer: while a StoppedClock lives, `reached` is called once it has been moved
-// on that far, or at its end with the time that is left. False when the clocks run as usual.
+// Lets a timer follow a StoppedClock. Calls `reached` once the clock has advanced by `duration`, or
+// when the clock is destroyed, with the time that is left. Returns false if there is no
+// StoppedClock: then `reached` isn't called.
 bool wait_on_stopped_clock(std::chrono::nanoseconds duration,
                            std::function<void(std::chrono::nanoseconds left)> reached);
 

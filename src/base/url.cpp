@@ -18,7 +18,7 @@ bool is_letter(char c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
 }
 
-// Encodes control characters, everything beyond ASCII, and the characters given.
+// Encodes control characters, everything beyond ASCII, and the characters in `also`.
 std::string percent_encoded(std::string_view text, std::string_view also) {
     std::string result;
     for (const char c : text) {
@@ -60,7 +60,7 @@ constexpr std::string_view encoded_in_credentials = " \"#<>?`{}/:;=@[\\]^|";
 
 // ---- Hosts
 
-// A number as old programs read it: "0x" is hexadecimal, a leading "0" octal.
+// Reads a part of an IPv4 address. After "0x" it is hexadecimal, after "0" octal.
 std::optional<std::uint64_t> ipv4_number(std::string_view text) {
     if (text.empty()) return {};
     unsigned base = 10;
@@ -99,7 +99,7 @@ std::optional<std::string> ipv4_host(std::string_view host) {
     for (std::size_t i = 0; i < parts.size(); ++i) {
         const auto number = ipv4_number(parts[i]);
         const bool last = i + 1 == parts.size();
-        // The last number fills all the bytes that are left.
+        // The last number fills all remaining bytes: "127.1" is "127.0.0.1".
         const auto limit = last ? 1ULL << (8 * (4 - i)) : 256;
         if (!number || *number >= limit) return {};
         address += last ? *number : *number << (8 * (3 - i));
@@ -117,7 +117,8 @@ std::optional<std::string> ipv6_host(std::string_view address) {
     std::array<unsigned, 8> pieces;
     for (std::size_t i = 0; i < 8; ++i) pieces[i] = bytes[2 * i] << 8 | bytes[2 * i + 1];
 
-    // The first longest run of two or more zeros becomes "::".
+    // Find the longest run of two or more zeros, which is written as "::". Of several equally long
+    // ones, take the first.
     std::size_t gap = 8, gap_size = 1;
     for (std::size_t i = 0; i < 8; ++i) {
         std::size_t size = 0;
@@ -143,7 +144,7 @@ std::optional<std::string> to_ascii(const std::string& domain) {
         return std::unique_ptr<icu::IDNA>(icu::IDNA::createUTS46Instance(
             UIDNA_CHECK_BIDI | UIDNA_CHECK_CONTEXTJ | UIDNA_NONTRANSITIONAL_TO_ASCII, error));
     }();
-    // Lengths and hyphens are the name server's business.
+    // Accept names with wrong lengths or hyphens: the name server decides whether they exist.
     constexpr uint32_t tolerated = UIDNA_ERROR_EMPTY_LABEL | UIDNA_ERROR_LABEL_TOO_LONG |
                                    UIDNA_ERROR_DOMAIN_NAME_TOO_LONG | UIDNA_ERROR_LEADING_HYPHEN |
                                    UIDNA_ERROR_TRAILING_HYPHEN | UIDNA_ERROR_HYPHEN_3_4;
@@ -184,7 +185,7 @@ struct Scheme {
     std::string_view name;
     std::optional<std::uint16_t> port;
 };
-// Only for these a backslash is a slash and an address always has a path.
+// The schemes for which a backslash counts as a slash, and every address has a path.
 constexpr Scheme special_schemes[] = {{"http", 80}, {"https", 443}, {"ws", 80},
                                       {"wss", 443}, {"ftp", 21},    {"file", std::nullopt}};
 
@@ -240,7 +241,7 @@ class Parser {
     bool read_after_scheme() {
         if (url_.scheme == "file") return read_file();
         if (special_) {
-            // "https:a" on a page of the same scheme is a reference of its own old kind.
+            // Relative to an address of the same scheme, "https:a" is an old way to write "a".
             if (base_ && base_->scheme == url_.scheme && !rest_.starts_with("//")) {
                 return read_relative();
             }
@@ -258,7 +259,8 @@ class Parser {
         return read_query_and_fragment();
     }
 
-    // Drive letters have no meaning here.
+    // Reads the rest of a "file" address. Unlike in browsers, drive letters such as "C:" have no
+    // special meaning.
     bool read_file() {
         url_.host = "";
         if (!take_slash()) return read_path_and_rest();
@@ -313,7 +315,7 @@ class Parser {
             authority.remove_prefix(at + 1);
         }
 
-        // An IPv6 address has colons of its own, inside the brackets.
+        // Look for the port after the brackets, because an IPv6 address contains colons, too.
         const auto bracket = authority.find(']');
         const auto colon = authority.find(':', bracket == authority.npos ? 0 : bracket);
         const auto host = authority.substr(0, colon);
@@ -343,7 +345,8 @@ class Parser {
         return true;
     }
 
-    // Adds segments behind the present path. The slash before the first has been read.
+    // Appends the segments that follow to `url_.path`. The slash before the first one has already
+    // been read.
     bool read_path_and_rest() {
         const auto end = std::min(rest_.find_first_of("?#"), rest_.size());
         auto path = rest_.substr(0, end);
@@ -362,7 +365,7 @@ class Parser {
         return read_query_and_fragment();
     }
 
-    // 1 for "here", 2 for "one up", also in their encoded spellings.
+    // Returns 1 for ".", 2 for ".." and 0 for any other segment. "%2e" counts as a dot.
     static int dots_in(std::string_view segment) {
         int dots = 0;
         while (!segment.empty()) {
@@ -416,7 +419,7 @@ std::string Url::text() const {
         result += *host;
         if (port) result += fmt::format(":{}", *port);
     } else if (path.starts_with("//")) {
-        // Otherwise the path would read as a host.
+        // Otherwise, the path's first segment would be read as a host.
         result += "/.";
     }
     result += path;

@@ -9,23 +9,23 @@
 
 namespace korvel {
 
-// An address, read as browsers read it (the WHATWG rules): "HTTPS:\\Example.com:443" is
-// "https://example.com/". What decides about an address has to see the host that the connection
-// will go to, so connect to `text()`, not to the text that was parsed.
+// An address, parsed as browsers do it (WHATWG rules): "HTTPS:\\Example.com:443" is
+// "https://example.com/". Code that checks an address must see the host that we connect to, so
+// connect to `text()`, not to the text that was parsed.
 struct Url {
-    // Nothing when the text is no absolute address.
+    // Returns nothing if the text isn't an absolute address.
     static std::optional<Url> parse(std::string_view text);
-    // What a reference on this page means, for example the target of a redirect.
+    // Resolves a reference, such as the target of a redirect, against this address.
     std::optional<Url> join(std::string_view reference) const;
 
-    std::string scheme;  // lower case, without ":"
+    std::string scheme;  // Lower case, without ":".
     std::string username, password;
-    // As it goes to the network: lower case, Punycode, IPv6 in brackets. Empty in "file:///a",
-    // absent in "mailto:a@b".
+    // As it is sent over the network: lower case, Punycode, IPv6 in brackets. Empty in "file:///a",
+    // missing in "mailto:a@b".
     std::optional<std::string> host;
-    std::optional<std::uint16_t> port;  // absent when it is the scheme's own
+    std::optional<std::uint16_t> port;  // Missing if it is the scheme's default.
     std::string path;
-    std::optional<std::string> query, fragment;  // without "?" and "#"
+    std::optional<std::string> query, fragment;  // Without "?" and "#".
 
     bool is_http() const { return scheme == "http" || scheme == "https"; }
     bool has_credentials() const { return !username.empty() || !password.empty(); }
@@ -34,17 +34,17 @@ struct Url {
     std::string text() const;
 };
 
-// The address as it may be shown and logged: some people write a key into theirs. Empty when it is
-// no address.
+// Returns the address as it can be shown and logged: without credentials, query and fragment, where
+// users may have written a key. Returns an empty text if it isn't an address.
 std::string without_secrets(const std::string& address);
 
-// The bytes that "%41" and the like stand for; a "%" without two digits behind it stays.
+// Decodes "%41" and the like. A "%" that isn't followed by two hexadecimal digits stays.
 std::string percent_decoded(std::string_view text);
 
 using FormFields = std::vector<std::pair<std::string, std::string>>;
-// "a=1&b=x+y", for forms and for queries.
+// Writes fields as "a=1&b=x+y", for forms and for queries.
 std::string form_encoded(const FormFields& fields);
-// What such a text holds.
+// Reads the fields from a text such as "a=1&b=x+y".
 FormFields form_decoded(std::string_view text);
 
 }  // namespace korvel

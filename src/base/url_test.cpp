@@ -6,9 +6,9 @@ using namespace korvel;
 
 TEST_CASE("addresses are read as browsers read them") {
     struct Case {
-        std::string text, page, expected;  // expected is empty for what is no address
+        std::string text, page, expected;  // `expected` is empty if `text` is no address.
     };
-    // The answers of `new URL(text, page).href` in Node.js.
+    // `expected` is the result of `new URL(text, page).href` in Node.js.
     const Case cases[] = {
         {"https://Example.COM:443/v1/", "", "https://example.com/v1/"},
         {"HTTPS:\\\\Example.com\\a\\b?x\\y", "", "https://example.com/a/b?x\\y"},

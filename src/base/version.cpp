@@ -37,7 +37,7 @@ std::strong_ordering compare_numbers(std::string_view a, std::string_view b) {
     return a.size() != b.size() ? a.size() <=> b.size() : a <=> b;
 }
 
-// Numbers by their value, and before words.
+// Compares numbers by their value. Numbers come before words.
 std::strong_ordering compare_identifiers(std::string_view a, std::string_view b) {
     const bool a_is_number = is_number(a), b_is_number = is_number(b);
     if (a_is_number && b_is_number) return compare_numbers(a, b);
@@ -80,7 +80,7 @@ std::strong_ordering Version::operator<=>(const Version& other) const {
         if (const auto order = compare_numbers(numbers[i], other.numbers[i]); order != 0)
             return order;
     }
-    // The finished version comes after all that led to it.
+    // A finished version comes after its pre-releases.
     if (pre_release.empty() != other.pre_release.empty()) {
         return pre_release.empty() <=> other.pre_release.empty();
     }

@@ -9,13 +9,13 @@
 
 namespace korvel {
 
-// A version as Semantic Versioning 2.0.0 writes it: "1.4.0", "2.0.0-beta.2+build.7". The order is
-// that of the standard; versions that differ only behind "+" are ordered by that.
+// A version as in Semantic Versioning 2.0.0: "1.4.0", "2.0.0-beta.2+build.7". Versions are ordered
+// by the rules of that standard. If two differ only after the "+", that part decides.
 struct Version {
-    // Nothing when the text is anything else: "1.4", "v1.4.0" and "1.04.0" are none.
+    // Returns nothing for any other text, such as "1.4", "v1.4.0" or "1.04.0".
     static std::optional<Version> parse(std::string_view text);
 
-    std::array<std::string, 3> numbers;  // as digits, so that they can have any size
+    std::array<std::string, 3> numbers;  // As digits, so that they can have any size.
     std::vector<std::string> pre_release;
     std::vector<std::string> build;
 

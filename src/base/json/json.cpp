@@ -140,8 +140,8 @@ void write_string(std::string& out, std::string_view text) {
     out += '"';
 }
 
-// The shortest digits that read back as the same number: positional between 1e-5 and 1e16, else
-// with an exponent. Whole values keep ".0", so that they are read as floating-point numbers again.
+// Writes as few digits as are needed to read the same number again. Uses an exponent below 1e-5 and
+// from 1e16 on. Whole values get ".0", so that they are read as floating-point numbers again.
 void write_double(std::string& out, double number) {
     if (!std::isfinite(number)) {
         out += "null";
@@ -195,7 +195,7 @@ class Writer {
             write_items('{', '}', object, [&](const Member& member) { write_member(member); });
         } else {
             auto members = object.sorted();
-            // Of a repeated key the last one counts.
+            // If a key is repeated, write only its last member.
             const auto counting = std::unique(members.rbegin(), members.rend(),
                                               [](const Member* later, const Member* member) {
                                                   return later->key == member->key;

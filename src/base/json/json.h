@@ -17,8 +17,8 @@ struct Member;
 
 using Array = std::vector<Value>;
 
-// Members in the order in which they were given. A text may hold a key more than once: all of them
-// are kept, and the last one counts.
+// A JSON object with its members in their original order. If a text contains a key more than once,
+// all its members are kept, and the last one counts.
 class Object {
  public:
     Object();
@@ -32,15 +32,16 @@ class Object {
     const Value* find(std::string_view key) const;
     Value* find(std::string_view key);
 
-    // Gives the key this value; a new key goes to the end.
+    // Sets the value of a key. A new key is added at the end.
     Value& set(std::string_view key, Value value);
     bool erase(std::string_view key);
-    // Appends without looking whether the key is there.
+    // Appends a member without checking whether the key already exists.
     void add(std::string key, Value value);
-    // Makes room for so many members at once.
+    // Allocates memory for `count` members.
     void reserve(std::size_t count);
 
-    // Pointers to the members in ascending byte order of their keys; repeated keys in their order.
+    // Returns pointers to the members, sorted by the bytes of their keys. Members with the same key
+    // stay in their order.
     std::vector<const Member*> sorted() const;
 
     std::vector<Member>::const_iterator begin() const;
@@ -50,7 +51,7 @@ class Object {
     bool empty() const;
     std::size_t size() const;
 
-    // The same keys with the same values, in whatever order.
+    // Compares keys and values. The order of the keys doesn't matter.
     bool operator==(const Object& other) const;
 
  private:
@@ -62,7 +63,8 @@ class Object {
 class Value {
  public:
     Value() = default;
-    // Copying stands in json.cpp: compiled everywhere it would cost a fifth of each file's time.
+    // Copying is defined in json.cpp. If every file had to compile it, each would take a fifth
+    // longer.
     Value(const Value&);
     Value(Value&&) noexcept = default;
     Value& operator=(const Value&);
@@ -88,10 +90,10 @@ class Value {
 
     bool is_null() const { return std::holds_alternative<std::monostate>(data_); }
 
-    // The string; empty when the value is of another kind.
+    // Returns the string, or an empty one if the value is of another kind.
     const std::string& text() const;
 
-    // Nothing when the value is of another kind.
+    // These return null or nothing if the value is of another kind.
     const std::string* string() const { return std::get_if<std::string>(&data_); }
     const Array* array() const { return std::get_if<Array>(&data_); }
     const Object* object() const { return std::get_if<Object>(&data_); }
@@ -99,14 +101,14 @@ class Value {
     Array* array() { return std::get_if<Array>(&data_); }
     Object* object() { return std::get_if<Object>(&data_); }
     std::optional<bool> boolean() const;
-    // Integers of either kind that fit; never a floating-point number, not even 2.0.
+    // These two return every integer that fits, but never a floating-point number, not even 2.0.
     std::optional<std::uint64_t> unsigned_integer() const;
     std::optional<std::int64_t> integer() const;
-    // Every number, integers rounded to the nearest.
+    // Returns any number. An integer may be rounded to the nearest double.
     std::optional<double> number() const;
 
-    // The member of an object, or null when there is none or this is no object. A chain of these
-    // reads deep into foreign data: `answer["error"]["message"].string()`.
+    // Returns the member with this key, or a null value if there is none or this isn't an object.
+    // So it can be chained to read unknown data: `answer["error"]["message"].string()`.
     const Value& operator[](std::string_view key) const;
 
     const auto& data() const { return data_; }
@@ -124,7 +126,7 @@ struct Member {
     Value value;
 };
 
-// Here, where a member is complete.
+// Defined here, because these functions need the complete type Member.
 inline Object::Object() = default;
 inline Object::Object(Object&&) noexcept = default;
 inline Object& Object::operator=(Object&&) noexcept = default;
@@ -148,7 +150,8 @@ inline std::size_t Object::size() const {
     return members_.size();
 }
 
-// The text is no JSON. The message tells where and why, never what stands there.
+// Thrown if a text isn't JSON. The message says where and why, but never quotes the text, which may
+// contain a secret.
 class ParseError : public Failure {
  public:
     using Failure::Failure;
@@ -158,21 +161,21 @@ class ParseError : public Failure {
 inline constexpr std::size_t most_levels = 128;
 
 Value parse(std::string_view text);
-// Nothing when the text is no JSON.
+// Returns nothing if the text isn't JSON.
 std::optional<Value> try_parse(std::string_view text);
 
-enum class Keys { as_given, sorted };  // Sorted: ascending byte order at every level.
+enum class Keys { as_given, sorted };  // `sorted`: in byte order, at every level.
 enum class Layout { compact, indented };
 
-// Never fails: bytes that are no UTF-8 stand in the text as they are.
+// Never throws: bytes that aren't UTF-8 are written as they are.
 std::string write(const Value& value, Keys keys = Keys::as_given, Layout layout = Layout::compact);
 
-// The strings of a list. Whatever else stands there is passed over.
+// Returns the strings in a list, and skips everything else in it.
 std::vector<std::string> texts_in(const Value& list);
 
-// The text as a JSON string, quotes included.
+// Returns the text as a JSON string, including the quotes.
 std::string quoted(std::string_view text);
-// The same at the end of another text.
+// Appends `string` to `text` as a JSON string.
 void append_quoted(std::string& text, std::string_view string);
 
 }  // namespace korvel::json

@@ -6,7 +6,7 @@
 
 namespace korvel::json {
 
-// For other programs' files. Nothing when there is none, or none that can be read. Blocks.
+// For files of other programs. Returns nothing if the file can't be read or isn't JSON. Blocks.
 std::optional<Value> try_parse_file(const std::filesystem::path& file);
 
 }  // namespace korvel::json

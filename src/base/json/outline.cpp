@@ -4,7 +4,8 @@ namespace korvel::json {
 
 // ---- Reading
 
-// Runs over the text once. Every `read_…` leaves `at_` behind what it took, or gives false.
+// Reads the text once, from start to end. Each `read_…` function moves `at_` behind what it has
+// read, or returns false if that isn't valid.
 class OutlineReader {
  public:
     explicit OutlineReader(Outline& outline)
@@ -110,8 +111,8 @@ class OutlineReader {
         }
     }
 
-    // Up to the next quote, backslash, control character or character of several bytes: eight bytes
-    // at a time, since nearly all of a large text lies in long strings.
+    // Skips everything up to the next quote, backslash, control character or character of several
+    // bytes. Looks at eight bytes at a time, because large texts consist mostly of long strings.
     void skip_plain() {
         constexpr std::uint64_t ones = 0x0101010101010101, highs = 0x8080808080808080;
         const auto zero_bytes = [](std::uint64_t word) { return (word - ones) & ~word; };
@@ -156,7 +157,7 @@ class OutlineReader {
         }
         as_written = false;
         if (unit < 0xd800 || unit > 0xdfff) return true;
-        // Two of them make one character, and only so.
+        // This is half of a character (a surrogate). It is valid only if the other half follows.
         if (unit > 0xdbff || left() < 6 || at_[0] != '\\' || at_[1] != 'u') return false;
         at_ += 2;
         return read_unit(unit) && unit >= 0xdc00 && unit <= 0xdfff;
@@ -173,7 +174,8 @@ class OutlineReader {
         const auto first = byte(0);
         const std::size_t size = first < 0xc2 ? 0 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
         if (size == 0 || first > 0xf4 || left() < size) return false;
-        // The second byte tells overlong forms, surrogates and what lies beyond the last character.
+        // The limits for the second byte exclude overlong forms, surrogates, and numbers above
+        // U+10FFFF.
         const unsigned low = first == 0xe0 ? 0xa0 : first == 0xf0 ? 0x90 : 0x80;
         const unsigned high = first == 0xed ? 0x9f : first == 0xf4 ? 0x8f : 0xbf;
         if (byte(1) < low || byte(1) > high) return false;
@@ -196,7 +198,7 @@ class OutlineReader {
         const auto count = read_digits();
         if (count == 0 || (count > 1 && *digits == '0')) return false;
         if (at_ == end_ || (*at_ != '.' && *at_ != 'e' && *at_ != 'E')) {
-            // Others become floating-point numbers, as does −0.
+            // Longer integers may become floating-point numbers, and so does -0.
             as_written = count <= 18 && (digits == start || *digits != '0');
             return as_written || is_number(start);
         }
@@ -212,7 +214,7 @@ class OutlineReader {
         }
         return is_number(start);
     }
-    // It may be too large.
+    // Returns whether `parse` accepts the number, which may be too large.
     bool is_number(const char* start) const { return try_parse({start, at_}).has_value(); }
 
     Outline& outline_;
@@ -334,7 +336,7 @@ class OutlineWriter {
     struct Member {
         std::string_view key;
         const Outline::Node* name;
-        auto operator<=>(const Member&) const = default;  // Repeated ones in their order.
+        auto operator<=>(const Member&) const = default;  // By key, then by place in the text.
     };
 
     const std::string_view* change_of(const Outline::Node& node) const {
@@ -355,7 +357,7 @@ class OutlineWriter {
     }
 
     void write_object(const Outline::Node& object) {
-        // Members of the objects around this one stand before `first`.
+        // The members before `first` belong to objects that contain this one.
         const auto first = members_.size();
         for (auto i = index_of(object) + 1; i < object.next; i = outline_.nodes_[i + 1].next) {
             members_.push_back({key_of(outline_.nodes_[i]), &outline_.nodes_[i]});

@@ -12,34 +12,36 @@
 
 namespace korvel::json {
 
-// Where the values of a JSON text lie. Made for texts of many megabytes of which little is read or
-// changed: it copies nothing, and takes for JSON exactly what `parse` does. The text must outlive
-// it.
+// An index of the values in a JSON text. Made for texts of many megabytes of which little is read
+// or changed, so it copies nothing. It accepts exactly the texts that `parse` accepts. The text
+// must outlive it.
 class Outline {
     struct Node;
 
  public:
-    // Nothing when the text is no JSON.
+    // Returns nothing if the text isn't JSON.
     static std::optional<Outline> of(std::string_view text);
 
-    // One value of the text, or none. To be used while the outline stays where it is.
+    // A value in the text, or none. Valid until the outline is moved or destroyed.
     class Place {
      public:
         explicit operator bool() const { return node_; }
         bool is_array() const { return node_ && node_->kind == Kind::array; }
 
-        // The member of an object, of repeated ones the last; none when this is no object.
+        // Returns the member of an object, the last one if the key is repeated. Returns none if
+        // there is no such member or this isn't an object.
         Place operator[](std::string_view key) const;
-        // All of them; of repeated ones the last.
+        // Returns the members of an object. If a key is repeated, only its last member.
         std::map<std::string, Place> members() const;
         std::vector<Place> items() const;
 
-        // Nothing when this is no string.
+        // Returns nothing if this isn't a string.
         std::optional<std::string> string() const;
-        // The same without a copy. Where the text holds escapes, the string is decoded into `room`.
+        // Like `string`, but doesn't copy the text unless it contains escapes. Then it is decoded
+        // into `room`.
         std::optional<std::string_view> string_in(std::string& room) const;
         std::optional<Value> value() const;
-        // The value as it stands there; empty when there is none.
+        // Returns the part of the text that contains the value, or nothing if there is no value.
         std::string_view text() const;
 
      private:
@@ -51,18 +53,18 @@ class Outline {
     };
     Place root() const { return {*this, nodes_.data()}; }
 
-    // What these keys lead to.
+    // These two return the value that is reached from the root by these keys.
     std::optional<std::string> string(std::initializer_list<std::string_view> keys) const;
     std::optional<Value> value(std::initializer_list<std::string_view> keys) const;
 
-    // Another JSON text for a value. Where there is none, nothing changes. An item of an array
-    // leaves it when the text is empty.
+    // Replaces a value by another JSON text. If `place` has no value, nothing changes. If `text` is
+    // empty, the item of an array is removed.
     struct Change {
         Place place;
         std::string text;
     };
-    // The text as `write` gives it with sorted keys, compact, and of repeated members only the
-    // last.
+    // Returns what `write` returns with sorted keys and the compact layout. Only the last one of
+    // repeated members is written.
     std::string write_sorted(const std::vector<Change>& changes = {}) const;
 
  private:
@@ -70,12 +72,13 @@ class Outline {
     friend class OutlineWriter;
 
     enum class Kind : std::uint8_t { object, array, string, other };
-    // In the order of the text. Members of an object are a string and a value each.
+    // One value. Nodes are in the order of the text. Each member of an object has two: its key,
+    // which is a string, and its value.
     struct Node {
         std::uint32_t start, size;
-        std::uint32_t next;  // The index of the first node behind this value.
+        std::uint32_t next;  // The index of the first node after this value.
         Kind kind;
-        bool as_written;  // Stands in the text as `write` would write it.
+        bool as_written;  // The text is exactly what `write` would write.
     };
 
     explicit Outline(std::string_view text) : text_(text) {}

@@ -10,7 +10,7 @@ using namespace korvel;
 
 namespace {
 
-// The slow road to the same text.
+// Removes all but the last one of repeated members, as `write_sorted` has to do.
 json::Value with_last_members(const json::Value& value) {
     if (const auto* array = value.array()) {
         json::Array items;
@@ -25,7 +25,7 @@ json::Value with_last_members(const json::Value& value) {
     return value;
 }
 
-// Found place by place.
+// Builds the value from all the places in it.
 json::Value value_at(const json::Outline::Place& place) {
     json::Array items;
     for (const auto& item : place.items()) items.push_back(value_at(item));

@@ -43,7 +43,7 @@ class Builder {
     bool on_number_part(string_view part, error_code&) { return gather(part); }
     bool on_int64(std::int64_t number, string_view part, error_code&) {
         gather(part);
-        // The double −0.0, which is no integer.
+        // "-0" becomes the floating-point number -0.0, because integers have no negative zero.
         const bool minus_zero = number == 0 && text_.starts_with('-');
         text_.clear();
         return minus_zero ? add(-0.0) : add(number);

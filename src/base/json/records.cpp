@@ -13,7 +13,7 @@ std::string describe(const Value& value) {
         std::string operator()(double number) {
             return fmt::format("floating point `{}`", write(Value(number)));
         }
-        // Without its text, which may be a secret.
+        // Don't quote the string, which may be a secret.
         std::string operator()(const std::string&) { return "string"; }
         std::string operator()(const Array&) { return "sequence"; }
         std::string operator()(const Object&) { return "map"; }

@@ -7,8 +7,8 @@
 
 #include "base/json/json.h"
 
-// Records and enumerations that travel as JSON. A record lists its fields once, in the order in
-// which they are written:
+// Converts records and enumerations to JSON and back. A record lists its fields once, in the order
+// in which they are written:
 //
 //     struct Service {
 //         std::string id;
@@ -24,20 +24,20 @@
 //
 //     enum class Mode { direct, system };
 //     constexpr auto json_names(Mode) {
-//         return std::array{json::named("direct", Mode::direct), json::named("system",
-//         Mode::system)};
+//         return std::array{json::named("direct", Mode::direct),
+//                           json::named("system", Mode::system)};
 //     }
 //
-// Numbers, texts, truth values, std::optional, std::vector, std::map with text keys, json::Value
-// and other records may be members. A type with `static T from_json(const json::Value&)` and
-// `json::Value to_json() const` reads and writes itself.
+// Members can be numbers, texts, bools, std::optional, std::vector, std::map with text keys,
+// json::Value and other records. A type that has `static T from_json(const json::Value&)` and
+// `json::Value to_json() const` converts itself.
 namespace korvel::json {
 
 enum class Presence {
     required,   // Must be given.
     optional,   // May be absent or null; written as null.
-    left_out,   // The same, but not written when empty.
-    defaulted,  // May be absent, and then keeps the value that a new record has.
+    left_out,   // May be absent or null; not written if empty.
+    defaulted,  // May be absent; the member then keeps its default value.
 };
 
 template <class Record, class T>
@@ -82,14 +82,14 @@ constexpr Named<E> named(std::string_view name, E value) {
     return {name, value};
 }
 
-// A value does not have the form of the type asked for. The message says what is wrong and names a
-// field where one is missing.
+// Thrown if a value doesn't fit the type that it is converted to. The message says what is wrong,
+// and names a missing field.
 class DecodeError : public Failure {
  public:
     using Failure::Failure;
 };
 
-// What a key that is given twice means to the reader.
+// What happens if an object contains a key twice.
 enum class Repeated { last_counts, refused };
 
 template <class T>
@@ -123,8 +123,8 @@ constexpr bool is_left_out(Presence presence, const T& member) {
     return false;
 }
 
-// The name of a type without its namespaces: the record's name in messages and in the page's
-// contract.
+// Returns the name of a type without its namespaces. Error messages and the page's list of commands
+// (contract.ts) use it.
 template <class T>
 constexpr std::string_view type_name() {
     std::string_view name = __PRETTY_FUNCTION__;
@@ -148,7 +148,7 @@ constexpr std::string_view integer_name() {
     return std::signed_integral<T> ? signed_names[width] : unsigned_names[width];
 }
 
-// Gives the members of a record their values, by keys or by position.
+// Sets the members of a record: from an object by their keys, from an array by their positions.
 class RecordReader {
  public:
     struct FieldInfo {
@@ -266,11 +266,12 @@ Value encode(const T& data) {
 
 namespace detail {
 
-// The compact text of `encode(data)`, made without the value: records are written far more often
-// than read. The keys of a record are plain words, which need no escapes.
+// Appends the compact text of `encode(data)`. Doesn't create the Value, because that would be slow,
+// and records are written far more often than read. The keys of a record are plain words, which
+// need no escapes.
 template <class T>
 void append(std::string& text, const T& data) {
-    // Stands before the next item.
+    // 0 before the first item, then a comma.
     char mark = 0;
     const auto next = [&](char open) { text += std::exchange(mark, ',') ? ',' : open; };
     const auto end = [&](char open, char close) {
@@ -323,8 +324,9 @@ void append(std::string& text, const T& data) {
 
 }  // namespace detail
 
-// The record that a JSON text holds, and the text that holds a record. Nothing is ignored silently:
-// a text that has not the record's form is a Failure.
+// `read` converts a JSON text to a record, `to_text` a record to a JSON text. `read` throws a
+// Failure if the text doesn't fit the record. Unknown keys are ignored, unless the record has a
+// member `refuses_unknown_keys`.
 template <class T>
 T read(std::string_view text, Repeated repeated = Repeated::refused) {
     return decode<T>(parse(text), repeated);

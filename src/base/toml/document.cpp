@@ -14,7 +14,7 @@ std::string_view without_line_end(std::string_view trail) {
     return trail.substr(0, trail.find_last_not_of("\r\n") + 1);
 }
 
-// The lines up to the last comment.
+// Returns the lines up to the last comment, including that.
 std::string up_to_comment(const std::string& lines) {
     return lines.substr(0, lines.find('\n', lines.rfind('#')) + 1);
 }
@@ -69,7 +69,7 @@ const Item& Item::operator[](std::string_view key) const {
 }
 
 Item& Item::operator[](std::string_view key) {
-    // The shared missing item can't be changed: every edit refuses it.
+    // The result may be the shared missing item, which must not change: every edit refuses it.
     return const_cast<Item&>(std::as_const(*this)[key]);
 }
 
@@ -84,7 +84,7 @@ bool Item::remove(std::string_view key) {
     if (!item.exists()) return false;
     std::ranges::move(item.release_comments(), std::back_inserter(comments_));
     children_.remove_if([&](const Item& child) { return &child == &item; });
-    // No comma may stay alone in an inline table.
+    // `text_` may contain a comma, which isn't allowed in an empty inline table.
     if (is_value() && children_.empty()) text_.clear();
     return true;
 }
@@ -143,7 +143,7 @@ void Item::put_back(const Item& item) {
     need(exists() && item.exists());
     exchange(item);
     if (!is_value() || !has_comment(item.trail_)) return;
-    // A comment that was written here in the meantime stays too.
+    // Also keep a comment that was written here in the meantime.
     trail_ =
         has_comment(trail_) ? std::string(without_line_end(item.trail_)) + trail_ : item.trail_;
 }
@@ -166,7 +166,7 @@ int Item::last_order() const {
 
 void Item::set_orders(int order) {
     order_ = order;
-    for (auto& comment : comments_) comment.order = order + 1;  // behind the keys
+    for (auto& comment : comments_) comment.order = order + 1;  // After the keys.
     for (auto& child : children_) child.set_orders(order);
 }
 
@@ -195,8 +195,8 @@ Item& Item::ensure(std::string_view key, Kind kind, Form form) {
     return item;
 }
 
-// Puts `next` in this item's place and gives back what stood there. Where a value follows a value,
-// the line around it stays as it is.
+// Replaces this item by `next` and returns the old one. If a value replaces a value, the rest of
+// the line stays as it is.
 Item Item::exchange(Item next) {
     need(form_ != Form::root && form_ != Form::element);
     const bool same_line = is_value() && next.is_value();
@@ -207,7 +207,8 @@ Item Item::exchange(Item next) {
 
     next.key_ = old.key_;
     next.set_orders(old.order_);
-    // The keys of a dotted table are spelled with its own, which no longer belongs there.
+    // In a dotted table, every key is written with the table's name before it. That name is no
+    // longer right, so write the keys anew.
     if (next.form_ == Form::dotted)
         for (auto& child : next.children_)
             if (child.is_value()) child.lead_.clear();
@@ -233,9 +234,9 @@ std::vector<Item::Comment> Item::release_comments() {
     return released;
 }
 
-// Moves out the comments that stand above this item and its tables, but outside of them. `orders`
-// are the places of everything that goes; `lines_stay` tells that the lines around this item do
-// not.
+// Moves those comments to `released` that must stay in the file when this item is removed: the ones
+// above it and its tables, but outside of them. `orders` contains the positions of everything that
+// is removed. `lines_stay` says whether the lines around this item stay.
 void Item::release_comments(bool lines_stay, const std::vector<int>& orders,
                             std::vector<Comment>& released) {
     const bool keys_stay = lines_stay && !is_section();

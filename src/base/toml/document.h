@@ -15,8 +15,8 @@
 
 #include "base/failure.h"
 
-// Reads and edits TOML files that belong to somebody else. What is not edited prints back byte for
-// byte: comments, blank lines, quoting, line ends. An edit changes only its own lines.
+// Reads and edits TOML files of other programs. Everything that isn't edited is written back byte
+// for byte: comments, blank lines, quoting, line ends. An edit changes only its own lines.
 //
 //     auto document = toml::parse(text);
 //     auto& root = document.root();
@@ -37,14 +37,14 @@
 //     write(document.text());
 namespace korvel::toml {
 
-// The text is not TOML. The message tells line, column and reason, never what stands there: that
-// may be somebody's key.
+// Thrown if a text isn't TOML. The message gives line, column and reason, but never quotes the
+// text, which may contain a user's key.
 class ParseError : public Failure {
  public:
     ParseError(int line, int column, const std::string& reason);
 
     int line;
-    int column;  // in characters, from 1
+    int column;  // In characters, from 1.
 };
 
 enum class Kind {
@@ -56,15 +56,15 @@ enum class Kind {
     date_time,
     array,
     inline_table,
-    table,  // with a header of its own, through its sub-tables only, or through dotted keys
-    array_of_tables,  // [[name]]; an array that holds inline tables is an `array`
+    table,            // Has its own header, or only sub-tables or dotted keys that imply it.
+    array_of_tables,  // [[name]]. An array that contains inline tables is an `array`.
 };
 
-// What stands under a key: a value, a table with items of its own, or nothing.
+// The value of a key, a table with its own items, or a missing item.
 //
-// Items stay where they are in memory until they are removed, so a reference survives edits around
-// it. A copy is deep and belongs to the caller. Editing something that can't be edited so, such as
-// setting a key of a number or of a missing item, throws std::logic_error.
+// Items stay at their address until they are removed, so references to them survive other edits.
+// Copies are deep. An impossible edit, such as setting a key of a number or of a missing item,
+// throws std::logic_error.
 class Item {
  public:
     Item() = default;
@@ -83,59 +83,62 @@ class Item {
     bool is_table() const { return kind_ == Kind::table; }
     bool is_table_or_inline() const { return is_table() || kind_ == Kind::inline_table; }
 
-    // The key under which the item stands; empty in arrays.
+    // Returns the item's key, which is empty for an element of an array.
     const std::string& key() const { return key_; }
 
-    // The value if it is of exactly this type.
+    // These return the value if it has exactly this type, else nothing.
     std::optional<std::string> string() const;
     std::optional<std::int64_t> integer() const;
     std::optional<bool> boolean() const;
 
-    // What stands under a key of this table or inline table. Anything else has only missing items,
-    // so a whole path can be asked for at once.
+    // Returns the item with this key in a table or inline table. If there is none, or this is
+    // something else, returns a missing item. So a whole path can be read at once:
+    // `root["a"]["b"]`.
     const Item& operator[](std::string_view key) const;
     Item& operator[](std::string_view key);
 
-    // The items of a table, the elements of an array or the tables of an array of tables, in the
-    // order of the file.
+    // Returns the items of a table, the elements of an array or the tables of an array of tables,
+    // in the order of the file.
     auto items() const { return std::ranges::subrange(children_.begin(), children_.end()); }
     auto items() { return std::ranges::subrange(children_.begin(), children_.end()); }
     std::size_t size() const { return children_.size(); }
 
-    // Gives a key of this table a value. A key that is there keeps its place, its spelling and the
-    // comment behind it; a new one comes after the others.
+    // Sets the value of a key in this table. An existing key keeps its place, its spelling and the
+    // comment after it. A new one is added after the others.
     void set(std::string_view key, Item value);
 
-    // Removes a key; a table with its sub-tables, wherever in the file they stand. Comment lines
-    // outside of what is removed stay. False when there is no such key.
+    // Removes a key. If it is a table, its sub-tables are removed too, wherever they are in the
+    // file. Comment lines outside of what is removed stay. Returns false if there is no such key.
     bool remove(std::string_view key);
 
-    // Removes everything in this table, comments too. The table itself stays.
+    // Removes everything in this table, including comments. The table itself stays.
     void clear();
 
-    // What stands under the key, whatever it is: check with is_table(). When nothing does, a new
-    // table with a header of its own, or one that needs none as long as it holds only tables.
+    // These two return the item with this key, whatever it is: check it with is_table(). If there
+    // is none, they add a table. `ensure_table` gives it a header; `ensure_parent` does so only
+    // once the table has keys of its own besides sub-tables.
     Item& ensure_table(std::string_view key);
     Item& ensure_parent(std::string_view key);
 
-    // The same for an array of tables.
+    // Like `ensure_table`, but adds an array of tables.
     Item& ensure_array_of_tables(std::string_view key);
 
     // Adds an empty table at the end of this array of tables.
     Item& append_table();
 
-    // Removes the tables of this array of tables for which the condition holds.
+    // Removes those tables of this array of tables for which the condition is true.
     void remove_if(const std::function<bool(const Item&)>& condition);
 
-    // Puts a text in this item's place, even in that of a whole table, and gives back what stood
-    // there with its formatting. A comment behind it leaves with it.
+    // Replaces this item, which may be a whole table, by a string. Returns the old item with its
+    // formatting and the comment after it, for `put_back`.
     Item replace(std::string_view text);
 
-    // Puts an item here as it stood elsewhere: with its formatting and the comment behind it.
+    // Replaces this item by a copy of another one, with its formatting and the comment after it.
     void put_back(const Item& item);
 
-    // Visits every item below this one, each before what it holds, also in arrays and inline
-    // tables. `visit` tells whether to go on into the item; it may replace it.
+    // Calls `visit` for every item below this one, also in arrays and inline tables. `visit` may
+    // replace the item, and returns whether to go on with the items inside. The single tables of an
+    // array of tables are not visited, but the items inside them are.
     void walk(const std::function<bool(Item&)>& visit);
 
  private:
@@ -145,11 +148,12 @@ class Item {
     friend Item array(std::vector<Item> elements);
     friend Item inline_table(std::initializer_list<std::pair<std::string_view, Item>> items);
 
-    // How a table stands in the file.
+    // How a table is written in the file.
     enum class Form : std::uint8_t { implicit, dotted, header, element, root };
 
-    // Comment and blank lines that belong to no key or header that follows. They stand among the
-    // keys of the item that holds them, among those of the table around it, or between tables.
+    // Comment and blank lines that don't belong to the key or header below them. They stand among
+    // the item's own keys (inside), among the keys of the table around it (beside), or between
+    // tables.
     struct Comment {
         enum class Where : std::uint8_t { inside, beside, between_tables };
 
@@ -185,15 +189,15 @@ class Item {
     Kind kind_ = Kind::missing;
     Form form_ = Form::implicit;
 
-    // The place in the file, counted over headers, keys and comments. New items share the number of
-    // the item behind which they stand; the order in the tree decides between them.
+    // The position in the file, counting headers, keys and comments. A new item gets the number of
+    // the item after which it is written. Among equal numbers, the order in the tree counts.
     int order_ = 0;
 
     std::string key_;
-    std::string above_;  // comment and blank lines above a key or header
-    std::string lead_;   // the key up to the value, or the header; empty when still to be written
-    std::string text_;   // a plain value as written; what an array holds behind its last element
-    std::string trail_;  // blanks, comment and line end behind it
+    std::string above_;  // Comment and blank lines above a key or header.
+    std::string lead_;   // The text up to the value, or the header. Empty for a new item.
+    std::string text_;   // A plain value, or what follows the last element in an array.
+    std::string trail_;  // Blanks, comment and line end after the value or header.
     std::list<Item> children_;
     std::vector<Comment> comments_;
 };
@@ -202,7 +206,7 @@ class Item {
 Item array(std::vector<Item> elements);
 Item inline_table(std::initializer_list<std::pair<std::string_view, Item>> items);
 
-// A TOML file. Copies are deep; references to items survive moving the document.
+// A TOML file. Copies are deep. References to items stay valid when the document is moved.
 class Document {
  public:
     Document();

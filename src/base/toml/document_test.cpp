@@ -71,7 +71,7 @@ TEST_CASE("what is no TOML is refused with its place, without telling what stand
         {"a = '\xff'", 1, 6},
         {"a = [1, 2", 1, 5},
         {"a = { b = 1, b.c = 2 }", 1, 14},
-        // Tables that are complete already.
+        // Tables that have already been defined.
         {"[a]\n[a]", 2, 1},
         {"a.b = 1\n[a]", 2, 1},
         {"[a.b]\n[a]\nb.c = 1", 3, 1},
@@ -132,7 +132,7 @@ TEST_CASE("an edit changes its own lines only") {
          "# Mine.\nz = 3\n\n# Tools\n[a]\n"},
         {"[a]\n", [](Root root) { root.set("z", 3); }, "z = 3\n\n[a]\n"},
 
-        // Tables: new ones come after their relatives, and only those with keys need a header.
+        // New tables come after related ones, and need a header only if they have keys.
         {"[p.a]\nx = 1\n\n# Other\n[o]\n",
          [](Root root) { root.ensure_parent("p").ensure_table("b").set("y", 2); },
          "[p.a]\nx = 1\n\n[p.b]\ny = 2\n\n# Other\n[o]\n"},

@@ -1,5 +1,5 @@
-// Edits at random places of realistic files, judged by another reader: the meaning changes as the
-// edit says, and every line outside of what was edited is still there.
+// Makes random edits in realistic files and checks them with another TOML library, the judge: the
+// meaning changes as intended, and all lines outside of the edited part are still there.
 
 #include <doctest/doctest.h>
 
@@ -17,7 +17,7 @@ using korvel::toml::Document;
 using korvel::toml::Item;
 using korvel::toml::Kind;
 
-// Keys and indexes from the root on.
+// The keys and indexes that lead from the root to an item.
 using Path = std::vector<std::variant<std::string, std::size_t>>;
 
 struct Place {
@@ -50,7 +50,8 @@ judge::node* node_at(judge::table& root, const Path& path) {
     return node;
 }
 
-// An implicit table is gone with its last key; an empty one means the same.
+// Removes empty tables and arrays before a comparison: an implicit table disappears from the text
+// with its last key, which means the same as an empty one.
 void drop_empty(judge::node& node) {
     if (auto* table = node.as_table())
         for (auto item = table->begin(); item != table->end();) {
@@ -88,7 +89,8 @@ void add_lines(const judge::node& node, std::set<std::size_t>& lines) {
         for (const auto& child : *array) add_lines(child, lines);
 }
 
-// The lines that an edit at this path may change: those of the item, or of the whole value around.
+// Returns the lines that an edit at this path may change: those of the item, or of the whole value
+// that contains it.
 std::set<std::size_t> lines_at(judge::table&& root, const Path& path) {
     std::set<std::size_t> lines;
     judge::node* node = &root;
@@ -123,7 +125,8 @@ void check_other_lines(const std::string& before, const std::string& after,
         }
         if (is_blank(line)) continue;
         if (is_comment(line) && in_edited_table) {
-            // It may go with the table, unless it stands directly above something else.
+            // This comment may be removed with the table, unless it is directly above something
+            // else.
             auto below = i;
             while (below < old_lines.size() && is_comment(old_lines[below])) ++below;
             if (below == old_lines.size() || is_blank(old_lines[below]) ||
@@ -147,7 +150,7 @@ std::string text_of(const Path& path) {
     return text;
 }
 
-// Makes the same random edits to a document and to the judge's own tables.
+// Makes the same random edits to a document and to the judge's tables.
 class Editor {
  public:
     explicit Editor(unsigned seed) : random_(seed) {}
@@ -161,7 +164,8 @@ class Editor {
         std::vector<Place> places{{&document.root(), {}}};
         collect(document.root(), {}, places);
         const auto& [item, path] = places[pick(places.size())];
-        // An implicit table that lost its last key is no longer in the text.
+        // An implicit table that has lost its last key is missing from the text, and so from
+        // `expected`.
         auto* node = node_at(expected, path);
         if (!node) return;
         const auto& other = *places[pick(places.size())].item;
@@ -178,11 +182,12 @@ class Editor {
         drop_empty(expected);
         REQUIRE(meaning_of(after) == expected);
         REQUIRE(korvel::toml::parse(after).text() == after);
-        // A header that only an earlier edit needed may go with it.
+        // Check this only in a document that has just been parsed. After earlier edits, a header
+        // may be superfluous and disappear.
         if (fresh) check_other_lines(before, after, lines_at(judge::parse(before), edited));
     }
 
-    // Hides any item behind a text and brings it back.
+    // Replaces a random item by a string, then puts it back.
     void hide(const std::string& before) {
         auto document = korvel::toml::parse(before);
         std::vector<Place> places;

@@ -4,11 +4,12 @@
 namespace korvel::toml {
 namespace {
 
-// Deeper nesting can't be meant seriously, and would exhaust the stack.
+// Deeper nesting is refused, because it would exhaust the stack.
 constexpr std::size_t most_levels = 128;
 
-// How much of the lines between a table's last key and the next header still belongs to the table:
-// the comment directly behind the key, if a blank line or the end of the file follows it.
+// Returns how many bytes of the lines between a table's last key and the next header still belong
+// to the table: those of the comment directly below the key, if a blank line or the end of the file
+// follows it.
 std::size_t own_comment_size(std::string_view gap, bool at_end_of_file) {
     std::size_t size = 0;
     while (size < gap.size()) {
@@ -135,7 +136,7 @@ class Parser {
         section_ = item;
     }
 
-    // `start` is where the text of the key begins, with the blanks before it.
+    // `start` is where the line or item begins, including the blanks before the key.
     Item& read_key_and_value(Item& owner, std::size_t start, std::size_t depth) {
         const auto at = lexer_.position();
         const bool may_break_lines = owner.kind_ == Kind::inline_table;
@@ -195,7 +196,8 @@ class Parser {
             }
             const auto trail = lexer_.position();
             lexer_.skip_gap();
-            // Blanks before the closing bracket belong to it, a comment to the item before.
+            // Blanks before the closing bracket belong to the bracket, a comment there to the last
+            // item.
             const auto gap = lexer_.since(trail);
             const bool is_last = lexer_.peek() == closing && !gap.contains('#');
             if (!is_last) item->trail_ = gap;

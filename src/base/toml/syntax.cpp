@@ -18,8 +18,9 @@ bool is_control(char c) {
     return (byte < 0x20 && byte != '\t') || byte == 0x7f;
 }
 
-// Takes digits from the front of the word, single underscores between them allowed, and gives them
-// without the underscores; nothing when there are none or an underscore stands elsewhere.
+// Removes the digits at the start of the word and returns them. They may be separated by single
+// underscores, which are left out. Returns an empty text if there are no digits, or if there is an
+// underscore anywhere else.
 std::string take_digits(std::string_view& word, int base = 10) {
     std::string digits;
     std::size_t i = 0;
@@ -74,7 +75,8 @@ bool is_float(std::string_view word) {
     return word.empty() && !too_large;
 }
 
-// A number of exactly `width` digits within the bounds, or -1.
+// Removes a number of exactly `width` digits from the start of the word and returns it, or returns
+// -1 if it is missing or out of bounds.
 int take_number(std::string_view& word, std::size_t width, int low, int high) {
     int value = 0;
     if (word.size() < width || !std::ranges::all_of(word.substr(0, width), is_digit)) return -1;
@@ -284,7 +286,7 @@ void Lexer::read_string(std::string* decoded) {
                 ++at_;
                 return;
             }
-            // Up to two quotes may stand directly before the closing three.
+            // The string itself may end with up to two quotes, directly before the closing three.
             std::size_t run = 0;
             while (run < 5 && at_ + run < text_.size() && text_[at_ + run] == quote) ++run;
             append(text_.substr(at_, run < 3 ? run : run - 3));
@@ -316,7 +318,7 @@ Kind Lexer::read_scalar() {
         while (is_bare_key(peek()) || peek() == '+' || peek() == '.' || peek() == ':') ++at_;
     };
     skip_word();
-    // A blank may stand between date and time.
+    // Date and time may be separated by a blank.
     auto date = since(start);
     if (date.size() == 10 && take_date(date) && peek() == ' ' && at_ + 1 < text_.size() &&
         is_digit(text_[at_ + 1])) {

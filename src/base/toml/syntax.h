@@ -8,7 +8,7 @@
 
 namespace korvel::toml {
 
-// Reads the words of a TOML text one after the other.
+// Reads a TOML text piece by piece: keys, values, and what is between them.
 class Lexer {
  public:
     explicit Lexer(std::string_view text) : text_(text) {}
@@ -21,19 +21,19 @@ class Lexer {
 
     void skip_blanks();
 
-    // Over blanks, comments and line ends, to whatever stands there.
+    // Skips blanks, comments and line ends.
     void skip_gap();
 
-    // Over what may stand behind a value or header, including the end of the line.
+    // Skips what is allowed after a value or header: blanks, a comment and the end of the line.
     void skip_rest_of_line();
 
-    // Dotted keys, each without its quotes.
+    // Reads a dotted key into its parts, without their quotes.
     void read_keys(std::vector<std::string>& keys);
 
-    // A string, appended to `decoded` unless that is null.
+    // Reads a string and appends its content to `decoded`, unless that is null.
     void read_string(std::string* decoded);
 
-    // Anything but arrays and inline tables.
+    // Reads any value except arrays and inline tables, and returns its kind.
     Kind read_scalar();
 
     [[noreturn]] void fail(const char* reason) const { fail(reason, at_); }
@@ -53,7 +53,7 @@ std::optional<std::int64_t> read_integer(std::string_view word);
 
 std::string quoted(std::string_view text);
 
-// Keys as they stand in a header, quoted where needed.
+// Returns the keys as a header contains them: with dots between them, and quoted where needed.
 std::string written_keys(const std::vector<std::string_view>& keys);
 
 }  // namespace korvel::toml

@@ -5,7 +5,8 @@
 namespace korvel::toml {
 namespace {
 
-// Whether a key or header, as it was written once, still names this path. Items may have moved.
+// Returns whether the original text of a key or header still fits this path: the item may have been
+// moved.
 bool names(std::string_view written, const std::vector<std::string_view>& path, int brackets = 0) {
     Lexer lexer(written);
     lexer.skip_gap();
@@ -39,7 +40,8 @@ void Writer::write(const Item& root) {
     }
 }
 
-// In the order of the tree, so that new tables come behind what was there before them.
+// Collects headers and comments in the order of the tree, so that new tables are written after
+// those that were there before.
 void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& sections) {
     for (const auto& comment : item.comments_)
         if (comment.where == Where::between_tables)
@@ -57,8 +59,8 @@ void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& 
     }
 }
 
-// By their places in the file. New pieces share one with what they come behind, so the order in the
-// tree counts too.
+// Sorts by position in the file. A new piece has the same position as the piece after which it
+// belongs, so the order in the tree decides between them.
 void Writer::sort(std::vector<Piece>& pieces) {
     if (std::ranges::is_sorted(pieces, {}, &Piece::order)) return;
     for (std::size_t i = 0; i < pieces.size(); ++i) pieces[i].rank = i;
@@ -143,7 +145,7 @@ void Writer::write_lines(const Item& table) {
         write_value(*line.item);
         out_ += line.item->trail_;
     }
-    // New keys above the first header stand apart from it.
+    // If new keys were added above the first header, a blank line has to follow them.
     new_root_keys_ = table.form_ == Item::Form::root && !lines.empty() && lines.back().item &&
                      lines.back().item->lead_.empty();
 }
@@ -175,7 +177,8 @@ void Writer::write_container(const Item& container) {
         if (!std::exchange(first, false)) out_ += ',';
         const auto& item = *line.item;
         if (!item.is_value()) {
-            // What was a table elsewhere brings its header along, which has no place here.
+            // This was a table with a header elsewhere. Write it inline, because a header isn't
+            // possible here.
             out_ += is_array ? " " : " " + spelled(item, line.path);
             write_inline(item);
             continue;
@@ -192,7 +195,8 @@ void Writer::write_container(const Item& container) {
     out_ += is_array ? ']' : '}';
 }
 
-// A table that now stands where only a value can.
+// Writes a table, or an array of tables, as a value. It has been moved to a place where only a
+// value is possible.
 void Writer::write_inline(const Item& table) {
     const bool is_array = table.kind_ == Kind::array_of_tables;
     out_ += is_array ? '[' : '{';

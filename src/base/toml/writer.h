@@ -8,7 +8,7 @@
 
 namespace korvel::toml {
 
-// Puts the pieces of a document together again, each as it was written, and spells what is new.
+// Writes a document: unchanged parts just as they were, new parts in the usual style.
 class Writer {
  public:
     explicit Writer(std::string_view line_end) : line_end_(line_end) {}
@@ -22,7 +22,7 @@ class Writer {
     using Where = Item::Comment::Where;
     using Path = std::vector<std::string_view>;
 
-    // A header, a key with its value, or comment lines, and where it belongs.
+    // A header, a key with its value, or comment lines. `order` and `rank` say where it belongs.
     struct Piece {
         int order = 0;
         const Item* item = nullptr;
