@@ -7,8 +7,8 @@ namespace korvel {
 struct Url;
 }
 
-// Every address outside this machine, and the keys that belong to them. The hosts are the maker's
-// to choose: the build may override each with -D.
+// The addresses of all services outside this machine, and the keys that belong to them. The vendor
+// chooses the hosts: the build can override each of them with -D.
 namespace desktop_lib::deployment {
 
 #ifndef KORVEL_PRODUCT_DOMAIN
@@ -19,28 +19,29 @@ namespace desktop_lib::deployment {
 #endif
 
 inline constexpr auto product_name = "Korvel";
-// Not known to the compiler, so that a new version compiles one file.
+// Defined in the .cpp file, so that changing the version recompiles only that file.
 extern const char* const version;
 inline constexpr auto identifier = "com.brellan.desktop";
 
-// The product's web service, and the maker's domain whose hosts serve relay, gateway and updates.
+// The domain of the product's web service, and the vendor's domain whose hosts serve relay, gateway
+// and updates.
 inline constexpr auto product_domain = KORVEL_PRODUCT_DOMAIN;
 inline constexpr auto service_domain = KORVEL_SERVICE_DOMAIN;
 
-// Who is asked for a newer version while there is no route.
+// Where Korvel looks for a newer version while no network route is known.
 inline constexpr std::string_view update_hosts[] = {"https://" KORVEL_PRODUCT_DOMAIN,
                                                     "https://updates." KORVEL_SERVICE_DOMAIN};
-// The minisign key of our releases: its file in Base64. With a stand-in its key, which is no
-// secret.
+// Returns the minisign key that verifies our releases: the public key's file in Base64. With a
+// stand-in for the outside services, this is the stand-in's test key.
 std::string_view update_key();
 
-// Where pages may take pictures from: the image cache, the skill marketplace's storage, and the raw
-// files of the public code host.
+// Hosts from which pages may load pictures: the image cache, the skill marketplace's storage, and
+// GitHub's raw files.
 inline constexpr auto image_cache_host = "images." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto skill_storage_host = "skills-storage." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto raw_files_host = "raw.githubusercontent.com";
 
-// The skill marketplace: its interface, its site, and the name with which it signs. Packages may
+// The skill marketplace: its interface, its website, and the name with which it signs. Packages may
 // also come from its storage, which has a second host for one region.
 #ifndef KORVEL_SKILL_HUB_DOMAIN
 #define KORVEL_SKILL_HUB_DOMAIN "skills.test"
@@ -55,17 +56,17 @@ inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
 
-// The hub, where a team's members ask each other's material, the one that stands in for it, and how
-// its keys begin.
+// The hub, through which the members of a team answer each other's questions, its fallback, and the
+// prefix of its keys.
 inline constexpr auto hub = "https://hub." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto backup_hub = "https://hub-backup." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto hub_key_start = "qoz-";
 
-// Codex's maker installs it with this script.
+// The script with which OpenAI installs Codex.
 inline constexpr auto codex_install_script = "https://chatgpt.com/codex/install.sh";
 
-// OpenAI's account service, where Codex has this public name, and ChatGPT, which serves the
-// accounts.
+// OpenAI's account service, the public client id that Codex has there, and ChatGPT, where the
+// accounts are used.
 #ifndef KORVEL_ACCOUNT_SERVICE
 #define KORVEL_ACCOUNT_SERVICE "https://auth.openai.com"
 #endif
@@ -76,27 +77,27 @@ inline constexpr auto account_service = KORVEL_ACCOUNT_SERVICE;
 inline constexpr auto codex_client_id = "app_EMoamEEZ73f0CkXaXp7hrann";
 inline constexpr auto chatgpt = KORVEL_CHATGPT;
 
-// How the tokens begin by which the service bills an agent's run.
+// The prefix of the tokens by which Korvel's service bills an agent's run.
 inline constexpr auto run_token_prefix = "kvr_";
-// The same for what WorkBuddy asks.
+// The prefix of the tokens for requests from WorkBuddy.
 inline constexpr std::string_view workbuddy_token_prefix = "qozwb-";
 
-// DeepSeek's own model service, which users may connect with a key of theirs.
+// DeepSeek's model service, which users may connect with their own key.
 inline constexpr auto deepseek_service = "https://api.deepseek.com";
 
-// The development mode: KORVEL_ROUTE_STATE_DEV is exactly "1".
+// Returns whether development mode is on: KORVEL_ROUTE_STATE_DEV is exactly "1".
 bool development();
 
-// Only in development mode: KORVEL_DEV_SERVICE, a loopback address at which one program stands in
-// for all outside services. Empty when there is none.
+// Returns KORVEL_DEV_SERVICE: the loopback address of a program that stands in for all outside
+// services. Empty if there is none, and always outside of development mode.
 const std::string& stand_in();
 
-// The address of an outside service: `address` itself, or in development mode the same path and
-// query at the stand-in. Every outside request takes its address through here.
+// Returns the address to use for an outside service: `address` itself, or the same path and query
+// at the stand-in if there is one. Every outside request takes its address from here.
 std::string outside(const std::string& address);
 
-// Nobody on the way reads or changes what goes there: HTTPS, and in development mode also plain
-// HTTP to this machine.
+// Returns whether nobody on the way can read or change requests to this address: it uses HTTPS, or
+// in development mode plain HTTP to this machine.
 bool is_private(const korvel::Url& url);
 
 }  // namespace desktop_lib::deployment

@@ -8,7 +8,8 @@
 
 namespace {
 
-// Background tasks end with the process; nothing is destroyed under them.
+// Ends the process without running destructors, because background tasks may still use what those
+// would destroy.
 [[noreturn]] void leave(int status) {
     std::fflush(nullptr);
     _exit(status);
@@ -28,15 +29,15 @@ namespace {
     try {
         desktop_lib::hub_mcp::run_stdio();
     } catch (const std::exception&) {
-        // The client has gone, and with it whoever could want to know.
+        // The client has gone, so nobody would read an error message.
     }
     leave(0);
 }
 
 }  // namespace
 
-// Picks what this start of the program is for. Only the window knows about a running one: the other
-// two work beside it.
+// Chooses the run mode from the arguments. Only the mode with a window checks whether Korvel is
+// already running; the other two work beside a running instance.
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]) == "--desktop-cli") {
         run_desktop_cli(count, arguments);

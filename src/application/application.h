@@ -5,14 +5,15 @@
 
 namespace desktop_lib {
 
-// Who the application is, its main window and what its pages may load.
+// Returns the application's name and folders, its main window, and what its pages may load.
 shell::Application application_context(const Folders& folders);
 
-// What the application does from its start to its end, the same with windows and without.
-// "--autostart" among the program's arguments starts it hidden.
+// Returns what the application does from start to exit, with real windows or without. With
+// "--autostart" among the arguments, it starts hidden.
 shell::Handlers application_handlers(App& app, std::vector<std::string> arguments);
 
-// The application with its windows, on the window's thread. Gives the exit status.
+// Runs the application with its windows, then ends the process with its exit status. Returns 0 only
+// if Korvel is already running.
 int run(std::vector<std::string> arguments);
 
 }  // namespace desktop_lib

@@ -5,7 +5,8 @@ namespace desktop_lib {
 
 namespace {
 
-// Plain HTTP to this machine is for development alone.
+// Returns the Content-Security-Policy of the pages. Only development mode allows plain HTTP to this
+// machine.
 std::string content_policy() {
     using namespace deployment;
     const std::string_view loopback = development() ? "http://localhost:* http://127.0.0.1:* " : "";

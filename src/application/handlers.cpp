@@ -15,14 +15,15 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Only the tray's failure ends the program.
+// Throws, which ends the program, if a feature's start step fails. Only the tray's step does that.
 void set_up(App& app, const std::vector<std::string>& arguments) {
-    // Whoever reads our lines on standard error, or what we tell a program, may end before us.
+    // Ignore SIGPIPE, because the reader of our standard error, or a program that we write to, may
+    // end before us.
     std::signal(SIGPIPE, SIG_IGN);
-    // Each request that passes the local proxy takes two connections.
+    // Each request through the local proxy needs two connections, and so two open files.
     open_files::raise_limit();
-    // Nobody else may change what our programs write, such as a new Codex, whatever the user's
-    // umask gives away.
+    // Even if the user's umask allows it, other users must not change files that we and the
+    // programs we start write, such as a new Codex.
     umask(umask(077) | S_IWOTH);
     try {
         for (const auto& step : start_steps()) step.run(app);

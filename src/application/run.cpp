@@ -13,8 +13,8 @@ namespace {
 
 constexpr std::size_t context_stack = 8 << 20;
 
-// What the application is made from. It is built on a thread of its own, whose stack has the same
-// size whatever the user's limits leave to the first one.
+// Returns the description from which the shell is made. Builds it on a separate thread with a stack
+// of fixed size, because the user's limits decide how large the first thread's stack is.
 shell::Application build_context(const Folders& folders) {
     struct Work {
         const Folders& folders;
@@ -55,7 +55,7 @@ int run(std::vector<std::string> arguments) {
         if (!shell) return 0;
         App app(*shell, folders);
         const int status = shell->run(application_handlers(app, std::move(arguments)));
-        // Background tasks end with the process; nothing is destroyed under them.
+        // Skip the destructors, because background tasks may still use what those would destroy.
         std::fflush(nullptr);
         _exit(status);
     } catch (const std::exception& error) {

@@ -12,31 +12,31 @@
 
 namespace desktop_lib {
 
-// The application's own folders. The modes without a window use the same ones.
+// The application's folders. The run modes without a window use the same ones.
 struct Folders {
     std::filesystem::path home, data, cache, logs;
 };
-// Throws a Failure when there is no home folder.
+// Throws a Failure if the user has no home folder.
 Folders application_folders();
 
-// A named event that pages listen to, with what it carries: `Event<ProxyEvent>`, `Event<>` for
-// none. Every event is registered with the commands of its feature, so that the page knows its
-// form.
+// The name of an event that pages can listen to, and the type of its data: `Event<ProxyEvent>`, or
+// `Event<>` for an event without data. Each feature registers its events together with its
+// commands, so that the page knows their types.
 template <class Payload = void>
 struct Event {
     std::string_view name;
 };
 
-// The running application as the features see it: its folders, its windows, its events. One for the
-// whole process. Callable from any thread.
+// The running application as the features see it: its folders, its windows, its events. The process
+// has only one. Callable from any thread.
 class App {
  public:
     App(shell::Shell& shell, Folders folders) : shell_(shell), folders_(std::move(folders)) {}
 
     const Folders& folders() const { return folders_; }
     shell::Shell& shell() { return shell_; }
-    // Runs the job on the window's thread and gives its result, or throws what it throws. For other
-    // threads that may wait.
+    // Runs the job on the window's thread and returns its result, or throws what the job throws.
+    // Blocks, so call it only from other threads that may wait.
     template <class Job>
     auto on_window_thread(Job job) {
         std::packaged_task<std::invoke_result_t<Job>()> task(std::move(job));
@@ -45,10 +45,10 @@ class App {
         return result.get();
     }
 
-    // For tasks that nobody waits for. They end before the application does.
+    // Owns tasks that nobody waits for, and stops them when the application exits.
     BackgroundTasks& background() { return background_; }
 
-    // Sends an event to all windows, or to one. Never waits.
+    // Sends an event to the pages of all windows, or of one window. Never waits.
     template <class Payload>
     void emit(Event<Payload> event, const std::type_identity_t<Payload>& payload,
               std::optional<std::string> window = std::nullopt) {
@@ -64,7 +64,7 @@ class App {
     BackgroundTasks background_;
 };
 
-// Brings the main window to the front. On the window's thread.
+// Brings the main window to the front. Call it on the window's thread.
 void show_main_window(App& app);
 
 }  // namespace desktop_lib

@@ -12,39 +12,41 @@
 #include "base/times.h"
 #include "net/runtime.h"
 
-// What the command line asks of the page. The page does it with its ordinary commands; one that
-// writes a setting gets the request's id, and writes only as long as the request counts.
+// Requests from the command line that the page carries out with its ordinary commands. A command
+// that writes a setting gets the request's id, and writes only if the page has accepted the request
+// and its deadline hasn't passed.
 namespace desktop_lib::cli_requests {
 
-// The way back to a caller that waits for the page.
+// Takes the page's answer back to the caller, who waits for it.
 struct Reply {
     Signal given;
-    json::Value body;  // Set before the signal.
+    json::Value body;  // Set before `given` is signalled.
     std::atomic<bool> caller_gone = false;
 };
 
 struct Pending {
     std::string method;
-    times::Steady deadline;  // From then on it may not change anything any more.
+    times::Steady deadline;  // After this, the request may not change anything.
     std::shared_ptr<Reply> reply;
-    bool accepted = false;  // The page has taken it on.
+    bool accepted = false;  // The page has begun to carry it out.
 
     bool counts() const { return accepted && times::steady_now() < deadline; }
 };
 
-// Those that wait, by their ids. Each start of the command line's server begins a new one.
+// The pending requests by their ids. Each start of the command line's server creates a new table.
 struct Table : Guarded<std::map<std::string, Pending>> {
     Table() : Guarded({}, "无法确认本机请求，本次操作未执行。") {}
 };
 
-// Names the table of the server that runs now, or null.
+// Sets the table of the running server; null while no server runs.
 void set_current(std::shared_ptr<Table> table);
 
-// Runs the write while the request counts and can't end. Fails with the reason why it counts no
-// more.
+// Calls `write` while the request can't end. Throws a Failure with the reason if the request has
+// already ended.
 void write_for_request(const std::string& id, const std::function<void()>& write);
 
-// Writes a setting. When a request has asked for it, only as long as that counts.
+// Writes a setting. If a request from the command line has caused this, the setting is written only
+// while that request is still valid.
 template <class F>
 auto with_request_write(const std::optional<std::string>& request_id, F write) {
     if (!request_id) return write();

@@ -11,8 +11,8 @@
 
 namespace desktop_lib {
 
-// The arguments of one call, taken out by name. A wrong or missing one is a Failure with the text
-// that the page gets.
+// The arguments of one call, by name. If an argument is missing or has the wrong type, `take`
+// throws a Failure with the text that the page gets.
 class Arguments {
  public:
     Arguments(const std::string& command, const std::optional<json::Value>& payload)
@@ -30,7 +30,7 @@ class Arguments {
     }
 
  private:
-    // Null when an argument that may be absent is.
+    // Returns null if an argument is missing that may be absent.
     const json::Value* find(std::string_view key, bool may_be_absent) const;
     [[noreturn]] void refuse(std::string_view key, std::string_view cause) const;
 
@@ -46,34 +46,37 @@ class Arguments {
 //         commands.event(route_changed);
 //     }
 //
-// The function takes the arguments in the order of their names, before them `App&` when it wants
-// the application. Its result goes back as JSON, a Failure as the text that rejects the call.
+// The function takes the arguments in the order of their names, after `App&` if it needs the
+// application. Its result is sent to the page as JSON. If it throws a Failure, the page's call is
+// rejected with that text.
 class Commands {
  public:
-    // A call begins when those before it, of the next two kinds, have ended: pages rely on that.
+    // Calls of the next two kinds run one after the other, in the order in which the page has made
+    // them: pages rely on that.
 
-    // For what is done at once. Files, databases and other programs are used here, on a thread of
-    // their own.
+    // For commands that are done at once. They run on a separate thread, where they may use files,
+    // databases and other programs.
     template <class F, class... Names>
     void in_order(std::string name, F function, Names... arguments) {
         add(Way::in_order, std::move(name), Function::of(std::move(function), arguments...));
     }
 
-    // Only for what touches windows, tray or notifications. The window stands still meanwhile, so
-    // nothing in here may wait.
+    // Only for commands that use windows, the tray or notifications. The window is frozen until the
+    // command returns, so it must not wait for anything.
     template <class F, class... Names>
     void on_window_thread(std::string name, F function, Names... arguments) {
         add(Way::on_window_thread, std::move(name),
             Function::of(std::move(function), arguments...));
     }
 
-    // For what takes its time: nobody waits for it. A function that gives a Task runs as one; any
-    // other runs on the pool for blocking work. `lost_text` holds a "{}" for the cause when the job
-    // ends by something else than a Failure.
+    // For commands that may take long: later calls don't wait for them. A function that returns a
+    // Task runs as a task, any other function on the thread pool for blocking work.
     template <class F, class... Names>
     void in_background(std::string name, F function, Names... arguments) {
         add(Way::in_background, std::move(name), Function::of(std::move(function), arguments...));
     }
+    // Sets what the page is told if the command throws anything but a Failure. A "{}" in the text
+    // becomes the cause.
     void lost_job_text(const std::string& command, std::string text_with_cause);
 
     template <class Payload>
@@ -83,10 +86,10 @@ class Commands {
         };
     }
 
-    // Answers the call, now or later. False when no command has that name.
+    // Answers the call, now or later. Returns false if no command has that name.
     bool call(App& app, shell::Call call) const;
 
-    // The page's typed list of all this.
+    // Returns the TypeScript declarations of all commands and events, for the page.
     std::string contract() const;
 
  private:
@@ -190,7 +193,8 @@ Commands::Function Commands::Function::of(F function, Names... names) {
     }(std::index_sequence_for<Names...>());
     result.result = [](Contract& contract) { return contract.type<typename Outcome::Result>(); };
 
-    // Braces take the arguments in their order, so that the first faulty one is named.
+    // Use braces, because they decode the arguments from left to right: an error then names the
+    // first faulty argument.
     const auto take = [keys](const Arguments& arguments) {
         return [&]<std::size_t... I>(std::index_sequence<I...>) {
             return Given{arguments.take<std::tuple_element_t<I, Given>>(keys[I])...};

@@ -7,8 +7,8 @@ namespace desktop_lib {
 // Collects the types that commands and events exchange with the page, as TypeScript.
 class Contract {
  public:
-    // The TypeScript form of a type. Records and enumerations are declared once under their own
-    // name.
+    // Returns the TypeScript form of a type. Records and enumerations are declared once, under
+    // their own name.
     template <class T>
     std::string type() {
         using namespace json;
@@ -51,7 +51,7 @@ class Contract {
         }
     }
 
-    // All declarations, sorted by name.
+    // Returns all declarations, sorted by name.
     std::string declarations() const;
 
  private:
@@ -71,12 +71,13 @@ class Contract {
         return fmt::format("  {}{}: {};\n", field.key, may_miss ? "?" : "", type<T>());
     }
 
-    // Its address stands for the type.
+    // The address of `tag<T>` identifies the type T.
     template <class T>
     static constexpr char tag = 0;
 
-    // False when the type is declared already, or being declared. Two types of one name are an
-    // error: one of them needs a `static constexpr std::string_view contract_name`.
+    // Returns false if the type has already been declared, or is being declared. Throws if two
+    // types have the same name: one of them needs a `static constexpr std::string_view
+    // contract_name`.
     bool begin_declaration(const std::string& name, const void* type);
     void declare(const std::string& name, std::string text);
 

@@ -4,8 +4,8 @@
 
 namespace desktop_lib {
 
-// A file that the program carries inside itself. Features keep theirs in a folder "embedded"; each
-// has a name of its own.
+// Returns a file that is built into the program. Features keep such files in a folder "embedded";
+// no two of them may have the same name.
 std::string_view embedded_file(std::string_view name);
 
 }  // namespace desktop_lib
