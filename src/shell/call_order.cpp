@@ -20,7 +20,7 @@ void CallOrder::add(Place place, Job job) {
             try {
                 thread_ = std::thread([this] { serve(); });
             } catch (const std::system_error&) {
-                // No thread to be had: then the window waits this time.
+                // No thread is available, so run this job on the window's thread.
                 place = Place::window_thread;
             }
         }

@@ -10,20 +10,21 @@
 
 namespace korvel::shell {
 
-// Pages call without waiting for the answer and rely on it that their calls take effect one after
-// the other: none begins before those in front of it are done. Yet only what needs the window's
-// thread runs there; what waits for files, databases or programs runs on a thread of its own.
+// Runs the calls of the pages one after the other: a call begins only when all earlier ones are
+// done. Pages rely on that, because they make further calls without waiting for the answer. Only
+// calls that need the window's thread run there; those that use files, databases or other programs
+// run on a separate thread.
 class CallOrder {
  public:
     // Must not throw.
     using Job = std::move_only_function<void()>;
 
-    // The loop's thread is the window's.
+    // `loop` must be the event loop of the window's thread.
     explicit CallOrder(EventLoop& loop) : loop_(loop) {}
     CallOrder(const CallOrder&) = delete;
     ~CallOrder();
 
-    // Both are called on the window's thread.
+    // Call both on the window's thread.
     void on_window_thread(Job job) { add(Place::window_thread, std::move(job)); }
     void on_own_thread(Job job) { add(Place::own_thread, std::move(job)); }
 
@@ -39,10 +40,10 @@ class CallOrder {
 
     EventLoop& loop_;
 
-    std::mutex mutex_;  // Guards what follows.
+    std::mutex mutex_;  // Guards the members below.
     std::condition_variable changed_;
-    std::deque<Call> calls_;   // The first one runs.
-    bool call_ended_ = false;  // On the window's thread.
+    std::deque<Call> calls_;   // The first one is running.
+    bool call_ended_ = false;  // The call on the window's thread has ended.
     bool closed_ = false;
     std::thread thread_;
 };

@@ -11,7 +11,8 @@ namespace korvel::shell {
 
 namespace {
 
-// For what pages have called before the end: a database may be busy for some seconds.
+// How long the exit waits for calls that pages have already made: a database may be busy for some
+// seconds.
 constexpr auto patience = std::chrono::seconds(15);
 
 }  // namespace
@@ -32,7 +33,7 @@ void CommonShell::exit(int status) {
         if (exit_status_) return;
         exit_status_ = status;
         leave_desktop();
-        // What pages have called before still takes effect.
+        // Quit only after the calls that pages have already made, so that they still take effect.
         calls_.on_window_thread([this] { loop_.quit(); });
         loop_.post_after(patience, [this] {
             log_line("[shell] the end cuts off a call of a page");
@@ -47,7 +48,8 @@ void CommonShell::restart() {
 }
 
 void CommonShell::end_at_once() {
-    // Only once, should the cause come again meanwhile.
+    // Clear the handler before calling it, so that it runs only once if this function is called
+    // again meanwhile.
     if (const auto end = std::exchange(handlers_.exiting, nullptr)) end();
     std::fflush(nullptr);
     _exit(exit_status_.value_or(0));

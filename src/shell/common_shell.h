@@ -7,8 +7,8 @@
 
 namespace korvel::shell {
 
-// What the shells with and without windows have in common: the life of the program and the calls of
-// its pages.
+// The common part of the shells with and without windows: the program's start and end, and the
+// calls of its pages.
 class CommonShell : public Shell {
  public:
     int run(Handlers handlers) final;
@@ -31,16 +31,16 @@ class CommonShell : public Shell {
                           if (handlers_.page_event) handlers_.page_event(event, payload);
                       }) {}
 
-    // The program is about to end and may take its time.
+    // Called when the program is about to end, which may take a while.
     virtual void leave_desktop() {}
-    // At the very end of a restart. Returns only when that fails.
+    // Starts the program again at the end of a restart. Returns only if that fails.
     virtual void start_anew() {}
 
-    // On the window's thread, where the event loop can't go on: ends what must not outlive the
-    // program, and the program.
+    // Ends the program when the event loop can't continue. Calls the `exiting` handler first. Call
+    // it on the window's thread.
     [[noreturn]] void end_at_once();
 
-    // On the window's thread: answers a page's call, now or later.
+    // Answers a page's call, now or later. Call it on the window's thread.
     void serve(Call call);
 
     const Application& application() const { return application_; }

@@ -12,10 +12,11 @@ namespace {
 
 constexpr int patience_ms = 3000, waiting_patience_ms = 1000;
 
-// The connection to the bus, made with its first use. What asks for it is served in order.
+// The connection to the session bus. It is opened at the first use; callers wait for it in their
+// order.
 class SessionBus {
  public:
-    // Null when there is no bus.
+    // Gets null if there is no bus.
     using User = std::function<void(GDBusConnection*)>;
 
     void use(User user) {
@@ -31,7 +32,7 @@ class SessionBus {
         auto& bus = *static_cast<SessionBus*>(data);
         bus.connection_.reset(g_bus_get_finish(result, nullptr));
         auto* connection = bus.connection_.get();
-        // The program goes on when the bus ends.
+        // Otherwise, GLib would end the program when the bus closes the connection.
         if (connection) g_dbus_connection_set_exit_on_close(connection, false);
         for (const auto& user : std::exchange(bus.waiting_, {})) user(connection);
     }
@@ -82,7 +83,7 @@ void call_session_bus(const BusMethod& method, GVariant* arguments, Done done) {
 }
 
 void find_session_service(const char* service, std::function<void(bool)> done) {
-    // Any call starts a service that doesn't run yet.
+    // D-Bus starts the service for this call if it isn't running yet.
     const BusMethod ping = {service, "/", "org.freedesktop.DBus.Peer", "Ping"};
     call_session_bus(ping, g_variant_new("()"), std::move(done));
 }

@@ -9,7 +9,7 @@
 
 namespace korvel::shell {
 
-// The desktop's other programs and the system's services, by D-Bus.
+// Calls other programs of the desktop and services of the system over D-Bus.
 
 struct BusMethod {
     const char* service;
@@ -18,35 +18,37 @@ struct BusMethod {
     const char* name;
 };
 
-// On the window's thread: calls a service of the user's desktop without waiting for it. `done` gets
-// the answer there, null when the call failed. Takes the arguments over.
+// Calls a service of the user's desktop without waiting for it. `done` gets the answer, or null if
+// the call failed. Both happen on the window's thread. Takes ownership of `arguments`.
 void call_session_bus(const BusMethod& method, GVariant* arguments,
                       std::function<void(GVariant* answer)> done);
 
-// The same, asking only whether a service runs or can be started.
+// Finds out whether a service is running or can be started, without waiting. `done` gets the result
+// on the window's thread.
 void find_session_service(const char* service, std::function<void(bool)> done);
 
-// On the window's thread: `handler` gets every signal of the interface from now on, as long as the
-// program runs.
+// Calls `handler` for every signal of the interface, until the program ends. Call it on the
+// window's thread.
 void watch_session_bus(const char* interface,
                        std::function<void(std::string_view signal, GVariant* values)> handler);
 
-// ---- Waiting for the answer
+// ---- Calls that wait for the answer
 
 enum class Bus { session, system };
 
 struct BusAnswer {
     GValues values;
-    Descriptor descriptor;  // When the service hands one over.
+    Descriptor descriptor;  // Empty unless the service has sent one.
 };
 
-// Nothing on this bus has the service's name, and nothing can be started for it.
+// Thrown if the service isn't running on this bus and can't be started.
 class NoSuchService : public Failure {
     using Failure::Failure;
 };
 
-// On any thread that may wait, a second at most. The answer has the given type, as in "(u)". Fails
-// with the bus's own reason. Takes the arguments over.
+// Calls a service and waits for its answer, at most a second. Call it only on threads that may
+// wait. The answer must have the given D-Bus type, such as "(u)". Throws a Failure with the bus's
+// own reason. Takes ownership of `arguments`.
 BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const char* answer_type);
 
 }  // namespace korvel::shell

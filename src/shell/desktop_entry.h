@@ -4,26 +4,28 @@
 
 #include "shell/shell.h"
 
-// The files by which the desktop knows the program.
+// The files from which the desktop knows the program: its entry in the menu and its icon.
 namespace korvel::shell::desktop_entry {
 
-// This program's path as it stands in the command of an entry.
+// Returns this program's path as desktop entries quote it in their command.
 std::string quoted_program();
 
-// Says how the program is started, with the given arguments.
+// Returns the beginning of a desktop entry: the program's name, and the command that starts it with
+// these arguments.
 std::string text(const Application& application, std::string_view arguments);
 
-// The same for the autostart folder and the menu: desktops then see one program in both.
+// Returns the name of the entry's file. It is the same in the autostart folder and in the menu, so
+// that desktops take both for one program.
 std::string file_name(const Application& application);
 
-// The folder that the variable names, else the usual one in the user's home.
+// Returns the folder that the environment variable names, or else `usual` in the user's home.
 std::filesystem::path user_folder(const char* variable, const char* usual);
 
-// Where `install` puts the program's picture.
+// Returns the path at which `install` saves the program's icon.
 std::filesystem::path picture_path(const std::string& identifier);
 
-// Puts the program among the user's others. There desktops look up the name and picture of a
-// window, a notification, a running program.
+// Adds the program to the user's menu. Desktops look there for the name and icon of a window, a
+// notification or a running program.
 void install(const Application& application, std::string_view picture);
 
 }  // namespace korvel::shell::desktop_entry

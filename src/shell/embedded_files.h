@@ -7,7 +7,7 @@
 
 namespace korvel::shell {
 
-// A folder of files that lies in the program itself, compressed.
+// The files of a folder, compressed and built into the program.
 class EmbeddedFiles {
  public:
     struct File {
@@ -19,11 +19,11 @@ class EmbeddedFiles {
                   std::vector<std::string_view> script_hashes)
         : bytes_(bytes), files_(std::move(files)), script_hashes_(std::move(script_hashes)) {}
 
-    // The content of the file with exactly this path.
+    // Returns the content of the file with exactly this path.
     std::optional<std::string> read(std::string_view path) const;
     bool contains(std::string_view path) const { return find(path) != nullptr; }
 
-    // As sources of a Content-Security-Policy.
+    // The hashes of all scripts, as a Content-Security-Policy lists them.
     const std::vector<std::string_view>& script_hashes() const { return script_hashes_; }
 
  private:
@@ -34,7 +34,7 @@ class EmbeddedFiles {
     std::vector<std::string_view> script_hashes_;
 };
 
-// What the windows show.
+// Returns the files of the page that the windows show.
 const EmbeddedFiles& embedded_page();
 
 }  // namespace korvel::shell

@@ -11,7 +11,7 @@ namespace {
 using Job = std::move_only_function<void()>;
 
 gboolean run_job(gpointer job) {
-    // Nothing may be thrown through GLib. What fails here has nobody left to tell.
+    // Exceptions must not pass through GLib, and no caller waits for this job, so only log them.
     try {
         (*static_cast<Job*>(job))();
     } catch (const std::exception& error) {
@@ -20,7 +20,8 @@ gboolean run_job(gpointer job) {
     return G_SOURCE_REMOVE;
 }
 
-// While it lives, what this thread asks of GLib is answered by the given context.
+// Makes `context` the thread's default while this object exists, so that GLib delivers the results
+// of asynchronous calls there.
 struct GLibThread {
     explicit GLibThread(GMainContext* context) : context(context) {
         g_main_context_push_thread_default(context);
@@ -45,7 +46,7 @@ void EventLoop::run(const std::function<void()>& first) {
 }
 
 void EventLoop::quit() {
-    // As a job: ending a loop that does not run yet would be forgotten.
+    // Post a job, because GLib forgets the request if the loop isn't running yet.
     post([this] { g_main_loop_quit(loop_.get()); });
 }
 

@@ -7,22 +7,23 @@
 
 namespace korvel::shell {
 
-// The loop of the window's thread. It also serves GLib, so that D-Bus and GTK answer there.
+// The event loop of the window's thread. It also serves GLib, so that D-Bus and GTK call back
+// there.
 class EventLoop {
  public:
-    // GTK works with GLib's common context; a loop without windows has one of its own.
+    // GTK uses GLib's common context. A loop without windows has its own.
     enum class Context { own, common };
 
     explicit EventLoop(Context context);
 
-    // Runs on the calling thread until `quit`. `first` runs before all posted jobs; what it throws
-    // comes out here.
+    // Runs the loop on the calling thread until `quit` is called. Calls `first` before all posted
+    // jobs, and throws what it throws.
     void run(const std::function<void()>& first);
-    // From any thread. The jobs posted before still run.
+    // Ends the loop after the jobs that were posted before. Callable from any thread.
     void quit();
 
-    // From any thread: runs the job on the loop's thread, later and in order. A job that is still
-    // waiting when the loop ends never runs.
+    // Runs the job later on the loop's thread, in the order of the calls. If the loop ends first,
+    // the job never runs. Callable from any thread.
     void post(std::move_only_function<void()> job);
     void post_after(std::chrono::milliseconds pause, std::move_only_function<void()> job);
 

@@ -11,8 +11,8 @@ struct GiveBack {
     void operator()(auto* owned) const { function(owned); }
 };
 
-// What we own of GLib, GTK and WebKit, given back with this. Whatever is no GObject names the
-// function for it.
+// An object of GLib, GTK or WebKit that we own. The destructor releases it: with g_object_unref, or
+// with the given function if it isn't a GObject.
 template <class T, auto give_back = g_object_unref>
 using Reference = std::unique_ptr<T, GiveBack<give_back>>;
 

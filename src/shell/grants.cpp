@@ -10,7 +10,7 @@ enum Windows : unsigned { main = 1, pet_overlay = 2, pet_task_panel = 4, all = 7
 struct Grant {
     Windows windows;
     std::string_view module;
-    std::string_view commands;  // Between blanks.
+    std::string_view commands;  // Separated by blanks.
 };
 
 constexpr Grant grants[] = {

@@ -2,16 +2,18 @@
 
 #include <string_view>
 
-// What the page of each window may ask of the shell itself. The application's own commands need no
-// grant.
+// Which of the shell's own operations the page of each window may call. The application's commands
+// need no grant.
 namespace korvel::shell {
 
 inline constexpr std::string_view operation_start = "plugin:";
 
-// By the operation's whole name, "plugin:window|set_size".
+// Returns whether the window's page may call an operation, given by its whole name:
+// "plugin:window|set_size".
 bool may_call(std::string_view window, std::string_view operation);
 
-// Web, mail and telephone addresses: everything that a page may have opened outside.
+// Returns whether a page may have the address opened by another program: only web, mail and
+// telephone addresses.
 bool may_open(std::string_view address);
 
 }  // namespace korvel::shell

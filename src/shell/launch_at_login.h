@@ -2,7 +2,7 @@
 
 #include "shell/shell.h"
 
-// The entry by which the desktop starts the program, with "--autostart", when the user logs in.
+// The autostart entry: the desktop starts the program with "--autostart" when the user logs in.
 namespace korvel::shell::launch_at_login {
 
 bool is_enabled(const Application& application);

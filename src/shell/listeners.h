@@ -3,14 +3,15 @@
 #include <string>
 #include <string_view>
 
-// Which events the pages listen to, so that those that cost something are not made for nobody.
+// Which events the pages listen to, so that costly events are created only if a page wants them.
 // Callable from any thread.
 namespace korvel::shell::listeners {
 
 void add(const std::string& event);
 void remove(const std::string& event);
 
-// Without pages that say what they listen to, everything may be heard.
+// Returns whether a page may be listening to the event. Always true until the first call of `add`,
+// because pages without a window don't report what they listen to.
 bool any(std::string_view event);
 
 }  // namespace korvel::shell::listeners

@@ -19,8 +19,8 @@ std::string address_of(const std::filesystem::path& path) {
     return address.get();
 }
 
-// GLib takes an application from the desktop's list of what opens what, but not every desktop has
-// such a list. The applications themselves tell it too.
+// Opens the address with any application that says it supports such addresses. GLib looks only in
+// the desktop's list of default applications, which not every desktop has.
 bool open_with_any_application(const std::string& address) {
     const auto scheme = address.substr(0, address.find(':'));
     const auto type = scheme == "file" ? "inode/directory" : "x-scheme-handler/" + scheme;
@@ -40,7 +40,7 @@ bool open_with_any_application(const std::string& address) {
 
 std::string startup_id() {
     if (!context) return {};
-    // Older versions of GLib give none without a program.
+    // Older versions of GLib return no id without an application, so give them one.
     static const Reference<GAppInfo> program(g_app_info_create_from_commandline(
         "korvel", nullptr, G_APP_INFO_CREATE_SUPPORTS_STARTUP_NOTIFICATION, nullptr));
     const GText id(g_app_launch_context_get_startup_notify_id(context, program.get(), nullptr));
@@ -80,7 +80,7 @@ void reveal_file(const std::filesystem::path& path, std::function<void(bool)> do
 std::map<std::string, std::optional<std::string>> launch_environment() {
     const auto id = startup_id();
     if (id.empty()) return {};
-    // For X11 and for Wayland.
+    // The first variable is for X11, the second for Wayland.
     return {{"DESKTOP_STARTUP_ID", id}, {"XDG_ACTIVATION_TOKEN", id}};
 }
 

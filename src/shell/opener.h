@@ -8,25 +8,25 @@
 
 typedef struct _GAppLaunchContext GAppLaunchContext;
 
-// Handing things to other programs of the desktop. On the window's thread.
+// Opens files and addresses with other programs of the desktop. Used on the window's thread.
 namespace korvel::shell {
 
-// With the user's application for such addresses. Fails when there is none.
+// Opens the address with the user's application for it. Throws a Failure if there is none.
 void open_address(const std::string& address);
 
-// Shows the file in its folder, in the file manager. Without one that can do that, opens the
-// folder. `done` learns whether either worked.
+// Shows the file in its folder, in the file manager. If no file manager can do that, only opens the
+// folder. `done` gets whether either worked.
 void reveal_file(const std::filesystem::path& path, std::function<void(bool)> done);
 
-// By which the desktop knows what comes to the front next, since the user has just asked for it.
-// Empty when it wants to know nothing.
+// Returns an id by which the desktop knows that the user has just asked for a window, so that it
+// brings the window to the front. Empty if the desktop doesn't use such ids.
 std::string startup_id();
 
-// For the environment of a program that is started in another way.
+// Returns the environment variables that pass a startup id to a program that we start ourselves.
 std::map<std::string, std::optional<std::string>> launch_environment();
 
-// By this the desktop learns that the user has just asked for another program, which may then come
-// to the front even if it runs already. A shell with windows gives it.
+// Sets the context from which the startup ids come. With it, the desktop also brings a program to
+// the front that was already running. Only the shell with windows has a context.
 void set_launch_context(GAppLaunchContext* context);
 
 }  // namespace korvel::shell

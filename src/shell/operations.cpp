@@ -48,7 +48,7 @@ json::Value emit(Operations& operations, const Call& call) {
     return {};
 }
 
-// ---- Own window
+// ---- The calling window
 
 struct SizeArguments {
     double width, height;
@@ -210,7 +210,8 @@ void ask_for_path(Operations& operations, const Call& call, PathQuestion::Kind k
 
 // ---- Notifications
 
-// Linux asks no permission: notifications appear where a program shows them.
+// Answers `yes` if notifications can be shown. On Linux they need no permission, only a program
+// that shows them.
 void ask_for_notifications(const Call& call, std::string_view yes, std::string_view no) {
     find_session_service("org.freedesktop.Notifications",
                          [=](bool running) { call.resolve(std::string(running ? yes : no)); });
@@ -272,7 +273,7 @@ const std::map<std::string_view, Operation> answered_at_once = {
     {"process|restart", restart},
 };
 
-// These use files, so they take their turn on the thread for that.
+// These use files, so they run on the separate thread of CallOrder.
 const std::map<std::string_view, Operation> answered_in_order = {
     {"store|load", load},
     {"store|get", get},

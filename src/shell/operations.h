@@ -6,21 +6,23 @@
 
 namespace korvel::shell {
 
-// Runs the shell's own operations for the pages: "plugin:store|get". On the window's thread.
+// Runs the operations that the shell itself offers to pages, such as "plugin:store|get". Used on
+// the window's thread.
 class Operations {
  public:
     Operations(Shell& shell, const Application& application,
                std::function<void(const std::string& event, const json::Value& payload)> on_event)
         : shell(shell), application(application), on_event(std::move(on_event)) {}
 
-    // Answers the call, now or later. Refuses what the calling window has no grant for.
+    // Answers the call, now or later. Rejects it if the calling window has no grant for the
+    // operation.
     void run(const Call& call);
 
-    // The rest is for the operations themselves.
+    // The members below are only for the operations in operations.cpp.
     Shell& shell;
     const Application& application;
     const std::function<void(const std::string& event, const json::Value& payload)> on_event;
-    std::set<std::string> saved_at_once;  // The settings files that pages never save themselves.
+    std::set<std::string> saved_at_once;  // Settings files that are saved after each change.
 };
 
 }  // namespace korvel::shell

@@ -15,7 +15,8 @@ struct PageCall {
     std::string window = "main";
 };
 
-// What the page reads after each call, "!" before a rejection, and the events between.
+// Makes these calls and returns what the page gets: the answers, rejections with "!" in front, and
+// the events in between.
 std::vector<std::string> talk(const TestHome& home, const std::vector<PageCall>& calls) {
     std::vector<std::string> seen;
     shell::HeadlessShell shell(

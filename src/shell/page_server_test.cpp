@@ -9,7 +9,7 @@ using shell::embedded_page, shell::page_file;
 
 namespace {
 
-// Where the page was built.
+// The folder into which the page was built.
 const files::Path built = KORVEL_PAGE_FOLDER;
 
 }  // namespace

@@ -7,7 +7,7 @@ namespace korvel::shell {
 
 namespace {
 
-// Pages name the files: nothing outside the folder may be reached.
+// Throws if the name could lead out of the settings folder, because pages choose the names.
 void check_name(const std::string& name) {
     if (name.empty() || name.starts_with('.') || name.find('/') != std::string::npos) {
         throw Failure(fmt::format("{} is no name of a settings file", json::quoted(name)));
@@ -43,7 +43,7 @@ bool SettingsFile::erase(std::string_view key) {
 }
 
 void SettingsFile::save() {
-    // Under the lock, so that the last write is the newest.
+    // Write while the lock is held, so that the last write has the newest content.
     content_.with([&](const json::Object& content) {
         try {
             files::make_folders(path_.parent_path());

@@ -15,13 +15,13 @@ class SettingsFile {
     SettingsFile(std::filesystem::path path, json::Object content)
         : path_(std::move(path)), content_(std::move(content)) {}
 
-    // Null when there is no such key.
+    // Returns null if there is no such key.
     json::Value get(std::string_view key);
-    // These change the memory only.
+    // These two change only the content in memory, not the file.
     void set(std::string_view key, json::Value value);
     bool erase(std::string_view key);
 
-    // Writes the file. When that fails, the memory keeps the new values.
+    // Writes the file. If that fails, the new values stay in memory.
     void save();
 
  private:
@@ -29,17 +29,17 @@ class SettingsFile {
     Guarded<json::Object> content_;
 };
 
-// All settings files, each read once and then shared by everybody in the process: pages and native
+// All settings files. Each file is read once and then shared by the whole process: pages and native
 // code change the same "settings.json". Callable from any thread.
 class SettingsStore {
  public:
     explicit SettingsStore(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-    // Fails when the file can't be read. One that holds no JSON object is kept under another name,
-    // and the settings begin empty.
+    // Returns the settings file with this name. Throws a Failure if it can't be read. If it doesn't
+    // hold a JSON object, it is kept under another name, and the settings start empty.
     SettingsFile& file(const std::string& name);
 
-    // Of any file in the same folder. A whole path stays as it is.
+    // Returns the path of any file in the settings folder. An absolute path is returned unchanged.
     std::filesystem::path path_of(const std::string& name) const { return folder_ / name; }
 
  private:

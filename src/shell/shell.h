@@ -39,10 +39,10 @@ struct WindowOptions {
     bool transparent = false;
     bool always_on_top = false;
     bool in_taskbar = true;
-    std::optional<Position> position;  // Else centred.
+    std::optional<Position> position;  // Centred if empty.
 };
 
-// In physical pixels of the screen that all monitors form; y grows downwards.
+// An area in physical pixels of the screen that all monitors form together; y grows downwards.
 struct Rectangle {
     std::int32_t x = 0, y = 0;
     std::uint32_t width = 0, height = 0;
@@ -59,7 +59,7 @@ struct Monitor {
     bool operator==(const Monitor&) const = default;
 };
 
-// What a shell is made from.
+// What the shell needs to know about the application.
 struct Application {
     std::string name;        // "Korvel"
     std::string version;     // "0.41.50"
@@ -71,7 +71,7 @@ struct Application {
     WindowOptions main_window;
 };
 
-// One window. On the window's thread only.
+// One window. Used on the window's thread only.
 class Window {
  public:
     virtual ~Window() = default;
@@ -92,7 +92,7 @@ class Window {
     virtual Position position() const = 0;  // Of the frame, physical pixels.
     virtual Size size() const = 0;          // Of the frame, physical pixels.
     virtual double scale_factor() const = 0;
-    virtual std::optional<Monitor> monitor() const = 0;  // On which most of it lies.
+    virtual std::optional<Monitor> monitor() const = 0;  // The one at the window's centre.
 };
 
 struct MenuItem {
@@ -102,7 +102,7 @@ struct MenuItem {
     std::string label;
     bool enabled = true;
     bool checked = false;
-    std::vector<MenuItem> items;  // Of a submenu.
+    std::vector<MenuItem> items;  // Only for a submenu.
 };
 
 struct Tray {
@@ -112,42 +112,43 @@ struct Tray {
     std::vector<MenuItem> menu;
 };
 
-// A page's call of a command, and its one answer.
+// A command that a page calls, with the functions that answer it.
 struct Call {
     std::string window;
     std::string name;
-    // The arguments by name. Nothing when the call carried raw bytes instead of JSON.
+    // The arguments by name. Empty if the call carries raw bytes instead of JSON.
     std::optional<json::Value> arguments;
-    // Answers with a JSON text, or with the value that rejects the page's call. Exactly once, from
-    // any thread.
+    // These resolve the page's call with a JSON text, or reject it with a value. Call exactly one
+    // of them, once, from any thread.
     std::function<void(std::string json_text)> resolve;
     std::function<void(const json::Value& reason)> reject;
 };
 
 // What the application does when something happens. All are called on the window's thread.
 struct Handlers {
-    // The event loop runs and "main" exists; no call of a page has been served. A Failure ends the
-    // program.
+    // Called when the event loop runs and the main window exists, before any call of a page is
+    // served. If it throws a Failure, the program ends.
     std::function<void()> set_up;
-    // One of the application's own commands. False when there is none of that name.
+    // Runs one of the application's commands. Returns false if no command has that name.
     std::function<bool(Call)> command;
-    // A page emitted an event. The pages get it too.
+    // Called when a page emits an event. The event also goes to all pages.
     std::function<void(const std::string& event, const json::Value& payload)> page_event;
     std::function<void(const std::string& window)> close_requested;
     std::function<void(const std::string& window, Position)> moved;
-    // Monitors or panels have come or gone, or the size of text and with it that of windows.
+    // Called when monitors or panels have been added or removed, or when the size of text has
+    // changed, and with it that of the windows.
     std::function<void()> rearranged;
     std::function<void(const std::string& item)> tray_item_chosen;
-    // The user started the program once more.
+    // Called when the user starts the program while it is already running.
     std::function<void()> started_again;
-    // The event loop has ended; the process ends when this returns.
+    // Called after the event loop has ended. When it returns, the process ends.
     std::function<void()> exiting;
 };
 
 struct Question {
     std::string title;
     std::string text;
-    std::vector<std::string> buttons;  // The first is the one that does it.
+    std::vector<std::string> buttons;  // The first one confirms.
 };
 
 struct PathQuestion {
@@ -162,46 +163,47 @@ struct PathQuestion {
     std::vector<Filter> filters;
 };
 
-// Callable from any thread where nothing else is said.
+// The interface of both shells. Callable from any thread unless a comment says otherwise.
 class Shell {
  public:
     virtual ~Shell() = default;
 
-    // Creates the main window and runs the event loop on the calling thread, which is the
-    // window's from then on. Gives the exit status that was asked for. What `set_up` throws comes
-    // out here.
+    // Creates the main window and runs the event loop on the calling thread, which becomes the
+    // window's thread. Returns the status that was given to `exit`. Throws what `set_up` throws.
     virtual int run(Handlers handlers) = 0;
     virtual void exit(int status) = 0;
-    // Ends as `exit(0)` does and starts the program anew.
+    // Ends the program like `exit(0)` and starts it again.
     virtual void restart() = 0;
 
-    // Runs the job on the window's thread, later.
+    // Runs the job later on the window's thread.
     virtual void post(std::move_only_function<void()> job) = 0;
 
-    // In which the calls of the pages are answered. On the window's thread.
+    // The order in which the pages' calls are answered. Use it on the window's thread.
     virtual CallOrder& calls() = 0;
 
-    // Sends an event to the page of one window or of all. Never waits.
+    // Sends an event to the page of one window, or to all pages. Never waits.
     virtual void emit(std::string_view event, std::string json_payload,
                       std::optional<std::string> window = std::nullopt) = 0;
 
-    // On the window's thread. Null when there is no such window.
+    // Returns the window with this label, or null. Call this and `create_window` on the window's
+    // thread.
     virtual Window* window(std::string_view label) = 0;
     virtual Window& create_window(const WindowOptions& options) = 0;
 
-    // On the window's thread. The primary monitor comes first.
+    // Call these three on the window's thread. The primary monitor comes first.
     virtual std::vector<Monitor> monitors() const = 0;
     virtual Position cursor() const = 0;
-    virtual bool mouse_button_pressed() const = 0;  // The left one.
+    virtual bool mouse_button_pressed() const = 0;  // The left button.
 
-    // On the window's thread. Shows the tray, or changes the one with the same id.
+    // Shows an icon in the tray, or changes the one with the same id. Call it on the window's
+    // thread.
     virtual void set_tray(const Tray& tray) = 0;
 
-    // Asks the user; the answer is the index of a button, nothing when the question was closed. It
-    // comes on the window's thread.
+    // Asks the user a question. `answer` is called on the window's thread with the index of the
+    // chosen button, or with nothing if the user closes the question.
     virtual void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) = 0;
-    // Lets the user choose a path; nothing when the user cancels. The answer comes on the
-    // window's thread.
+    // Lets the user choose a path. `answer` is called on the window's thread with the path, or with
+    // nothing if the user cancels.
     virtual void ask_for_path(PathQuestion question,
                               std::function<void(std::optional<std::string>)> answer) = 0;
 
@@ -209,8 +211,8 @@ class Shell {
     virtual SettingsStore& settings() = 0;
 };
 
-// The real windows. The page comes from the files embedded into the program. Nothing when the
-// program runs already: that one has been told to come forward.
+// Creates the shell with real windows, which show the page that is built into the program. Returns
+// null if the program is already running; its window then comes to the front.
 std::unique_ptr<Shell> make_gtk_shell(const Application& application);
 
 }  // namespace korvel::shell

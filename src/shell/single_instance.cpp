@@ -15,16 +15,18 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto socket_name = "instance.sock";
-// The other one may still wait for an answer that must not be lost.
+// How long to wait for an instance that is about to end: it may still be waiting for an answer that
+// must not be lost.
 constexpr auto patience = 60s;
 constexpr int patience_for_answer = 10'000;  // In milliseconds.
 
-// A running program that hangs must not hold up who starts it again.
+// Creates a socket that doesn't block: if the running instance hangs, this one must not hang too.
 Descriptor new_socket() {
     return Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
-// A socket's path holds 107 bytes, a home folder may be longer: name the folder by its descriptor.
+// Returns the address of the socket in `folder`. A socket's path can't be longer than 107 bytes,
+// but the path of a home folder can, so this names the folder by its descriptor.
 sockaddr_un address_in(const Descriptor& folder) {
     sockaddr_un address = {.sun_family = AF_UNIX};
     const auto path = fmt::format("/proc/self/fd/{}/{}", folder.number(), socket_name);
@@ -48,8 +50,10 @@ Descriptor listen_in(const files::Path& path) {
     return socket;
 }
 
-// The connection alone is the message, one byte the answer. A process that was killed or crashed
-// can still be connected to until the system has cleared it away, but never answers.
+// Tells the running instance that the user has started the program again. Returns false if it
+// doesn't answer. The connection itself is the message, one byte the answer: a process that was
+// killed or has crashed may still accept connections until the system has cleaned it up, but it
+// never answers.
 bool tell_other(const files::Path& path) {
     const auto folder = open_folder(path);
     const auto address = address_in(folder);
@@ -67,9 +71,11 @@ bool tell_other(const files::Path& path) {
 }  // namespace
 
 std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path& folder) {
-    // The pages keep their storage in it, with files that everybody may read.
+    // Make the folder private, because WebKit stores the pages' data there in files that other
+    // users could read.
     files::make_private_folder(folder);
-    // The other one may have begun just now, or be about to end: then its place becomes free.
+    // Try again while the other instance doesn't answer: it may have only just started, or be about
+    // to end, which releases the lock.
     const auto end = std::chrono::steady_clock::now() + patience;
     while (std::chrono::steady_clock::now() < end) {
         if (auto lock = files::Lock::take(folder / "instance.lock", 50ms)) {

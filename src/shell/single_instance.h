@@ -8,19 +8,20 @@
 
 namespace korvel::shell {
 
-// Held by the one process that shows windows for a data folder. It ends with the process, however
-// that ends.
+// Held by the only process that shows windows for a data folder. It is released when the process
+// ends, even after a crash.
 class SingleInstance {
  public:
-    // Nothing when another process holds it. That one has been told that the user starts the
-    // program once more; a Failure when it does not react.
+    // Returns null if another process holds it, and tells that process that the user has started
+    // the program again. Throws a Failure if the other process doesn't answer.
     static std::unique_ptr<SingleInstance> take(const std::filesystem::path& folder);
     ~SingleInstance();
 
-    // Called by GLib's common event loop.
+    // Called by GLib's common event loop when the user starts the program again.
     std::function<void()> on_started_again;
 
-    // When the program is about to end: who starts it once more from now on waits for its end.
+    // Call this when the program is about to end. An instance that is started afterwards waits
+    // until this one has ended.
     void stop_listening();
 
  private:

@@ -25,7 +25,7 @@ TEST_CASE("who starts the program again reaches the running one") {
 }
 
 TEST_CASE("who starts the program again follows one that ends") {
-    // One that was killed does not stop listening before it is gone.
+    // A process that is killed keeps listening until it is gone.
     for (const bool killed : {false, true}) {
         CAPTURE(killed);
         const TestHome home;

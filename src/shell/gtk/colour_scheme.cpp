@@ -12,7 +12,7 @@ constexpr auto property = "gtk-application-prefer-dark-theme";
 constexpr auto interface = "org.freedesktop.portal.Settings";
 constexpr auto group = "org.freedesktop.appearance", key = "color-scheme";
 
-enum class Scheme : std::uint32_t { by_theme, dark, light };  // As the desktop counts them.
+enum class Scheme : std::uint32_t { by_theme, dark, light };  // With the desktop's numbers.
 auto scheme = Scheme::by_theme;
 
 bool theme_is_dark() {
@@ -28,12 +28,12 @@ void apply() {
         return g_object_set(settings, property, scheme == Scheme::dark, nullptr);
     }
     gtk_settings_reset_property(settings, property);
-    // WebKit knows only dark themes that have it in their names.
+    // WebKit recognises a dark theme only by its name, so also set GTK's property.
     if (theme_is_dark()) g_object_set(settings, property, true, nullptr);
 }
 
 void take(GVariant* value) {
-    // Older desktops pack it twice.
+    // Older desktops wrap the value in a second variant.
     if (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {
         g_autoptr(GVariant) inner = g_variant_get_variant(value);
         return take(inner);

@@ -2,8 +2,8 @@
 
 namespace korvel::shell {
 
-// Shows windows light or dark as the user has chosen for the whole desktop, now and after every
-// change. GTK by itself knows only its theme, which GNOME no longer changes for that.
+// Makes all windows light or dark, as the user has chosen for the whole desktop, and follows each
+// change. GTK by itself looks only at its theme, which GNOME doesn't change with that choice.
 void follow_colour_scheme();
 
 }  // namespace korvel::shell

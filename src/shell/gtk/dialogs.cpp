@@ -31,11 +31,12 @@ void add_filter(GtkFileChooser* chooser, const PathQuestion::Filter& filter) {
     gtk_file_chooser_add_filter(chooser, choice);
 }
 
-// "report.pdf" names a new file in the user's folder, "/home/x/report.pdf" also says where.
+// Sets the folder and the file with which the dialog starts. "report.pdf" is a name in the user's
+// home folder, "/home/x/report.pdf" also says in which folder.
 void start_at(GtkFileChooser* chooser, const PathQuestion& question) {
     const std::filesystem::path path = question.default_path;
-    // By itself GTK begins with what was used last, or with the folder that the program was started
-    // in.
+    // By default, GTK would start with the files that were used last, or in the program's working
+    // folder.
     gtk_file_chooser_set_current_folder(
         chooser, path.is_absolute() ? path.parent_path().c_str() : g_get_home_dir());
     if (question.kind == PathQuestion::Kind::new_file) {
@@ -53,7 +54,7 @@ void show_question(GtkWindow* parent, const Question& question,
                                           GTK_BUTTONS_NONE, "%s", question.title.c_str());
     gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s",
                                              question.text.c_str());
-    // The button that does it stands at the right.
+    // Add the buttons in reverse order, so that the first one, which confirms, is at the right.
     for (auto i = question.buttons.size(); i-- > 0;) {
         gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
     }

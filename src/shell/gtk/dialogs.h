@@ -4,7 +4,7 @@
 
 #include "shell/shell.h"
 
-// Dialogs that let the event loop run on and answer later. On the window's thread.
+// Dialogs that don't block: `answer` is called later, on the window's thread. Call them there too.
 namespace korvel::shell {
 
 void show_question(GtkWindow* parent, const Question& question,

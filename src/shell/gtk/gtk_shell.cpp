@@ -44,7 +44,8 @@ Reference<GdkPixbuf> picture_of(std::string_view png) {
         GDK_PIXBUF(g_object_ref(gdk_pixbuf_loader_get_pixbuf(loader.get()))));
 }
 
-// For title bars and task bars, and for docks.
+// Sets the icons for title bars and task bars, and installs the desktop entry from which docks take
+// theirs.
 void show_pictures(const Application& application) {
     const auto large = embedded_page().read("/icon-256.png").value();
     const auto small_picture = picture_of(embedded_page().read("/favicon-32.png").value());
@@ -60,8 +61,9 @@ void show_pictures(const Application& application) {
     }
 }
 
-// Where graphics drivers can't share pictures between programs, people turn WebKit's renderer off.
-// What a transparent window has drawn would then never go away; it gets along with copies.
+// Some users turn off WebKit's renderer, because their graphics driver can't share images between
+// programs. Without the renderer, transparent windows would never erase what they have drawn. So
+// this keeps it on and makes it copy the images instead.
 void keep_renderer() {
     constexpr auto off = "WEBKIT_DISABLE_DMABUF_RENDERER";
     const auto* value = std::getenv(off);
@@ -91,7 +93,7 @@ class GtkShell final : public CommonShell {
         instance_->on_started_again = [this] {
             if (handlers().started_again) handlers().started_again();
         };
-        // The desktop ends programs this way when the user logs out.
+        // Exit in order on these signals: the desktop sends them when the user logs out.
         for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
             const auto on_signal = [](gpointer self) -> gboolean {
                 static_cast<GtkShell*>(self)->exit(0);
@@ -101,8 +103,8 @@ class GtkShell final : public CommonShell {
         }
         auto* display = gdk_display_get_default();
         if (GDK_IS_X11_DISPLAY(display)) {
-            // KWin tells windows of an earlier session apart by this, and it is the same for all of
-            // ours.
+            // Remove this property: KWin uses it to recognise the windows of an earlier session,
+            // but it is the same for all of our windows.
             gdk_property_delete(gdk_display_get_default_group(display),
                                 gdk_atom_intern_static_string("WM_COMMAND"));
         }
@@ -110,7 +112,8 @@ class GtkShell final : public CommonShell {
         watch_tray();
         follow_colour_scheme();
         offer_quit();
-        // Or it just closes the display, after which GTK would leave without a word.
+        // At logout, the desktop may also just close the display. GTK would then end the program at
+        // once, without calling our exit steps.
         static GtkShell* only = this;
         XSetIOErrorHandler([](::Display*) -> int { only->end_at_once(); });
     }
@@ -169,7 +172,7 @@ class GtkShell final : public CommonShell {
         auto& icon = trays_[tray.id];
         if (!icon) {
             const auto on_chosen = [this](std::string item) {
-                // Later, since the answer may be a new menu.
+                // Call the handler later, because it may replace the menu that has just been used.
                 post([this, item = std::move(item)] {
                     if (handlers().tray_item_chosen) handlers().tray_item_chosen(item);
                 });
@@ -193,13 +196,15 @@ class GtkShell final : public CommonShell {
     }
 
  private:
-    // A dialog over a hidden window would be hidden as well.
+    // Returns the window above which dialogs open, or null while the main window is hidden, because
+    // the dialog would be hidden as well.
     GtkWindow* dialog_parent() const {
         const auto& main = *windows_.at("main");
         return main.in_sight() ? main.gtk_window() : nullptr;
     }
 
-    // For "Quit" in GNOME's dock. Where nothing is offered, it only closes the windows.
+    // Exports a "quit" action over D-Bus for "Quit" in GNOME's dock. Without the action, the dock
+    // would only close the windows.
     void offer_quit() {
         const auto on_quit = +[](GtkShell* self) { self->exit(0); };
         const Reference<GSimpleAction> quit(g_simple_action_new("quit", nullptr));
@@ -235,7 +240,7 @@ class GtkShell final : public CommonShell {
 
     void leave_desktop() override {
         instance_->stop_listening();
-        // Windows that no longer react would look as if the program hung.
+        // Hide the windows: they don't react any more, so the program would seem to hang.
         for (const auto& [label, window] : windows_) window->withdraw();
         gdk_display_flush(gdk_display_get_default());
     }
@@ -243,13 +248,14 @@ class GtkShell final : public CommonShell {
     void start_anew() override {
         std::vector<std::string> arguments = {program_path()};
         for (const auto& argument : program_arguments()) {
-            // The user who restarts it wants to see it.
+            // Leave out "--autostart", which hides the window: a user who restarts the program
+            // wants to see it.
             if (argument != "--autostart") arguments.push_back(argument);
         }
         std::vector<char*> pointers;
         for (auto& argument : arguments) pointers.push_back(argument.data());
         pointers.push_back(nullptr);
-        // Ports that are still open would stay taken.
+        // Close all files and connections, because their ports would stay taken in the new program.
         close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
         open_files::lower_limit_again(0);
         execv(program_path().c_str(), pointers.data());
@@ -269,13 +275,14 @@ class GtkShell final : public CommonShell {
 
 std::unique_ptr<Shell> make_gtk_shell(const Application& wanted) {
     auto application = wanted;
-    // The application hides it then, but only after it has flashed up.
+    // The application also hides the window in this case, but only after it has been visible for a
+    // moment.
     if (started_with("--autostart")) application.main_window.visible = false;
 
     auto instance = SingleInstance::take(application.data_folder);
     if (!instance) return nullptr;
 
-    // Wayland lets no program place its windows, and the pet needs its place.
+    // Prefer X11: Wayland doesn't let programs place their windows, and the pet needs that.
     gdk_set_allowed_backends("x11,*");
     keep_renderer();
     g_set_prgname("korvel");

@@ -39,7 +39,7 @@ std::vector<Monitor> all_monitors() {
 namespace {
 
 std::function<void()> rearranged;
-guint settling = 0;  // The timer that waits until the desktop is done with it.
+guint settling = 0;  // The timer that waits until a change is complete.
 
 void note_change() {
     constexpr guint settling_ms = 1000;
@@ -52,7 +52,7 @@ void note_change() {
     settling = g_timeout_add(settling_ms, on_settled, nullptr);
 }
 
-// GDK doesn't tell of panels that come and go.
+// Notices when panels appear or disappear, because GDK doesn't report that.
 GdkFilterReturn look_for_panels(GdkXEvent* event, GdkEvent*, gpointer) {
     const auto& seen = *static_cast<XEvent*>(event);
     if (seen.type == PropertyNotify &&

@@ -4,20 +4,21 @@
 
 #include "shell/shell.h"
 
-// GTK counts in logical pixels, the application in physical ones.
+// Monitors and the mouse pointer. GTK counts in logical pixels; these functions return the physical
+// pixels that the application uses.
 namespace korvel::shell {
 
 Monitor describe(GdkMonitor* monitor);
-// The primary one comes first.
+// Returns all monitors. The primary monitor comes first.
 std::vector<Monitor> all_monitors();
 
-// Calls it each time that monitors, the room that panels leave there, or the size of text have
-// changed.
+// Calls `changed` each time that monitors, the space that panels leave there, or the size of text
+// have changed.
 void watch_arrangement(std::function<void()> changed);
 
 struct Pointer {
     Position position;
-    bool pressed;  // The left button.
+    bool pressed;  // Whether the left button is pressed.
 };
 Pointer pointer();
 

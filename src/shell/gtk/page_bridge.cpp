@@ -9,7 +9,7 @@ namespace korvel::shell {
 
 namespace {
 
-// Runs before every script of the page.
+// Runs in the page before all of its scripts.
 constexpr std::string_view page_script = R"js(
 (() => {
   const { parse, stringify } = JSON;
@@ -56,14 +56,16 @@ std::string with_constants(const std::string& key, const std::string& label) {
                        json::quoted(label), page_script);
 }
 
-// The page's waiting promise. Lives and dies on the window's thread.
+// The page's promise, which waits for the answer. Must be used and destroyed on the window's
+// thread.
 class Reply {
  public:
     explicit Reply(WebKitScriptMessageReply* reply)
         : reply_(webkit_script_message_reply_ref(reply)) {}
 
-    // An error is plain text. A value would belong to a script engine that WebKit replaces when it
-    // was idle for ten seconds: an answer that comes later would destroy the program's memory.
+    // Sends the answer as an error, because that is plain text. A value would belong to a
+    // JavaScript engine, and WebKit replaces an engine that was idle for ten seconds: a later
+    // answer would then corrupt the program's memory.
     void send(const std::string& text) {
         webkit_script_message_reply_return_error_message(reply_.get(),
                                                          text::to_valid_utf8(text).c_str());
@@ -113,7 +115,8 @@ void PageBridge::receive(std::string_view message, WebKitScriptMessageReply* rep
     const auto name = message.substr(0, line);
     auto arguments = json::try_parse(message.substr(line + 1));
 
-    // Commands answer from any thread, but the promise belongs to the window's thread, its end too.
+    // Commands may answer from any thread, but the promise must be used and destroyed on the
+    // window's thread.
     const std::shared_ptr<Reply> waiting(
         new Reply(reply), [post = post_](Reply* done) { post([done] { delete done; }); });
     const auto answer = [post = post_, waiting](char kind, std::string text) {
@@ -141,7 +144,8 @@ void PageBridge::receive(std::string_view message, WebKitScriptMessageReply* rep
 void PageBridge::send_event(WebKitWebView* view, std::string_view event,
                             std::string_view json_payload) const {
     if (!heard_.contains(event)) return;
-    // The payload goes as text: as code, a key "__proto__" in it would not be data.
+    // Pass the payload as text: in JavaScript code, a key "__proto__" would set the object's
+    // prototype.
     const auto script = fmt::format("window.__shellEmit?.({}, {})", json::quoted(event),
                                     json::quoted(text::to_valid_utf8(json_payload)));
     webkit_web_view_evaluate_javascript(view, script.data(), script.size(), nullptr, nullptr,

@@ -9,25 +9,25 @@
 
 namespace korvel::shell {
 
-// Carries the calls of one window's page to the program, and answers and events back. On the main
-// thread.
+// Carries the calls of one window's page to the program, and answers and events back. Used on the
+// window's thread.
 //
-// WebKit does not tell which page or frame a message comes from. So the program's own page, and no
-// other, gets a secret key with which every call begins.
+// WebKit doesn't tell which page or frame has sent a message. So only the program's own page gets a
+// secret key, and every call must begin with that key.
 class PageBridge {
  public:
     using Poster = std::function<void(std::move_only_function<void()>)>;
 
-    // `post` runs a job on the window's thread, later.
+    // `post` must run the job later, on the window's thread.
     PageBridge(std::string window, Poster post, std::function<void(Call)> on_call);
 
     PageBridge(const PageBridge&) = delete;
     ~PageBridge();
 
-    // For the window's view.
+    // Create the window's view with this, so that its page can call the program.
     WebKitUserContentManager* content_manager() { return content_manager_.get(); }
 
-    // Only what the page listens to.
+    // Sends the event to the page, but only if the page listens to it.
     void send_event(WebKitWebView* view, std::string_view event,
                     std::string_view json_payload) const;
 

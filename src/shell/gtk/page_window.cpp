@@ -11,7 +11,8 @@ namespace korvel::shell {
 
 namespace {
 
-// A hidden page goes on working: the phone's tasks run while the window is closed.
+// Keeps WebKit from slowing down the timers of hidden pages: the phone's tasks go on while the
+// window is closed.
 void keep_hidden_pages_awake(WebKitSettings* settings) {
     const Reference<WebKitFeatureList, webkit_feature_list_unref> features(
         webkit_settings_get_all_features());
@@ -24,12 +25,13 @@ void keep_hidden_pages_awake(WebKitSettings* settings) {
     }
 }
 
-// With X's own input method, a page that is drawn without the graphics driver stands still once
-// somebody types.
+// Returns whether text is entered through X's own input method. With it, a page that is drawn
+// without the graphics driver freezes as soon as the user types.
 bool types_through_x() {
     const Reference<GtkIMContext> context(gtk_im_multicontext_new());
+    // Use the input method once, because GTK chooses it only then.
     char* text = nullptr;
-    gtk_im_context_get_preedit_string(context.get(), &text, nullptr, nullptr);  // Now GTK chooses.
+    gtk_im_context_get_preedit_string(context.get(), &text, nullptr, nullptr);
     const GText unused(text);
     const auto* chosen = gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(context.get()));
     return chosen && std::string_view(chosen) == "xim";
@@ -38,8 +40,9 @@ bool types_through_x() {
 Reference<WebKitSettings> make_settings(const WindowOptions& options) {
     Reference<WebKitSettings> settings(webkit_settings_new());
     keep_hidden_pages_awake(settings.get());
-    // Pages of text need no graphics driver: loading it would take a fifth of the program's start.
-    // Without it a transparent window would get a background, and keep what has moved on.
+    // Draw ordinary pages without the graphics driver, because loading it would take a fifth of the
+    // program's start. Transparent windows need it: without it, they would get a background, and
+    // moving pictures would leave traces.
     if (!options.transparent && !types_through_x()) {
         webkit_settings_set_hardware_acceleration_policy(settings.get(),
                                                          WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
@@ -47,7 +50,7 @@ Reference<WebKitSettings> make_settings(const WindowOptions& options) {
     return settings;
 }
 
-// Windows stay with the program's own pages. A link to anywhere else opens outside.
+// Keeps the window on the program's own pages. Links to other addresses open in another program.
 gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
                 gpointer) {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return false;
@@ -68,7 +71,7 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
         try {
             open_address(address);
         } catch (const Failure&) {
-            // The opener has said why on standard error.
+            // `open_address` has already logged the reason.
         }
     }
     return true;
@@ -79,13 +82,13 @@ std::string_view window_manager() {
     return GDK_IS_X11_SCREEN(screen) ? gdk_x11_screen_get_window_manager_name(screen) : "";
 }
 
-// Without one, nothing can be minimised.
+// Returns whether a window manager is running. Without one, windows can't be minimised.
 bool has_window_manager() {
     return window_manager() != "unknown";
 }
 
-// What the right click offers: help with texts. Going back or loading anew would start the page's
-// work from the beginning.
+// Removes all but the text functions from the context menu. Going back or reloading would restart
+// the page's work.
 gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*,
                    gpointer) {
     constexpr std::array offered = {
@@ -106,7 +109,7 @@ gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHit
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
     log_line("[shell] a page's process ended ({}), the page is loaded again",
              static_cast<int>(reason));
-    // Not at once: the cause may last.
+    // Wait a moment, because the cause may still be there.
     g_timeout_add(
         500,
         [](gpointer view) -> gboolean {
@@ -130,12 +133,13 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
     gtk_window_set_title(window_, options.title.c_str());
     gtk_window_set_default_size(window_, options.size.width, options.size.height);
     gtk_window_set_decorated(window_, options.decorated);
-    // Beside a window that is merely kept above the others, GNOME opens new ones behind those that
-    // are there. A dock is above them too, on every workspace.
+    // Make the window a dock: that stays above all others, on every workspace. With a normal window
+    // that is kept above, GNOME would open new windows behind the existing ones.
     if (options.always_on_top) gtk_window_set_type_hint(window_, GDK_WINDOW_TYPE_HINT_DOCK);
     gtk_window_set_skip_taskbar_hint(window_, !options.in_taskbar);
     gtk_window_set_accept_focus(window_, options.focusable);
-    // X's own input method would smear a transparent window.
+    // Nobody types into a window that can't get the focus, and X's own input method would leave
+    // traces in a transparent one.
     if (!options.focusable) webkit_web_view_set_input_method_context(view_, nullptr);
     gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
     if (!options.resizable) {
@@ -177,7 +181,8 @@ void PageWindow::make_transparent() {
         gtk_widget_set_visual(widget, visual);
     }
     gtk_widget_set_app_paintable(widget, true);
-    // Xfce draws a shadow around whatever fills its rectangle: here one corner is missing.
+    // Cut one pixel out of a corner, because Xfce draws a shadow around windows that fill their
+    // whole rectangle.
     const cairo_rectangle_int_t all = {0, 0, G_MAXINT16, G_MAXINT16}, corner = {0, 0, 1, 1};
     auto* shape = cairo_region_create_rectangle(&all);
     cairo_region_subtract_rectangle(shape, &corner);
@@ -187,8 +192,8 @@ void PageWindow::make_transparent() {
     webkit_web_view_set_background_color(view_, &nothing);
 }
 
-// What shows before the page is drawn, and beside it while the window grows. WebKit tells it by
-// itself only where it draws with the graphics driver.
+// Gives the window the page's colour, which is visible until the page is drawn, and beside it while
+// the window grows. WebKit does that by itself only if it draws with the graphics driver.
 void PageWindow::take_page_colour() {
     const auto on_answer = +[](GObject* view, GAsyncResult* answer, gpointer self) {
         auto& window = *static_cast<PageWindow*>(self);
@@ -208,8 +213,8 @@ void PageWindow::take_page_colour() {
                                         -1, nullptr, nullptr, nullptr, on_answer, this);
 }
 
-// A page that begins gives its window size and place. Shown earlier, the window would be seen to
-// grow and to move.
+// Shows the window as soon as its page has set its size and position, but after eight seconds at
+// the latest. Otherwise, the user would see the window grow and move.
 void PageWindow::show_once_placed() {
     constexpr guint longest_ms = 8000;
     unplaced_ = g_timeout_add(
@@ -230,7 +235,7 @@ void PageWindow::connect_signals() {
 
     const auto on_delete = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
         static_cast<PageWindow*>(self)->events_.close_requested();
-        return true;  // The application hides it or not; the window stays.
+        return true;  // Keep the window: the application decides whether to hide it.
     };
     g_signal_connect(window_, "delete-event", G_CALLBACK(on_delete), this);
 
@@ -245,7 +250,7 @@ void PageWindow::connect_signals() {
     const auto on_active = +[](GObject*, GParamSpec*, gpointer self) {
         auto& window = *static_cast<PageWindow*>(self);
         window.events_.focus_changed(window.focused());
-        // It may have changed. What is transparent has none.
+        // The page's colour may have changed. Transparent windows have none.
         if (!gtk_widget_get_app_paintable(GTK_WIDGET(window.window_))) window.take_page_colour();
     };
     g_signal_connect(window_, "notify::is-active", G_CALLBACK(on_active), this);
@@ -297,7 +302,7 @@ void PageWindow::show() {
     if (!visible() && normal_) {
         place_ = GdkPoint{normal_->x, normal_->y};
         gtk_window_resize(window_, normal_->width, normal_->height);
-        // GTK asks only for what it has not asked for before.
+        // Call GDK, because GTK doesn't repeat a request that it has made before.
         gdk_window_move(gtk_widget_get_window(GTK_WIDGET(window_)), normal_->x, normal_->y);
     }
     if (!visible() && place_) {
@@ -331,24 +336,26 @@ void PageWindow::unminimise() {
 }
 
 void PageWindow::focus() {
-    // Xfce leaves windows where a monitor has been.
+    // Xfce leaves a window outside of the screen when its monitor has been removed.
     if (!centre_is_on_monitor()) center();
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
     if (surface && GDK_IS_X11_WINDOW(surface)) {
-        // From another workspace, MATE's would only let the task bar blink.
+        // If the window is on another workspace, MATE's window manager would only let the task bar
+        // blink.
         if (window_manager().starts_with("Metacity")) {
             gdk_x11_window_move_to_current_desktop(surface);
         }
-        // Window managers give the focus only for a reason newer than the user's last action.
+        // Window managers give the focus only if the request is newer than the user's last action.
         gdk_x11_window_set_user_time(surface, gdk_x11_get_server_time(surface));
     }
     gtk_window_present(window_);
-    // While its list of notifications is open, GNOME hears only of programs that start.
+    // While GNOME's list of notifications is open, it accepts such a request only from a program
+    // that has just started, so look like one.
     gtk_window_set_startup_id(window_, startup_id().c_str());
 }
 
 void PageWindow::center() {
-    // A new window is centred by itself, on the monitor that the user looks at.
+    // GTK centres a new window by itself, on the monitor that the user is working on.
     if (unplaced_) return take_page_colour();
     const auto screen = monitor();
     if (!screen) return;
@@ -364,12 +371,13 @@ void PageWindow::set_size(Size size) {
     auto width = static_cast<int>(std::ceil(size.width * zoom)),
          height = static_cast<int>(std::ceil(size.height * zoom));
     if (const auto screen = monitor(); screen && !fixed_size_) {
-        constexpr int margin = 32;  // For the frame too.
+        constexpr int margin = 32;  // Also leaves room for the window's frame.
         const auto& area = screen->work_area;
         width = std::min(width, static_cast<int>(area.width / screen->scale_factor) - margin);
         const auto highest = static_cast<int>(area.height / screen->scale_factor) - margin;
         height = std::min(height, highest);
-        // Higher than the screen, the window would hide what stands at its foot.
+        // Reduce the minimum height too: if the window were higher than the screen, the page's
+        // lower end would be hidden.
         int least;
         gtk_widget_get_size_request(GTK_WIDGET(view_), nullptr, &least);
         gtk_widget_set_size_request(GTK_WIDGET(view_), -1, std::min(least, highest));
@@ -385,7 +393,8 @@ void PageWindow::set_size(Size size) {
     normal_.reset();
     if (fixed_size_) {
         fixed_size_ = size;
-        // What GTK calls "not resizable" grows with its page and never shrinks.
+        // Set limits, because a window that GTK calls "not resizable" grows with its page and never
+        // shrinks.
         GdkGeometry only{};
         only.min_width = only.max_width = width;
         only.min_height = only.max_height = height;
@@ -411,7 +420,7 @@ void PageWindow::start_dragging() {
     if (!pressed) return;
     const auto place = position();
     grip_ = {start.x - place.x, start.y - place.y};
-    // No window manager moves a dock.
+    // Move the window ourselves, because window managers don't move docks.
     const auto follow = [](GtkWidget*, GdkFrameClock*, gpointer self) -> gboolean {
         auto& window = *static_cast<PageWindow*>(self);
         const auto [now, pressed] = pointer();

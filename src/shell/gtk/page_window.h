@@ -23,13 +23,14 @@ class PageWindow final : public Window {
     WebKitWebView* view() const { return view_; }
     WebKitUserContentManager* content_manager() { return bridge_.content_manager(); }
 
-    // Without a tray, what is put away stays in the task bar.
+    // Sets whether the desktop has a tray. Without one, a hidden window stays in the task bar, so
+    // that the user can open it again.
     void set_has_tray(bool has_tray);
-    // Where the desktop finds what can be done with the program.
+    // Tells the desktop where on D-Bus it finds the program's actions, such as "quit".
     void name_actions(const char* bus_name, const char* path);
-    // Neither hidden nor minimised.
+    // Returns whether the window is neither hidden nor minimised.
     bool in_sight() const;
-    // Hides it for good.
+    // Hides the window, even if the desktop has no tray.
     void withdraw();
 
     void send_event(std::string_view event, std::string_view json_payload) const {
@@ -37,7 +38,7 @@ class PageWindow final : public Window {
     }
 
     void show() override;
-    // Where the desktop has no tray to bring it back from, a window of the task bar is minimised.
+    // Without a tray from which the user could open the window again, it is only minimised.
     void hide() override;
     void unminimise() override;
     void focus() override;
@@ -63,7 +64,7 @@ class PageWindow final : public Window {
     void note_normal_frame();
     void move(Position place);
     bool centre_is_on_monitor() const;
-    // WebKit draws pages larger where the user wants large text. Windows grow with them.
+    // How much larger WebKit draws pages because the user wants large text. Windows grow with them.
     double page_zoom() const;
     void show_once_placed();
 
@@ -72,19 +73,21 @@ class PageWindow final : public Window {
     GtkWindow* window_;
     WebKitWebView* view_;
     const Reference<GtkCssProvider> background_{gtk_css_provider_new()};
-    // Window managers forget where a hidden window was. In GTK's pixels.
+    // The window's position in GTK's pixels, because window managers forget where a hidden window
+    // was.
     std::optional<GdkPoint> place_;
-    // What it goes back to from being maximised, which window managers forget as well. The timer
-    // waits until a change is complete.
+    // The place and size to which a maximised window returns, because window managers forget them
+    // too. The timer `changing_` waits until a change is complete.
     std::optional<GdkRectangle> normal_;
     guint changing_ = 0;
-    Position grip_;  // Where the user holds it.
+    Position grip_;  // Where in the window the user has grabbed it.
     bool has_tray_ = true;
     bool put_away_ = false;
-    // The timer that shows a window whose page does not place it.
+    // The timer that shows the window if its page doesn't set its position in time.
     guint unplaced_ = 0;
-    std::optional<Size> fixed_size_;  // Of a window that can't be resized.
-    // A window takes its new size only a moment after it was asked to.
+    std::optional<Size> fixed_size_;  // Only for a window that the user can't resize.
+    // The window's size before and after the last request: it takes the new size only a moment
+    // later.
     struct {
         Size from, to;
     } resizing_;

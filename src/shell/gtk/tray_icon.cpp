@@ -4,17 +4,19 @@ namespace korvel::shell {
 
 TrayIcon::TrayIcon(const std::string& id, std::function<void(std::string item)> on_chosen)
     : on_chosen_(std::move(on_chosen)),
-      // Debian 13 calls app_indicator_new deprecated and names a library that Debian 12 lacks.
+      // Avoid app_indicator_new: Debian 13 calls it deprecated and recommends a library that Debian
+      // 12 doesn't have.
       indicator_(APP_INDICATOR(g_object_new(APP_INDICATOR_TYPE, "id", id.c_str(), "category",
                                             "ApplicationStatus", "icon-name", "", nullptr))) {}
 
 void TrayIcon::update(const Tray& tray) {
     app_indicator_set_icon_full(indicator_.get(), tray.icon.c_str(), tray.tooltip.c_str());
     app_indicator_set_title(indicator_.get(), tray.tooltip.c_str());
-    app_indicator_set_secondary_activate_target(indicator_.get(), nullptr);  // The old menu goes.
+    // Forget the item for the middle click, because it is deleted with the old menu.
+    app_indicator_set_secondary_activate_target(indicator_.get(), nullptr);
     auto* menu = make_menu(tray.menu);
     app_indicator_set_menu(indicator_.get(), GTK_MENU(menu));
-    // What a middle click does.
+    // Let a middle click activate the first item.
     const Reference<GList, g_list_free> items(gtk_container_get_children(GTK_CONTAINER(menu)));
     app_indicator_set_secondary_activate_target(indicator_.get(), GTK_WIDGET(items->data));
     app_indicator_set_status(indicator_.get(), APP_INDICATOR_STATUS_ACTIVE);

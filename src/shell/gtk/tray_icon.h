@@ -7,8 +7,7 @@
 
 namespace korvel::shell {
 
-// An icon with a menu among the desktop's indicators. A desktop without a place for them shows
-// none.
+// An icon with a menu in the desktop's tray. On a desktop without a tray, it isn't visible.
 class TrayIcon {
  public:
     TrayIcon(const std::string& id, std::function<void(std::string item)> on_chosen);

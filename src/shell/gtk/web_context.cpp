@@ -22,7 +22,7 @@ Reference<GInputStream> stream_of(std::string text) {
 
 void answer(WebKitURISchemeRequest* request, PageFile file) {
     auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
-    // Without this one, fetch() sees no type.
+    // Without this header, fetch() in the page doesn't see the type.
     soup_message_headers_append(headers, "Content-Type", file.type.c_str());
     if (!file.policy.empty()) {
         soup_message_headers_append(headers, "Content-Security-Policy", file.policy.c_str());
@@ -39,7 +39,7 @@ void answer(WebKitURISchemeRequest* request, PageFile file) {
 }
 
 void serve(WebKitURISchemeRequest* request, gpointer policy) {
-    // The scheme's other hosts are asked for too.
+    // Refuse other hosts: WebKit also calls this for their addresses in our scheme.
     const std::string_view address = webkit_uri_scheme_request_get_uri(request);
     if (!address.starts_with(own_origin)) {
         const GReason reason(g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "no such page"));
@@ -58,7 +58,8 @@ void register_scheme(WebKitWebContext* context, const std::string& policy) {
     auto* security = webkit_web_context_get_security_manager(context);
     webkit_security_manager_register_uri_scheme_as_secure(security, scheme);
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme);
-    // No foreign page may frame ours; the policy's frame-ancestors has no effect on this scheme.
+    // Keep foreign pages from showing ours in a frame: the policy's frame-ancestors has no effect
+    // on this scheme.
     webkit_security_manager_register_uri_scheme_as_display_isolated(security, scheme);
 }
 
@@ -92,7 +93,8 @@ void allow_automation(WebKitWebContext* context, std::string name,
 Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
                                              std::function<WebKitWebView*()> driven_view) {
     try {
-        // Others could read what WebKit keeps there, and under some users' rules change it.
+        // Make the folder private: other users could read what WebKit stores there, and depending
+        // on the user's umask even change it.
         files::make_private_folder(application.cache_folder / "page");
     } catch (const Failure& failure) {
         log_line("[shell] the page works without a cache: {}", failure.message());

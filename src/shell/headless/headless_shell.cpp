@@ -10,7 +10,8 @@ Monitor monitor_in_memory = {
     .work_area = {0, 32, 1920, free_height},
 };
 
-// A window as the user would find it: shown, hidden, moved. Nothing covers or minimises it.
+// A window that only remembers its state: whether it is shown, where, and how large. It can't be
+// covered or minimised.
 class HeadlessWindow final : public Window {
  public:
     explicit HeadlessWindow(const WindowOptions& options)

@@ -5,27 +5,28 @@
 namespace korvel::shell {
 
 // The shell without a screen, for the command runner and for tests. Its windows exist in memory
-// only, and whoever holds it plays the pages and the user.
+// only, and the code that uses it plays the pages and the user.
 class HeadlessShell final : public CommonShell {
  public:
-    // Called at once on the thread that emits, so from several at a time. No window: for all pages.
+    // Called directly on the thread that emits the event, so several calls may run at a time.
+    // Without a window, the event is for all pages.
     using EventHandler = std::function<void(std::string_view event, const std::string& json_payload,
                                             const std::optional<std::string>& window)>;
 
     HeadlessShell(Application application, EventHandler on_event);
     ~HeadlessShell() override;
 
-    // From any thread: a page calls a command. Served on the window's thread in the order of the
-    // calls, the first one after the setup step.
+    // Calls a command as a page does. The calls are served on the window's thread in their order,
+    // the first one after `set_up`. Callable from any thread.
     void call(Call call);
 
-    // The user's part, on the window's thread.
+    // These do what the user would do. Call them on the window's thread.
     void close_window(const std::string& label);
     void choose_tray_item(const std::string& item);
     void start_again();
-    // At the lower edge. Another one takes its place.
+    // Puts a panel of this height at the lower edge of the screen, in place of the previous one.
     void put_panel(std::uint32_t height);
-    // Answers the questions from now on. Without it every question is closed at once.
+    // Sets who answers questions to the user. Without this, every question is closed at once.
     void on_question(std::function<std::optional<std::size_t>(const Question&)> answer);
 
     const std::vector<Tray>& trays() const { return trays_; }
@@ -39,7 +40,7 @@ class HeadlessShell final : public CommonShell {
     bool mouse_button_pressed() const override;
     void set_tray(const Tray& tray) override;
     void ask(Question question, std::function<void(std::optional<std::size_t>)> answer) override;
-    // The user cancels.
+    // Answers as if the user had cancelled.
     void ask_for_path(PathQuestion question,
                       std::function<void(std::optional<std::string>)> answer) override;
 

@@ -65,7 +65,7 @@ TEST_CASE("quitting waits for what pages have called before") {
             [&](const Call&) {
                 shell.calls().on_own_thread([&] {
                     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-                    // The window's thread still answers meanwhile.
+                    // The window's thread must still run jobs while the exit waits for this call.
                     std::promise<void> written;
                     shell.post([&] { done += "edit ", written.set_value(); });
                     written.get_future().wait();
