@@ -74,7 +74,7 @@ struct Staged {
     void write(const Path& name, std::string_view content) const {
         files::write_all(files::create(payload / name, files::Existing::replace), content);
     }
-    // Packs what `fill` puts into the archive, with a password that is quickly tried.
+    // Packs what `fill` puts into the archive. The low cost of the password makes opening it fast.
     void pack(const std::function<void(tar::Writer&)>& fill) const {
         EncryptedWriter encrypted(package, password, 10);
         tar::Writer archive([&](std::string_view bytes) { encrypted.write(bytes); });
@@ -82,7 +82,8 @@ struct Staged {
             fill(archive);
             archive.finish();
         } catch (const korvel::Failure&) {
-            // The writer refuses what is shorter than it was said to be; the header is written.
+            // The writer refuses a file that is shorter than announced, but it has already written
+            // the file's header, which these tests need.
         }
         encrypted.finish();
     }
@@ -167,7 +168,7 @@ TEST_CASE("a conversation may be as long as it likes") {
 
 TEST_CASE("a sealed package opens to the same conversation") {
     const Staged staged;
-    // Too long for the header of an archive.
+    // Too long for the name field in an archive's header.
     const std::string long_name(150, 'n');
     staged.write(long_name, "");
     staged.write("manifest.json",
@@ -206,7 +207,7 @@ TEST_CASE("a package that was changed on the way is refused and leaves nothing b
         {"invalid encrypted chat transfer", sealed.substr(0, 100), password},
         {"the encrypted content was changed or cut", changed(sealed.size() - 1), password},
         {"the encrypted content was changed or cut", changed(70'000), password},
-        // At the end of a chunk, where nothing else would tell.
+        // Cut after a whole chunk, where only the missing mark of the last chunk shows it.
         {"the encrypted content was changed or cut",
          sealed.substr(0, sealed.find("\n--- ") + 5 + 43 + 1 + 16 + 65'536 + 16), password},
         {"chat transfer password must contain at least 8 characters", sealed, "密码一二三四五"},

@@ -7,8 +7,9 @@
 
 #include "base/json/records.h"
 
-// A conversation as it travels between devices: what was said, its attachments, where it comes
-// from. What kinds and contents of events mean is known only to who exports and who imports them.
+// A conversation as it travels between devices: what was said, its attachments, and where it comes
+// from. Only the code that exports and imports conversations knows the kinds of events and what
+// they contain.
 namespace korvel_chat_transfer {
 
 namespace json = korvel::json;
@@ -16,7 +17,7 @@ namespace json = korvel::json;
 inline constexpr auto format_name = "korvel-chatpack";
 inline constexpr std::uint32_t format_version = 1;
 
-// The device and its own thread that an event comes from.
+// The device from which an event comes, and the event's place in a thread there.
 struct Origin {
     std::string device_id;
     std::optional<std::string> native_thread_id, native_item_id;
@@ -81,7 +82,7 @@ struct ProjectDescriptor {
     };
 };
 
-// An attachment. Its file in the package is named by the digits of its digest.
+// An attachment. Its file in the package has the digits of `sha256` as its name.
 struct BlobDescriptor {
     std::string sha256;  // with "sha256:" in front, or without
     std::uint64_t bytes = 0;

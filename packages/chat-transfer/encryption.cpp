@@ -22,7 +22,7 @@ constexpr std::string_view first_line = "age-encryption.org/v1\n";
 constexpr std::string_view stanza_start = "-> scrypt ";
 constexpr std::string_view end_mark = "---";
 constexpr std::size_t salt_size = 16, nonce_size = 16, file_key_size = 16;
-// The age tool's limit too: 16 seconds' work.
+// The highest cost that we accept, as the age tool does. It means 16 seconds of work.
 constexpr int most_cost = 22;
 
 unsigned char* bytes_of(std::string& text) {
@@ -32,7 +32,7 @@ const unsigned char* bytes_of(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
 }
 
-// OpenSSL refuses these calls only when there is no memory.
+// Throws if a call of OpenSSL has failed. The calls here fail only if there is no memory left.
 void check(int result) {
     if (result != 1) throw std::bad_alloc();
 }
@@ -48,7 +48,7 @@ std::string hmac(std::string_view key, std::string_view text) {
     return result;
 }
 
-// HKDF with SHA-256, for one key of 32 bytes.
+// Derives one key of 32 bytes: HKDF with SHA-256.
 std::string derive(std::string_view secret, std::string_view salt, std::string_view purpose) {
     return hmac(hmac(salt, secret), std::string(purpose) + '\1');
 }
@@ -80,7 +80,7 @@ std::string header_of(std::string_view password, int log2_cost, std::string_view
     return fmt::format("{} {}\n", text, without_padding(crypto::to_base64(mark)));
 }
 
-// The length doesn't depend on what stands in it.
+// The header's size, which doesn't depend on its content.
 const std::size_t header_size =
     first_line.size() + stanza_start.size() + 22 + 3 + 1 + 43 + 1 + end_mark.size() + 1 + 43 + 1;
 
@@ -91,12 +91,12 @@ struct Stanza {
 
 struct Header {
     std::vector<Stanza> stanzas;
-    std::string_view text;  // what the mark protects
+    std::string_view text;  // the part that `mark` protects
     std::string mark;
     std::size_t size = 0;
 };
 
-// Nothing when the file is no age file.
+// Returns nothing if this isn't an age file.
 std::optional<Header> parse_header(std::string_view file) {
     constexpr std::size_t full_line = 64;
     if (!file.starts_with(first_line)) return {};
@@ -139,7 +139,7 @@ std::optional<Header> parse_header(std::string_view file) {
     }
 }
 
-// The key of the file's content. Nothing when the password doesn't open it.
+// Returns the key of the file's content, or nothing if the password doesn't open it.
 std::optional<std::string> unlock(const Header& header, std::string_view password,
                                   std::string_view nonce) {
     const auto& [words, body] = header.stanzas.front();
@@ -229,7 +229,7 @@ EncryptedWriter::EncryptedWriter(const std::filesystem::path& path, std::string_
 
 void EncryptedWriter::write(std::string_view bytes) {
     while (!bytes.empty()) {
-        // A full chunk waits, since it may be the last one.
+        // Keep a full chunk until more bytes follow, because the last chunk is written differently.
         if (chunk_.size() == ChunkCipher::chunk_size) write_chunk(false);
         const auto part = bytes.substr(0, ChunkCipher::chunk_size - chunk_.size());
         chunk_ += part;
@@ -280,7 +280,7 @@ std::size_t EncryptedReader::read(std::span<char> bytes) {
 bool EncryptedReader::read_chunk() {
     if (ended_) return false;
     constexpr auto size = ChunkCipher::chunk_size + ChunkCipher::tag_size;
-    // One byte more tells whether another chunk follows.
+    // Read one more byte, to see whether another chunk follows.
     auto encrypted = file_.read(place_, size + 1);
     ended_ = encrypted.size() <= size;
     if (!ended_) encrypted.pop_back();

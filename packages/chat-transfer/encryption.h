@@ -10,19 +10,19 @@
 
 #include "base/files.h"
 
-// Files that a password protects, in the age format (age-encryption.org/v1): the `age` tool opens
-// what we write, and we open what it writes. Both ways the content passes in pieces.
+// Files that are encrypted with a password, in the age format (age-encryption.org/v1): the `age`
+// tool can open our files, and we can open its files. The content is written and read in pieces.
 namespace korvel_chat_transfer {
 
-// Encrypts or decrypts the chunks that a file consists of, one after the other.
+// Encrypts or decrypts the chunks of a file, one after the other.
 class ChunkCipher {
  public:
     static constexpr std::size_t chunk_size = 64 * 1024, tag_size = 16;
 
     explicit ChunkCipher(std::string key) : key_(std::move(key)) {}
-    // The last chunk is marked, so that nobody can shorten the file.
+    // Marks the last chunk, so that nobody can shorten the file unnoticed.
     void encrypt(std::string_view chunk, bool is_last, std::string& encrypted);
-    // Fails when the chunk was not made with this key for this place.
+    // Throws a Failure if the chunk wasn't encrypted with this key for this place in the file.
     void decrypt(std::string_view encrypted, bool is_last, std::string& chunk);
 
  private:
@@ -39,10 +39,11 @@ class ChunkCipher {
 // Writes an encrypted file, which is complete only after `finish`.
 class EncryptedWriter {
  public:
-    // What the age tool takes as well: guessing a password costs a second each.
+    // The cost that the age tool uses as well: with it, each guess at a password takes a second.
     static constexpr int usual_cost = 18;
 
-    // The password must live as long as this object. The cost has two digits.
+    // `password` must live as long as this object. `log2_cost` must have two digits, because the
+    // size of the header is fixed.
     EncryptedWriter(const std::filesystem::path& path, std::string_view password,
                     int log2_cost = usual_cost);
 
@@ -55,17 +56,18 @@ class EncryptedWriter {
     korvel::Descriptor file_;
     std::optional<ChunkCipher> cipher_;
     std::string chunk_, encrypted_;
-    // The password's key takes a second. The content's key doesn't depend on it, so the content is
-    // encrypted meanwhile and leaves room for the header.
+    // Creates the header in the background, because it takes a second to derive a key from the
+    // password. The content's key doesn't depend on that, so the content is already written behind
+    // a gap.
     std::future<std::string> header_;
 };
 
-// Reads an encrypted file. Fails when its content was changed or cut.
+// Reads an encrypted file. Throws a Failure if the content was changed or cut.
 class EncryptedReader {
  public:
     EncryptedReader(const std::filesystem::path& path, std::string_view password);
 
-    // Fewer bytes than asked for at the end of the content only.
+    // Returns fewer bytes than `bytes` can hold only at the end of the content.
     std::size_t read(std::span<char> bytes);
 
  private:
@@ -76,7 +78,7 @@ class EncryptedReader {
     bool ended_ = false;
     std::optional<ChunkCipher> cipher_;
     std::string chunk_;
-    std::string_view unread_;  // of the chunk
+    std::string_view unread_;  // the rest of `chunk_`
 };
 
 }  // namespace korvel_chat_transfer

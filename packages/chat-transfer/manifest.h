@@ -16,11 +16,11 @@ struct PackageFile {
     };
 };
 
-// What a package holds. Stands in it as "manifest.json".
+// The list of what a package holds, stored in the package as "manifest.json".
 struct PackageManifest {
     std::string format = format_name;
     std::uint32_t version = format_version;
-    std::string package_id;  // follows from all the rest
+    std::string package_id;  // computed from all other fields
     std::string conversation_id, snapshot_id;
     std::optional<std::string> native_archive_id;
     Compatibility compatibility = Compatibility::lossless_converted;

@@ -39,7 +39,7 @@ void check_password(std::string_view password) {
 struct PayloadFile {
     Path relative, path;
 
-    // As the manifest names it.
+    // Returns the path as it stands in the manifest.
     std::string name() const {
         auto name = paths::text_of(relative);
         std::ranges::replace(name, '\\', '/');
@@ -47,7 +47,7 @@ struct PayloadFile {
     }
 };
 
-// All files of a package's folder, in the order in which they are listed and packed.
+// Returns all files of a package's folder, in the order in which they are listed and packed.
 std::vector<PayloadFile> payload_files(const Path& folder) {
     std::vector<PayloadFile> result;
     std::error_code error;
@@ -82,7 +82,8 @@ std::string package_id_of(PackageManifest manifest) {
     return content_hash(json::encode(manifest));
 }
 
-// The path without empty and "." components in its middle. Nothing when it could lead elsewhere.
+// Returns the path without empty and "." components in its middle, or nothing if it could lead out
+// of the folder.
 std::optional<std::string> safe_path(const std::string& path) {
     const auto parts = paths::components(path);
     const auto is_plain = [](const std::string& part) {
@@ -127,8 +128,8 @@ void unpack(const Path& package, const Path& folder, std::string_view password) 
         }
         if (left > 0) throw Failure("chat transfer payload ended unexpectedly");
     }
-    // What stands behind the archive is no content, but only the last chunk proves that nothing was
-    // cut off.
+    // Read to the end, although nothing behind the archive is used: only the last chunk proves that
+    // nothing was cut off.
     while (decrypted.read(block) > 0) {
     }
 }
@@ -138,7 +139,7 @@ void empty(const Path& folder) {
         files::remove_tree(folder);
         files::make_folders(folder);
     } catch (const Failure&) {
-        // The failure that led here tells more.
+        // Ignore this failure: the one that led here says more.
     }
 }
 
@@ -161,7 +162,7 @@ void check_files(const Path& folder, const std::vector<PackageFile>& declared) {
     }
 }
 
-// Compares the file with the events line by line, without holding it.
+// Compares the file with the events line by line, without loading the whole file.
 void check_event_index(const Path& path, const std::vector<PortableEvent>& events) {
     const files::Reader file(path);
     std::string line;

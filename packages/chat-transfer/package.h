@@ -8,33 +8,35 @@
 
 // Packages: one conversation with its attachments in one file that a password protects.
 //
-// Who sends fills a folder and seals it:
+// The sender fills a folder and seals it:
 //
 //     write_portable_conversation(folder, conversation);
 //     … the attachments, as "blobs/<digest>" …
 //     … "manifest.json", as build_manifest gives it …
 //     seal_directory(folder, file, password);
 //
-// Who receives opens it into an empty folder, and uses nothing of it before it has been validated:
+// The receiver opens the file into an empty folder, and validates it before using any of it:
 //
 //     open_archive(file, folder, password);
 //     const auto [manifest, conversation] = validate_payload(folder);
 //
-// Everything here blocks and fails with short English texts, made for logs.
+// All functions here block. They throw Failures with short English texts, which are meant for logs.
 namespace korvel_chat_transfer {
 
 using Path = std::filesystem::path;
 
-// "portable/conversation.json" and "portable/events.jsonl".
+// Writes "portable/conversation.json" and "portable/events.jsonl" into the folder.
 void write_portable_conversation(const Path& folder, const PortableConversation& conversation);
 
 PackageManifest build_manifest(const Path& folder, const PortableConversation& conversation,
                                std::optional<std::string> native_archive_id = {});
 
-// What stays after a failure is no package: write to a temporary name.
+// Packs the folder into the file `package`. A failure leaves an unusable file, so use a temporary
+// name for it.
 void seal_directory(const Path& folder, const Path& package, std::string_view password);
 
-// After a failure the folder is empty. Files that lay in it before are never touched.
+// Unpacks the file `package` into the folder, which must be empty. After a failure, it is empty
+// again.
 void open_archive(const Path& package, const Path& folder, std::string_view password);
 
 struct ValidatedPackage {

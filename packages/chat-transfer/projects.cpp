@@ -10,7 +10,8 @@ namespace text = korvel::text;
 
 namespace {
 
-// A folder's text without what differs between devices: blanks around it, kind and end of slashes.
+// Returns a folder's path without what differs between devices: blanks around it, backslashes, and
+// slashes at the end.
 std::string normalize_project_root(std::string_view root) {
     std::string result(text::trim(root));
     std::ranges::replace(result, '\\', '/');

@@ -14,7 +14,7 @@ namespace korvel_chat_transfer {
 
 namespace {
 
-// Four numbers that the processor handles at once.
+// Four numbers with which the processor calculates at once.
 using Words = std::uint32_t __attribute__((vector_size(16)));
 
 struct Block {
@@ -35,7 +35,8 @@ Words turn(Words words) {
                                    (count + 3) % 4);
 }
 
-// Salsa20/8. The words of a block lie in the order of its diagonals, so that each step takes four.
+// Applies Salsa20/8 to a block. The block's numbers are stored in the order of its diagonals, so
+// that each step can handle four of them at once.
 void mix(Block& block) {
     auto [a, b, c, d] = block.words;
     for (int round = 0; round < 4; ++round) {
@@ -64,7 +65,7 @@ void add(Block& block, const Block& other) {
     for (int i = 0; i < 4; ++i) block.words[i] ^= other.words[i];
 }
 
-// Mixes the state, combined with another one if given.
+// Mixes the blocks of `state` into `result`. If `other` is given, first combines both states.
 void mix(const State& state, const State* other, State& result) {
     Block block{};
     const auto take = [&](int i) {
@@ -79,8 +80,8 @@ void mix(const State& state, const State* other, State& result) {
     }
 }
 
-// A phone sends many packages at once, and each is opened as it comes: together they must not take
-// all the memory that there is.
+// Lets only a few threads derive a key at a time, because each needs much memory: a phone may send
+// many packages at once, and each is opened as it arrives.
 class Turn {
  public:
     Turn() { free_places.acquire(); }

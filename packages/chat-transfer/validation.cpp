@@ -23,7 +23,7 @@ const PortableEvent* find(const Index& events, std::string_view id) {
     return found == events.end() ? nullptr : found->second;
 }
 
-// Content that Codex can show, but not continue.
+// Returns whether an event has content that Codex can show, but not continue.
 bool is_native(const json::Value& payload) {
     const auto* object = payload.object();
     return object && (object->find("native") || object->find("contentBlocks"));
@@ -51,7 +51,8 @@ Index checked_events(const PortableConversation& conversation) {
     return events;
 }
 
-// Follows the parents depth first, without recursion: the chain is as long as the conversation.
+// Follows the parents depth first. Avoids recursion, because a chain of parents can be as long as
+// the conversation.
 bool has_cycle(const Index& events) {
     enum class Visit { in_progress, finished };
     struct Step {

@@ -4,13 +4,14 @@
 
 #include "chat-transfer/conversation.h"
 
-// Both sides check what they write and what they receive. The first fault is a Failure.
+// Checks for conversations. Both sides use them: on what they send and on what they have received.
+// The first fault is thrown as a Failure.
 namespace korvel_chat_transfer {
 
-// That the conversation is complete and its parts belong together.
+// Checks that the conversation is complete and its parts belong together.
 void validate_conversation(const PortableConversation& conversation);
 
-// That the attachments lie in the package's folder as they are described.
+// Checks that the package's folder holds every attachment as `blobs` describes it.
 void validate_blobs(const std::filesystem::path& package, const std::vector<BlobDescriptor>& blobs);
 
 }  // namespace korvel_chat_transfer

@@ -5,7 +5,7 @@
 #include "base/json/records.h"
 #include "p2p/keys.h"
 
-// The phones that the user lets in.
+// The phones that the user allows to connect.
 namespace korvel_p2p::auth {
 
 struct PeerGrant {
@@ -24,10 +24,10 @@ enum class AuthCheck { no_grants, not_authorized, authorized };
 
 class Authorizer {
  public:
-    // Lives in memory only, unless it is bound to a file.
+    // An empty list that exists in memory only. With `bound_to`, it can be saved to a file.
     Authorizer() = default;
     static Authorizer bound_to(std::filesystem::path path);
-    // A missing file holds no grants.
+    // Reads the list from its file. If the file doesn't exist, the list is empty.
     static Authorizer load(const std::filesystem::path& path);
 
     void save() const;

@@ -11,7 +11,7 @@ using namespace korvel;
 
 namespace {
 
-// These fail with a sentence and its cause, joined by ": ".
+// These functions throw a Failure with a sentence and its cause, joined by ": ".
 SecretKey parse_key(std::string_view text) {
     std::string bytes;
     try {

@@ -4,8 +4,8 @@
 
 #include "p2p/keys.h"
 
-// The key pair by which phones know this computer. They are paired with it, so it is made once and
-// never replaced: a key file that is there but can't be used is a failure.
+// The key pair by which phones know this computer. The phones are paired with it, so it is created
+// once and never replaced: if the key file exists but can't be used, that is a failure.
 namespace korvel_p2p::identity {
 
 struct Identity {

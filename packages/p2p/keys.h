@@ -6,17 +6,18 @@
 
 namespace korvel_p2p {
 
-// Lower-case digits only; a Failure says what else stands there.
+// Reads lower-case hexadecimal digits. Throws a Failure if the text contains anything else.
 std::string from_hex(std::string_view text);
 
-// The 32 bytes by which a peer is known: it proves that it holds the secret behind them.
+// The 32 bytes by which a peer is known. The peer proves that it holds the secret that belongs to
+// them.
 struct PublicKey {
     std::string bytes;
 
-    // 64 lower-case hexadecimal characters: the peer's endpoint id.
+    // Returns the peer's endpoint id: the key as 64 lower-case hexadecimal characters.
     std::string text() const;
-    // Also takes base 32, in letters of either case. Bytes that are no key of anybody are refused;
-    // the Failure says why.
+    // Reads an endpoint id. It may also be written in base 32, in letters of either case. Throws a
+    // Failure with the reason if the text isn't a valid key.
     static PublicKey parse(std::string_view text);
 
     bool operator==(const PublicKey&) const = default;
@@ -26,7 +27,7 @@ struct PublicKey {
 class SecretKey {
  public:
     static SecretKey random();
-    // 32 bytes.
+    // `bytes` are the 32 bytes of the secret.
     explicit SecretKey(std::string bytes) : bytes_(std::move(bytes)) {}
 
     const std::string& bytes() const { return bytes_; }

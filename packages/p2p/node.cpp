@@ -78,12 +78,13 @@ wire::AddrRecord P2pNode::addr() const {
 }
 
 telemetry::NetProfile P2pNode::profile() const {
-    // Nobody outside measures our network: only what this computer knows of itself is told.
+    // Report only what this computer knows by itself, because no outside service measures our
+    // network.
     telemetry::NetProfile profile;
     for (const auto& address : endpoint_->addresses()) {
         const bool v4 = address.family() == AF_INET;
         (v4 ? profile.udp_v4 : profile.udp_v6) = true;
-        // 2000::/3 are the addresses that the whole internet knows.
+        // Addresses in 2000::/3 are valid in the whole internet.
         if (!v4 && address.place.v6.sin6_addr.s6_addr[0] >> 5 == 1) profile.has_global_v6 = true;
     }
     return profile;
@@ -102,7 +103,8 @@ telemetry::LinkSnapshot P2pNode::link_snapshot(const quic::Connection& connectio
 std::size_t P2pNode::replace_grants(const std::vector<Phone>& phones, std::uint64_t now_ms) {
     const std::scoped_lock changing(changing_);
     const auto path = authorizer_.with([](const auto& authorizer) { return authorizer.path(); });
-    // A file that can't be read now holds something that we don't know: it stays.
+    // Read the old file although its grants are replaced: if that fails, the file may hold
+    // something that we don't know, so don't overwrite it.
     auto next = path ? auth::Authorizer::load(*path) : auth::Authorizer();
     next.clear();
     std::size_t count = 0;

@@ -14,13 +14,13 @@ namespace korvel_p2p::node {
 
 using korvel::Task;
 
-// A phone that may come in.
+// A phone that may connect.
 struct Phone {
     std::string endpoint_id;
     std::optional<std::string> label;
 };
 
-// What became of somebody's try to connect.
+// The result of a peer's attempt to connect.
 struct Accepted {
     std::string peer;
 };
@@ -33,14 +33,15 @@ struct Failed {
 };
 using Attempt = std::variant<Accepted, Refused, Failed>;
 
-// Callable from any thread but where tasks are: those run on the thread of all connections.
+// Callable from any thread, except for the functions that return a Task: those must run on the
+// thread of all connections (see quic.h).
 class P2pNode {
  public:
     static Task<std::shared_ptr<P2pNode>> start(const identity::Identity& identity,
                                                 auth::Authorizer authorizer);
 
-    // The next connection of a phone that may come in; nothing once the node is closed. `tell`
-    // hears of every try.
+    // Returns the next connection of a phone that may connect, or nothing once the node is closed.
+    // Calls `tell` with the result of every attempt.
     Task<std::optional<quic::Connection>> accept_next(std::function<void(const Attempt&)> tell);
     Task<void> close();
 
@@ -49,23 +50,23 @@ class P2pNode {
     telemetry::NetProfile profile() const;
     static telemetry::LinkSnapshot link_snapshot(const quic::Connection& connection);
 
-    // Lets in these phones and nobody else, and tells how many there were. All or nothing: the new
-    // list counts once it is saved. Blocks.
+    // Allows exactly these phones to connect and disconnects all others. Returns how many of them
+    // have a valid id. If the new list can't be saved, nothing changes. Blocks.
     std::size_t replace_grants(const std::vector<Phone>& phones, std::uint64_t now_ms);
-    // Nobody may come in from now on, even if that can't be saved. Blocks.
+    // Disconnects all phones and lets none connect, even if that can't be saved. Blocks.
     void clear_grants();
     std::size_t authorized_count() const;
 
  private:
     P2pNode(std::unique_ptr<quic::Endpoint> endpoint, std::string id, auth::Authorizer authorizer);
 
-    // Phones that are connected and may not be any more have to go at once.
+    // Disconnects phones that are no longer authorized.
     void end_refused();
 
     const std::unique_ptr<quic::Endpoint> endpoint_;
     const std::string id_;
-    // Held while the file is written, so that the last change is what it holds. Who connects
-    // meanwhile needs only the list itself.
+    // Held while the list changes and its file is written, so that the file ends up with the last
+    // change. A phone that connects meanwhile needs only the lock of `authorizer_`.
     std::mutex changing_;
     mutable korvel::Guarded<auth::Authorizer> authorizer_;
 };

@@ -4,8 +4,8 @@
 
 #include "base/json/records.h"
 
-// What phones and this computer say to each other: lines of JSON, which either concern the
-// connection itself or carry a message of the application.
+// The messages between phones and this computer: lines of JSON. A line either concerns the
+// connection itself or carries a message of the application.
 namespace korvel_p2p::proto {
 
 namespace json = korvel::json;
@@ -18,7 +18,7 @@ inline constexpr std::size_t most_line_bytes = 4'194'304;
 // ---- The connection itself
 
 struct Hello {
-    std::uint32_t protocol = 0;  // The phone's revision.
+    std::uint32_t protocol = 0;  // The revision of the phone's protocol.
     std::string app_version;
     std::string device_label;
 
@@ -30,7 +30,7 @@ struct Hello {
 };
 struct Ping {};
 struct Pong {};
-// JSON that is no message we know.
+// A JSON message of a type that we don't know.
 struct Unknown {
     std::string type;
 };
@@ -62,15 +62,15 @@ struct ZelvoEnvelope {
         json::required("body", &ZelvoEnvelope::body),
     };
 
-    // A Failure says what is wrong.
+    // Throws a Failure that says what is wrong.
     void validate() const;
 };
 ZelvoEnvelope parse_zelvo_envelope(std::string_view line);
 
-// Whether the line carries one, valid or not.
+// Returns whether the line carries a ZelvoEnvelope, valid or not.
 bool is_envelope(std::string_view line);
 
-// With the line feed at its end.
+// Returns the value as a line, including the line feed.
 std::string to_line(const json::Value& value);
 
 }  // namespace korvel_p2p::proto

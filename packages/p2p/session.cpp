@@ -8,7 +8,8 @@ using namespace korvel;
 
 namespace {
 
-// What a step of ours gives, with the step's name before the cause of a loss.
+// Returns the result of `task`. If the connection is lost meanwhile, throws a Failure that begins
+// with the step's name.
 template <class T>
 Task<T> step(std::string name, Task<T> task) {
     try {
@@ -46,7 +47,8 @@ Task<std::optional<std::string>> ControlReader::recv_line() {
             end = received_.size();
             break;
         }
-        // Moved to the front only now: a phone that sends many short lines at once costs no more.
+        // Remove the lines that were already returned only here, before more data is added.
+        // Removing each line at once would be slow if the phone sends many short ones.
         received_.erase(0, taken_);
         searched -= std::exchange(taken_, 0);
         received_ += *bytes;

@@ -8,7 +8,7 @@ namespace korvel_p2p::session {
 
 using korvel::Task;
 
-// Every step that fails here does so with a sentence and its cause, joined by ": ".
+// The functions below throw a Failure with a sentence and its cause, joined by ": ".
 
 class ControlWriter {
  public:
@@ -24,12 +24,12 @@ class ControlReader {
  public:
     explicit ControlReader(quic::ReceiveStream stream) : stream_(std::move(stream)) {}
 
-    // The next line without its end; nothing when the phone has closed the stream.
+    // Returns the next line without its end, or nothing if the phone has closed the stream.
     Task<std::optional<std::string>> recv_line();
 
  private:
     quic::ReceiveStream stream_;
-    // Received, from `taken_` on not yet given out.
+    // The received data. What is before `taken_` has already been returned.
     std::string received_;
     std::size_t taken_ = 0;
 };
@@ -39,18 +39,20 @@ struct Handshake {
     ControlReader reader;
     proto::Hello hello;
 };
-// Takes the phone's first stream and its first line, however long they take.
+// Accepts the phone's first stream and reads the greeting in its first line. Waits for both without
+// a limit.
 Task<Handshake> accept_control(quic::Connection connection);
 
-// ---- Files: a line that names one, then its bytes until the stream ends
+// ---- Files: a line with the file's id, then its bytes until the stream ends
 
 struct Artifact {
     std::string id;
     std::string bytes;
 };
-// Stops a phone that sends more than this. It may send another file when the stream is let go of.
+// Receives a file. If it has more than `most_bytes`, tells the phone to stop and throws a Failure.
+// The phone may send another file once `stream` is destroyed.
 Task<Artifact> recv_artifact(quic::ReceiveStream& stream, std::size_t most_bytes);
-// Returns when the phone has everything.
+// Sends a file. Returns when the phone has received all of it.
 Task<void> send_artifact(quic::Connection connection, std::string id, std::string bytes);
 
 }  // namespace korvel_p2p::session

@@ -2,7 +2,7 @@
 
 #include "base/json/records.h"
 
-// How peers reach each other, in the forms in which pages and the service read it.
+// How peers can reach each other, as JSON for the pages and for Korvel's service.
 namespace korvel_p2p {
 
 namespace json = korvel::json;
@@ -16,7 +16,7 @@ struct AddrRecord {
 
     static AddrRecord of(std::string id, std::vector<std::string> direct);
 
-    // An empty list is left out.
+    // Leaves out `direct` if it is empty.
     json::Value to_json() const;
     static constexpr std::string_view contract_type =
         "{ id: string; relays?: string[]; direct?: string[] }";

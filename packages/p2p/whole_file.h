@@ -5,12 +5,14 @@
 
 namespace korvel_p2p {
 
-// What a failure says for each step, with a "{}" for the folder or file.
+// The messages for the steps that can fail: creating the folder, writing the temporary file, and
+// putting it in the place of the old one. "{}" stands for the folder or file.
 struct WriteFailures {
     std::string_view folder, file, place;
 };
-// Puts the text, readable by its owner only, into the place of the whole file. `extension` is that
-// of the file in which it waits for that. Fails with a sentence and its cause, joined by ": ".
+// Replaces the whole file by one with this text, which only its owner can read. Until then, the
+// text is in a temporary file with the given extension. Throws a Failure with one of the messages
+// and its cause, joined by ": ".
 void replace_file(const std::filesystem::path& path, std::string_view extension,
                   std::string_view text, const WriteFailures& failures);
 

@@ -8,11 +8,11 @@ using namespace korvel;
 
 namespace {
 
-// A phone that floods us fills no more than this before somebody reads.
+// How many bytes a peer can send before we have read them, on a connection and on one stream.
 constexpr std::uint64_t connection_window = 4 << 20, stream_window = 1 << 20;
-// Each may be an upload that is held whole.
+// How many streams a peer can open at a time. On each, it may send a file that we hold in memory.
 constexpr std::uint64_t most_one_way_streams = 4, most_streams_both_ways = 4;
-// Whoever writes waits while the peer has not confirmed more than this.
+// Writers wait while more bytes than this are unconfirmed by the peer.
 constexpr std::uint64_t most_unconfirmed = 256 << 10;
 
 constexpr auto idle_limit = 30 * NGTCP2_SECONDS, keep_alive = 10 * NGTCP2_SECONDS;
@@ -22,7 +22,7 @@ ngtcp2_settings make_settings() {
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
     settings.no_pmtud = 1;
-    // The stack tells of lost packets in its log only.
+    // Count lost packets in ngtcp2's log, because it reports them nowhere else.
     settings.qlog_write = [](void* user, std::uint32_t, const void* data, std::size_t size) {
         const auto line = text_of(static_cast<const std::uint8_t*>(data), size);
         if (text::holds(line, "packet_lost")) ++static_cast<ConnectionCore*>(user)->lost_packets;
@@ -62,7 +62,7 @@ ngtcp2_cid new_id() {
     return id;
 }
 
-// ---- What the stack tells us
+// ---- Callbacks of ngtcp2
 
 struct ConnectionCore::Callbacks {
     static ConnectionCore& self(void* user) { return *static_cast<ConnectionCore*>(user); }
@@ -135,7 +135,8 @@ struct ConnectionCore::Callbacks {
                          void* user, void*) {
         const auto found = stream(user, id);
         if (!found) return 0;
-        // The stack may point into a piece until all of it has arrived.
+        // Delete only whole pieces, because ngtcp2 may point into a piece until all of it is
+        // confirmed.
         while (!found->pieces.empty() &&
                found->confirmed + found->pieces.front().size() <= offset + size) {
             found->confirmed += found->pieces.front().size();
@@ -216,7 +217,7 @@ struct ConnectionCore::Callbacks {
     }
 };
 
-// ---- Begin and end
+// ---- Start and end
 
 ConnectionCore::ConnectionCore(std::shared_ptr<EndpointCore> endpoint, const Start& start)
     : endpoint_(std::move(endpoint)),
@@ -244,7 +245,8 @@ ConnectionCore::ConnectionCore(std::shared_ptr<EndpointCore> endpoint, const Sta
     if (error != 0) throw Failure(ngtcp2_strerror(error));
     ngtcp2_conn_set_tls_native_handle(connection_, tls_.get());
     ids_.insert(id_of(own_id));
-    // A client repeats its first words under the name that it had for us then.
+    // Also accept the id that the client has invented for us, because it may repeat its first
+    // packets.
     if (server) ids_.insert(id_of(start.second_id.value_or(start.first_id)));
 }
 
@@ -271,7 +273,7 @@ bool ConnectionCore::take_key(const PublicKey& key) {
 
 void ConnectionCore::close(std::uint64_t code, const std::string& reason) {
     if (lost_) return;
-    // What was written before may still go out.
+    // First send what was written before.
     flush();
     if (lost_) return;
     ngtcp2_ccerr error;
@@ -324,7 +326,8 @@ void ConnectionCore::say_goodbye(const ngtcp2_ccerr& error) {
     if (size <= 0) return leave();
     goodbye_ = text_of(packet.data(), size);
     endpoint_->send(path.path, goodbye_);
-    // Until then packets may arrive from a peer that doesn't know yet.
+    // Keep the connection until then: a peer that doesn't know yet that it is closed may send more
+    // packets, and gets the closing packet again.
     alarm_.set(std::chrono::steady_clock::now() +
                std::chrono::nanoseconds(3 * ngtcp2_conn_get_pto(connection_)));
 }
@@ -355,7 +358,7 @@ void ConnectionCore::leave() {
 // ---- Packets
 
 void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
-    // Whoever connects leaves the choice of its own address to the system.
+    // Keep a client's own address as ngtcp2 knows it: the system has chosen the real one.
     if (side_ == TlsSession::Side::client) path.local = ngtcp2_conn_get_path(connection_)->local;
     received_bytes += datagram.size();
     if (!goodbye_.empty()) return endpoint_->send(path, goodbye_);
@@ -382,7 +385,7 @@ void ConnectionCore::flush_soon() {
     });
 }
 
-// The streams take turns.
+// Returns the next stream that has something to send, or null. The streams take turns.
 std::shared_ptr<Stream> ConnectionCore::next_to_send() {
     const auto room = ngtcp2_conn_get_max_data_left(connection_);
     const auto has_something = [&](const Stream& stream) {
@@ -438,7 +441,7 @@ void ConnectionCore::flush() {
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
     ngtcp2_path_storage path;
     ngtcp2_path_storage_zero(&path);
-    // What is more waits for the time that the stack names below.
+    // Send only as much at once as ngtcp2 recommends. The rest follows when the alarm below rings.
     auto burst = std::max<std::size_t>(ngtcp2_conn_get_send_quantum(connection_), packet.size());
     while (burst >= packet.size()) {
         const auto stream = next_to_send();
@@ -501,13 +504,13 @@ void ConnectionCore::finish(Stream& stream) {
     flush_soon();
 }
 
-// The peer may open another stream when this one is done with on all sides: what it has sent is
-// held here until it was read.
+// Allows the peer to open another stream once this one has ended and our reader is done with it.
+// Until then, we hold its data in memory.
 void ConnectionCore::allow_another_after(Stream& stream) {
     if (stream.reads || !stream.finished || stream.replaced) return;
     if (ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
     const bool both_ways = ngtcp2_is_bidi_stream(stream.id);
-    // The stack does not tell of the end of streams that only the peer writes.
+    // ngtcp2 doesn't report the end of streams on which only the peer sends.
     const bool over = stream.gone || (!both_ways && (stream.received_all || stream.cut));
     if (!over) return;
     stream.replaced = true;
@@ -518,7 +521,7 @@ void ConnectionCore::allow_another_after(Stream& stream) {
     if (known != streams_.end()) streams_.erase(known);
 }
 
-// ---- For the users of connections
+// ---- The public interface
 
 Connection for_user(std::shared_ptr<ConnectionCore> core) {
     auto* const connection = core.get();
@@ -564,7 +567,8 @@ Task<std::shared_ptr<Stream>> next_of(ConnectionCore& core, ConnectionCore::Arri
 
 Task<std::shared_ptr<Stream>> open(ConnectionCore& core, bool both_ways) {
     while (true) {
-        // One wakes the next, who may have more luck or has to give up as well.
+        // After success or loss, wake the next waiting task: it may open a stream too, or must give
+        // up too.
         const auto stream = core.lost() ? nullptr : core.open_stream(both_ways);
         if (stream || core.lost()) core.may_open.notify();
         if (core.lost()) throw Lost(*core.lost());

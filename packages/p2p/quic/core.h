@@ -16,7 +16,7 @@ using korvel::Wakeup;
 
 inline constexpr std::size_t id_size = 18;
 
-// The stack speaks of bytes.
+// Convert between our texts and the bytes of ngtcp2.
 inline const std::uint8_t* bytes_of(std::string_view text) {
     return reinterpret_cast<const std::uint8_t*>(text.data());
 }
@@ -24,7 +24,8 @@ inline std::string_view text_of(const std::uint8_t* data, std::size_t size) {
     return {reinterpret_cast<const char*>(data), size};
 }
 
-// Whom a datagram is for is told by the connection's ids; each side may have several.
+// The id of a connection, by which we know for whom a datagram is. Each side of a connection may
+// have several.
 using Id = std::string;
 inline Id id_of(const ngtcp2_cid& id) {
     return Id(text_of(id.data, id.datalen));
@@ -33,44 +34,45 @@ ngtcp2_cid new_id();
 
 ngtcp2_tstamp now();
 
-// What waits in a stream. Touched on the thread of all connections only.
+// The state of one stream. Used only on the thread of all connections.
 struct Stream {
     explicit Stream(std::int64_t id) : id(id) {}
 
     const std::int64_t id;
-    bool gone = false;      // The stack has closed it: everything was exchanged or given up.
-    bool replaced = false;  // The peer may open another one in its place.
+    bool gone = false;      // ngtcp2 has closed the stream: all was exchanged or given up.
+    bool replaced = false;  // The peer may already open another stream instead.
 
     // Received, but not yet read.
     std::string received;
     bool received_all = false;
-    bool cut = false;  // The peer has given up in the middle.
+    bool cut = false;  // The peer has cancelled the stream before its end.
     bool reads = true;
     Wakeup readable;
 
-    // From the first byte that the peer has not confirmed to the last that was written.
+    // The data to send, from the first byte that the peer hasn't confirmed to the last one written.
     std::deque<std::string> pieces;
     std::uint64_t confirmed = 0, sent = 0, written = 0;
     bool finished = false, finish_sent = false;
-    bool refused = false;  // The peer doesn't read on.
+    bool refused = false;  // The peer has stopped reading.
     Wakeup writable;
 };
 
 class EndpointCore;
 
-// One connection, on its thread only but for what says otherwise.
+// One connection. Used only on the thread of all connections, unless a comment says otherwise.
 class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>, TlsPeer {
  public:
     struct Start {
         TlsSession::Side side;
         ngtcp2_path path;
-        // How the peer names itself. A client doesn't know it yet and invents one.
+        // The id that the peer has chosen for itself. A client doesn't know it yet and invents one.
         ngtcp2_cid peer_id;
         std::uint32_t version = NGTCP2_PROTO_VER_V1;
-        // How the client has called this server first, and after it was asked for a token.
+        // The ids that the client has used for this server: at first, and after we asked it for a
+        // token.
         ngtcp2_cid first_id{};
         std::optional<ngtcp2_cid> second_id;
-        std::optional<PublicKey> expected;  // Nobody else is accepted.
+        std::optional<PublicKey> expected;  // If set, no other key is accepted.
     };
     // Throws a Failure.
     static std::shared_ptr<ConnectionCore> begin(std::shared_ptr<EndpointCore> endpoint,
@@ -79,23 +81,23 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     ~ConnectionCore();
 
     void receive(ngtcp2_path path, std::string_view datagram);
-    // Sends what may be sent, once all that runs now has had its say.
+    // Sends what may be sent, but only after the code that is running now has written all its data.
     void flush_soon();
 
     void close(std::uint64_t code, const std::string& reason);
-    // Why nothing can be sent or received any more.
+    // Why the connection has ended. Empty while it works.
     const std::optional<std::string>& lost() const { return lost_; }
 
-    // Nothing while the peer allows no more.
+    // Returns null while the peer allows no more streams.
     std::shared_ptr<Stream> open_stream(bool both_ways);
-    // The peer may send so much more.
+    // Allows the peer to send this many more bytes.
     void consumed(const Stream& stream, std::size_t count);
     void stop_reading(Stream& stream, std::uint64_t code);
     void finish(Stream& stream);
 
     korvel::Worker& worker() const;
 
-    // Callable from any thread. The key stands once the connection does.
+    // Callable from any thread. `peer` is set once the connection is established.
     PublicKey peer;
     std::atomic<bool> closed = false;
     std::atomic<std::int64_t> round_trip_ms = -1;
@@ -119,7 +121,7 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     std::shared_ptr<Stream> next_to_send();
     ngtcp2_ssize write_packet(Stream* stream, ngtcp2_path_storage& path, std::span<std::uint8_t>);
     void ring();
-    // Ends the connection after an error of the stack.
+    // Ends the connection after an error of ngtcp2.
     void fail(int error);
     void say_goodbye(const ngtcp2_ccerr& error);
     void lose(std::string reason);
@@ -138,34 +140,35 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     korvel::Alarm alarm_;
     bool flush_posted_ = false;
     std::optional<std::string> lost_;
-    std::string goodbye_;  // Repeated to a peer that has missed it.
+    std::string goodbye_;  // The closing packet, sent again if the peer has missed it.
 };
 
 class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
  public:
     EndpointCore(korvel::Worker& worker, Credentials credentials, std::string protocol);
-    // Throws a Failure when there is neither.
+    // Opens a port for IPv4 and, if the machine has it, one for IPv6. Throws a Failure if there is
+    // none for IPv4.
     void open_ports();
 
     void send(const ngtcp2_path& path, std::string_view datagram);
     void end_all();
-    // One that leaves the table meanwhile lives on with these.
+    // Returns all connections. The returned pointers keep them alive while the caller closes them.
     std::set<std::shared_ptr<ConnectionCore>> all() const;
 
     korvel::Worker& worker;
     const Credentials credentials;
     const std::string protocol;
-    const std::string secret;  // Signs tokens that we recognise again.
+    const std::string secret;  // Signs the tokens that clients must send back to us.
 
     std::unique_ptr<udp::Port> v4, v6;
-    // Their numbers, 0 for none. Callable from any thread.
+    // The numbers of these ports, 0 for none. Callable from any thread.
     std::atomic<std::uint16_t> v4_number = 0, v6_number = 0;
     std::map<Id, std::shared_ptr<ConnectionCore>> connections;
-    std::size_t handshakes = 0;  // That others have begun and not ended.
+    std::size_t handshakes = 0;  // Begun by other peers and not finished yet.
     std::deque<Endpoint::Attempt> attempts;
     Wakeup attempted;
     bool closing = false;
-    Wakeup left;  // A connection is gone.
+    Wakeup left;  // Notified when a connection has gone.
 
  private:
     void receive(const udp::Address& from, const udp::Address& to, std::string_view datagram);

@@ -1,12 +1,13 @@
 #pragma once
-// The names of version 1, for the older library of Debian 12. This file goes with it.
+// Gives the older ngtcp2 of Debian 12 the names of version 1. Once Debian 12 isn't supported, this
+// file can go.
 
 #include <ngtcp2/ngtcp2.h>
 
 #define qlog_write qlog.write
 
 struct ngtcp2_transport_params_1 : ngtcp2_transport_params {
-    uint8_t original_dcid_present;  // It is taken for granted here.
+    uint8_t original_dcid_present;  // Not used: the older library always sends original_dcid.
 };
 #define ngtcp2_transport_params ngtcp2_transport_params_1
 

@@ -8,8 +8,8 @@ using namespace korvel;
 
 namespace {
 
-// Above the first, whoever wants to connect has to show that the address is really theirs; above
-// the second nobody else may try for now.
+// With more unfinished handshakes than the first number, new clients must prove that their address
+// is really theirs. With more than the second, nobody else can connect for now.
 constexpr std::size_t calm_handshakes = 32, most_handshakes = 256;
 
 constexpr auto token_lasts = 10 * NGTCP2_SECONDS;
@@ -53,7 +53,7 @@ void EndpointCore::open_ports() {
         v6 = open(AF_INET6);
         v6_number = v6->number();
     } catch (const SystemFailure&) {
-        // Machines without IPv6 are common.
+        // Go on without IPv6, which many machines don't have.
     }
 }
 
@@ -64,7 +64,7 @@ void EndpointCore::send(const ngtcp2_path& path, std::string_view datagram) {
 
 void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
                            std::string_view datagram) {
-    // Anybody may send anything, and the stack ends the program over an empty one.
+    // Ignore empty datagrams, which anybody may send: ngtcp2 would end the program.
     if (datagram.empty()) return;
     const auto path = path_of(to, from);
     ngtcp2_version_cid head;
@@ -75,7 +75,7 @@ void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
 
     const auto found = connections.find(Id(text_of(head.dcid, head.dcidlen)));
     if (found == connections.end()) return accept(path, datagram);
-    // It may leave the table meanwhile.
+    // Copy the pointer, because the connection may be removed from the table meanwhile.
     const auto connection = found->second;
     connection->receive(path, datagram);
 }
@@ -132,7 +132,7 @@ void EndpointCore::demand_token(const ngtcp2_path& path, const ngtcp2_pkt_hd& he
 
 void EndpointCore::end_all() {
     closing = true;
-    // They hold connections, and those hold this endpoint.
+    // Drop the attempts, because they keep connections alive, and those keep this endpoint alive.
     attempts.clear();
     attempted.notify();
     for (const auto& connection : all()) connection->close(0, "");
@@ -144,7 +144,7 @@ std::set<std::shared_ptr<ConnectionCore>> EndpointCore::all() const {
     return found;
 }
 
-// ---- For its user
+// ---- The public interface
 
 Task<std::unique_ptr<Endpoint>> Endpoint::bind(Credentials credentials, std::string protocol) {
     auto& worker = (co_await this_task()).worker;
@@ -172,7 +172,7 @@ std::vector<udp::Address> Endpoint::addresses() const {
     std::erase_if(all, [this](udp::Address& address) {
         const std::uint16_t number =
             address.family() == AF_INET ? core_->v4_number : core_->v6_number;
-        // At the same place for both families.
+        // The port is at the same place in addresses of both families.
         address.place.v4.sin_port = htons(number);
         return number == 0;
     });
@@ -180,7 +180,7 @@ std::vector<udp::Address> Endpoint::addresses() const {
 }
 
 Task<Connection> Endpoint::connect(udp::Address address, PublicKey peer) {
-    // The system fills in which of our addresses leads there.
+    // Leave our own address empty: the system fills in the one that leads to the peer.
     udp::Address own;
     own.place.any.sa_family = address.family();
     const auto core = ConnectionCore::begin(core_, {.side = TlsSession::Side::client,

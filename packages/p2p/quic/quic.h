@@ -7,8 +7,9 @@
 
 // Encrypted connections over UDP between peers that know each other by their keys.
 //
-// All of them live on one thread: tasks that use endpoints, connections or streams run there, which
-// `on_thread` does for a caller from elsewhere. Only what says so may be called from any thread.
+// All connections live on one thread. Tasks that use endpoints, connections or streams must run
+// there; other tasks start them with `on_thread`. Only functions that say so may be called from any
+// thread.
 namespace korvel_p2p::quic {
 
 using korvel::Task;
@@ -16,7 +17,8 @@ namespace udp = korvel::udp;
 
 korvel::Runtime& thread();
 
-// Runs a task there for one from elsewhere, which waits for its end in any case.
+// Runs a task on the thread of all connections, for a task on another thread: `co_await
+// on_thread(f())`. Always waits until the task has ended, even if the caller is stopped.
 template <class T>
 class on_thread : public korvel::Wait {
  public:
@@ -50,7 +52,7 @@ class on_thread : public korvel::Wait {
     std::exception_ptr failure_;
 };
 
-// The connection or the stream is of no use any more; the message tells why.
+// Thrown when the connection or the stream can't be used any more. The message says why.
 class Lost : public korvel::Failure {
  public:
     using Failure::Failure;
@@ -58,7 +60,8 @@ class Lost : public korvel::Failure {
 
 struct Stream;
 class ConnectionCore;
-// Keeps a connection open. The last one to go, on whatever thread, closes it.
+// Keeps a connection open. When the last copy is destroyed, on any thread, the connection is
+// closed.
 using Handle = std::shared_ptr<ConnectionCore>;
 
 class SendStream {
@@ -70,11 +73,11 @@ class SendStream {
     // Ends the stream as `finish` does.
     ~SendStream();
 
-    // Returns when the bytes are on their way or next in turn: a peer that doesn't read holds back
-    // whoever writes.
+    // Adds the bytes to those that are being sent. Before that, waits while too many earlier bytes
+    // are unconfirmed, so a peer that doesn't read holds back the writer.
     Task<void> write(std::string bytes);
     void finish();
-    // Waits until the peer has everything. It may also have refused the rest: that is Lost, too.
+    // Waits until the peer has received everything. Throws Lost if the peer has refused the rest.
     Task<void> delivered();
 
  private:
@@ -88,10 +91,11 @@ class ReceiveStream {
         : connection_(std::move(connection)), stream_(std::move(stream)) {}
     ReceiveStream(ReceiveStream&&) noexcept = default;
     ReceiveStream& operator=(ReceiveStream&&) = delete;
-    // Tells the peer that nobody reads any more.
+    // Tells the peer that nobody reads the stream any more.
     ~ReceiveStream();
 
-    // What has arrived; nothing at the end. The peer may send on only as far as was read.
+    // Returns the data that has arrived, or nothing at the end of the stream. Only after it has
+    // been read may the peer send more.
     Task<std::optional<std::string>> read();
     void stop(std::uint64_t code);
 
@@ -114,19 +118,19 @@ class Connection {
  public:
     explicit Connection(Handle handle) : handle_(std::move(handle)) {}
 
-    // The key that the other side has proven to hold. Callable from any thread, as are the next
-    // three.
+    // Returns the key that the other side has proven to hold. This and the next three functions are
+    // callable from any thread.
     const PublicKey& peer() const;
     bool closed() const;
     Counters counters() const;
     void close(std::uint64_t code, std::string reason) const;
 
-    // The next stream that the peer opens, in both directions or towards us only. They wait in
-    // order. Throws Lost.
+    // These return the next stream that the peer has opened, in both directions or towards us only,
+    // and wait if there is none. They throw Lost.
     Task<BothWays> accept_both_ways() const;
     Task<ReceiveStream> accept_one_way() const;
 
-    // Waits while the peer allows no more streams. Throws Lost.
+    // These open a stream, and wait while the peer allows no more. They throw Lost.
     Task<BothWays> open_both_ways() const;
     Task<SendStream> open_one_way() const;
 
@@ -136,29 +140,30 @@ class Connection {
 
 class EndpointCore;
 
-// Takes connections, and makes them. It ends with the last copy of its handle.
+// Accepts connections from other peers and connects to them. The destructor closes all connections.
 class Endpoint {
  public:
-    // On ports of the system's choice. Throws a Failure.
+    // Opens ports that the system chooses. Throws a Failure.
     static Task<std::unique_ptr<Endpoint>> bind(Credentials credentials, std::string protocol);
     Endpoint(const Endpoint&) = delete;
     ~Endpoint();
 
-    // The next connection that somebody has made, or why one has failed on the way; nothing once
-    // this endpoint is closed. Who is slow holds nobody up.
+    // Another peer's attempt to connect: the connection, or why there is none. `next_attempt`
+    // returns them as they succeed or fail, so slow peers hold up nobody, and nothing once the
+    // endpoint is closed.
     struct Attempt {
         std::optional<Connection> connection;
         std::string failure;
     };
     Task<std::optional<Attempt>> next_attempt();
 
-    // Where others reach it. Callable from any thread.
+    // Returns the addresses at which others can reach this endpoint. Callable from any thread.
     std::vector<udp::Address> addresses() const;
 
-    // To a peer that has to prove this key. Throws Lost.
+    // Connects to a peer, which must prove that it holds this key. Throws Lost.
     Task<Connection> connect(udp::Address address, PublicKey peer);
 
-    // Ends the connections for whose peers there is a reason. Callable from any thread.
+    // Closes the connections for whose peers `reason` returns a text. Callable from any thread.
     void close_where(std::uint64_t code,
                      std::function<std::optional<std::string>(const PublicKey& peer)> reason);
 

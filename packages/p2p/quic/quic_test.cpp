@@ -23,7 +23,7 @@ udp::Address at_home(const Endpoint& endpoint) {
     return address;
 }
 
-// Somebody's certificate, with a key that is not theirs.
+// Returns a certificate of the victim together with the key of the thief.
 Credentials with_stolen_certificate(const SecretKey& victim, const SecretKey& thief) {
     const Credentials theirs(victim), own(thief);
     gnutls_x509_crt_t* certificates = nullptr;
@@ -66,7 +66,8 @@ TEST_CASE("nobody gets a connection without proving a key, or with another proto
             CAPTURE(failure);
             const auto stranger = co_await Endpoint::bind(credentials, spoken);
             try {
-                // Its own side may take the connection for made: only the desktop's word counts.
+                // The stranger may believe that it is connected, so use the connection: only the
+                // result at the desktop counts.
                 const auto connection =
                     co_await stranger->connect(at_home(*desktop), desktop_key.public_key());
                 auto stream = co_await connection.open_both_ways();
@@ -127,7 +128,7 @@ TEST_CASE("two peers prove their keys and exchange streams in both directions") 
         co_await taken.send.write("welcome");
         CHECK(co_await asked.receive.read() == "welcome");
 
-        // Larger than every window on the way.
+        // Larger than all limits for unread and unconfirmed data.
         const std::string file(20 << 20, 'x');
         const auto send = [](Connection connection, const std::string& file) -> Task<void> {
             auto stream = co_await connection.open_one_way();
@@ -161,7 +162,7 @@ TEST_CASE("phones get in while strangers begin one handshake after the other") {
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
         const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
 
-        // A way on which nothing comes back.
+        // Forwards datagrams to the desktop but never back, so that no handshake finishes.
         std::unique_ptr<udp::Port> way;
         way = std::make_unique<udp::Port>(
             (co_await this_task()).worker, AF_INET,
@@ -191,7 +192,8 @@ TEST_CASE("nobody is disturbed by datagrams that make no sense") {
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
         const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
 
-        // Between the two, what the phone sends arrives as it is, cut short and with a wrong bit.
+        // Forwards datagrams between the two. The desktop also gets each datagram of the phone cut
+        // short, and with wrong bits.
         udp::Address from_phone;
         std::unique_ptr<udp::Port> between;
         std::minstd_rand random(7);

@@ -8,12 +8,12 @@
 
 namespace korvel_p2p::quic {
 
-// What one side of a connection proves itself with: a certificate for its key, signed by that key.
-// Certificates say nothing else here; only the key behind them counts.
+// With this, one side of a connection proves who it is: a certificate for its key, signed with the
+// same key. The certificate's other content doesn't matter.
 class Credentials {
  public:
     explicit Credentials(const SecretKey& key);
-    // Takes over certificates of the caller's own.
+    // Takes ownership of the caller's certificates.
     explicit Credentials(gnutls_certificate_credentials_t ready);
 
     gnutls_certificate_credentials_t get() const { return credentials_.get(); }
@@ -27,13 +27,13 @@ class Credentials {
     std::shared_ptr<std::remove_pointer_t<gnutls_certificate_credentials_t>> credentials_;
 };
 
-// One side of a TLS 1.3 handshake inside QUIC that speaks exactly this protocol. The other side has
-// to prove a key, which `proven` gets; it may refuse it.
+// One side of a TLS 1.3 handshake inside QUIC, for exactly this protocol. The other side has to
+// prove that it holds a key; TlsPeer::take_key gets the key and may refuse it.
 class TlsSession {
  public:
     enum class Side { server, client };
 
-    // `connection` is the ngtcp2_crypto_conn_ref, whose user data is the TlsPeer.
+    // `connection` points to the ngtcp2_crypto_conn_ref, whose user data is the TlsPeer.
     TlsSession(Side side, const Credentials& credentials, const std::string& protocol,
                void* connection);
     TlsSession(const TlsSession&) = delete;
