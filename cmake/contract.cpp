@@ -1,5 +1,5 @@
-// korvel-contract [FILE]: prints what the page has to know of the native side, its typed list of
-// commands and the maker's domains, or writes it where it has changed.
+// korvel-contract [FILE]: prints what the page has to know of the native side: its typed list of
+// commands and the vendor's domains. With FILE, writes it there if it has changed.
 #include <cstdio>
 
 #include "application/features.h"

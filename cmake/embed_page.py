@@ -1,7 +1,7 @@
 """Packs the built page into the program: embed_page.py FOLDER OUTPUT
 
-Writes OUTPUT.cpp with the table of the folder's files, and OUTPUT.bin beside it with their bytes. Each
-file is a Brotli stream; equal files are kept once.
+Writes OUTPUT.cpp with a table of the folder's files, and OUTPUT.bin beside it with their content. Each
+file is compressed with Brotli; equal files are stored once.
 """
 
 import base64
@@ -16,7 +16,7 @@ cache.mkdir(parents=True, exist_ok=True)
 
 
 def compress(path, digest):
-    """Big pictures take seconds, so unchanged files are not compressed again."""
+    """Returns the compressed file. Large pictures take seconds, so unchanged files are not compressed again."""
     compressed = cache / digest
     if not compressed.exists():
         result = subprocess.run(["brotli", "--best", "--stdout", path], stdout=subprocess.PIPE, check=True)

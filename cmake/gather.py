@@ -1,19 +1,19 @@
-"""Gathers what the features declare, so that nobody keeps a list of them.
+"""Writes the lists of what the features declare, so that nobody has to maintain them.
 
 gather.py features OUTPUT.cpp src/application/order.txt HEADERS…
 
-    A header of a feature declares what it has, each in a line of its own:
+    Finds these declarations in the headers of the features. Each must stand on a separate line:
 
         void add_commands(Commands& commands);   // the commands and events that pages know
         void on_start(App& app);                 // when the program starts
         void on_exit(App& app);                  // when it ends
 
-    The order of the last two stands in order.txt, by the names of the features' namespaces; those that it doesn't
-    name come last.
+    order.txt gives the order in which on_start and on_exit are called, by the names of the features' namespaces.
+    Features that it doesn't name come last.
 
 gather.py service OUTPUT.cpp SOURCES…
 
-    Finds each `void add_…(Stand& stand) {` of the stand-in for the outside services.
+    Finds each `void add_…(Stand& stand) {` in the stand-in for the outside services.
 """
 
 import pathlib
@@ -22,7 +22,7 @@ import sys
 
 
 def declared(headers, pattern):
-    """(header, namespace, function) for each line that matches, sorted by namespace."""
+    """Returns (header, namespace, function) for each line that matches, sorted by namespace."""
     found = []
     for header in headers:
         namespace = None
@@ -35,7 +35,7 @@ def declared(headers, pattern):
 
 
 def steps(kind, headers, order):
-    """(name, header, namespace) in the order of order.txt. What it doesn't name comes last."""
+    """Returns (name, header, namespace) of the features with on_start or on_exit, in the order of order.txt."""
     found = [(namespace.split("::")[-1], header, namespace)
              for header, namespace, _ in declared(headers, rf"void (on_{kind})\(App& app\);")]
     names = re.search(rf"^{kind}:\n((?: .*\n)*)", order, re.MULTILINE)[1].split()

@@ -1,4 +1,4 @@
-# The page is built anew when one of its sources has changed.
+# Build the page again when one of its sources has changed.
 file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS frontend/src/* frontend/public/*)
 list(FILTER page_sources EXCLUDE REGEX "\\.test\\.tsx?$|/native/contract\\.ts$")
 set(page ${PROJECT_SOURCE_DIR}/frontend/dist/index.html)
@@ -7,7 +7,7 @@ add_custom_command(OUTPUT ${page}
     DEPENDS ${page_sources} ${contract} frontend/index.html frontend/vite.config.ts frontend/package-lock.json
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR}/frontend VERBATIM)
 
-# Its files lie in the program.
+# Build the page's files into the program.
 set(embedded_page ${CMAKE_BINARY_DIR}/embedded_page)
 add_custom_command(OUTPUT ${embedded_page}.cpp ${embedded_page}.bin
     COMMAND python3 cmake/embed_page.py frontend/dist ${embedded_page}

@@ -1,5 +1,6 @@
 #pragma once
-// Nothing of ours belongs here: ccache takes this text as the identity of the precompiled header.
+// Don't include headers of our own here. ccache recognises the precompiled header by this text, so
+// it wouldn't notice that they have changed.
 #include <fmt/format.h>
 
 #include <algorithm>

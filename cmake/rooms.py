@@ -1,8 +1,8 @@
-"""Refuses an include that points back: rooms.py STAMP
+"""Refuses includes that break the layers of the program: rooms.py STAMP
 
-Each room uses only those that its line names. The features (what stands side by side in src/commands/<subject>) use
-each other in one direction, and so do their subjects: what two of them need stands in the one that the other may use,
-or in a third.
+The files of each room, which is a folder of the table below, may include only the rooms in its line. The features (the
+files and folders side by side in src/commands/<subject>) may use each other only in one direction, and so may the
+subjects. Code that two of them need belongs in the one that the other may use, or in a third.
 """
 
 import pathlib
@@ -29,12 +29,12 @@ kinds = {"subjects": r"src/commands/(\w+)/", "features": r"src/commands/(\w+/\w+
 
 
 def room_of(file):
-    """None for main.cpp, which may use everything."""
+    """Returns the room of a file, or None for main.cpp, which may include everything."""
     return max((room for room in rooms if re.match(rf"{room}[/.]", file)), key=len, default=None)
 
 
 def includes():
-    """(file, what it includes) for all of our own, tests apart. Of other libraries only Boost.Asio counts."""
+    """Yields (file, included file) for our own code without its tests. Of other libraries, only Boost.Asio counts."""
     for source in (path for top in ("src", "packages", "service") for path in sorted(pathlib.Path(top).rglob("*.*"))):
         if source.suffix not in (".cpp", ".h") or source.name.endswith("_test.cpp"):
             continue
@@ -46,7 +46,7 @@ def includes():
 
 
 def circle(uses):
-    """The first circle, as a list that ends where it begins."""
+    """Returns the first circle, as a list whose last element is the first one again, or an empty list."""
     for start in sorted(uses):
         ways = [[start]]
         seen = set()

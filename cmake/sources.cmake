@@ -1,5 +1,5 @@
-# Every .cpp file of a room belongs to that room's library; files ending in _test.cpp belong to the
-# tests, a main.cpp to its program. So a new feature needs no change here.
+# Returns the .cpp files in the folders of a library, so that a new feature needs no change here.
+# Files ending in _test.cpp belong to the tests instead, a main.cpp to its program.
 function(korvel_sources result)
     set(found "")
     foreach(folder ${ARGN})
@@ -10,10 +10,10 @@ function(korvel_sources result)
     set(${result} "${found}" PARENT_SCOPE)
 endfunction()
 
-# One precompiled header for everything: the standard library and fmt. It is named relative to the
-# build folder, so that ccache serves every work tree from the same entries; ccache takes the .sum file
-# as its identity. It holds no times of the system's headers: an update of a package that leaves them as
-# they were would spoil it.
+# All targets share one precompiled header, with the standard library and fmt. Its path is relative
+# to the build folder, so that all work trees share the entries of ccache, which recognises the
+# header by the .sum file. The precompiled header doesn't record when the system's headers were last
+# changed: otherwise, it would become invalid when a package is updated without changing them.
 set(precompiled precompiled.h)
 configure_file(cmake/precompiled.h ${precompiled} COPYONLY)
 file(SHA256 ${PROJECT_SOURCE_DIR}/cmake/precompiled.h precompiled_text)
@@ -53,14 +53,14 @@ target_compile_options(net PRIVATE -Wno-deprecated-declarations)  # Boost uses w
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
 korvel_library(app FOLDERS src EXCEPT src/base src/net src/shell USES net shell)
 
-# What only one feature needs, it asks for in a libraries.cmake of its own.
+# A library that only one feature needs is named by a libraries.cmake in that feature's folder.
 file(GLOB_RECURSE more_libraries CONFIGURE_DEPENDS
     ${PROJECT_SOURCE_DIR}/src/*/libraries.cmake ${PROJECT_SOURCE_DIR}/packages/*/libraries.cmake)
 foreach(libraries ${more_libraries})
     include(${libraries})
 endforeach()
 
-# Refuses an include that points back, before anything is compiled.
+# Before anything is compiled, check that no folder includes files that it may not use.
 file(GLOB_RECURSE checked CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/*.h ${PROJECT_SOURCE_DIR}/src/*.cpp
     ${PROJECT_SOURCE_DIR}/packages/*.h ${PROJECT_SOURCE_DIR}/packages/*.cpp
     ${PROJECT_SOURCE_DIR}/service/*.h ${PROJECT_SOURCE_DIR}/service/*.cpp)
@@ -71,8 +71,8 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/rooms
 add_custom_target(check-rooms DEPENDS ${CMAKE_BINARY_DIR}/rooms)
 add_dependencies(base check-rooms)
 
-# The list of all features. It is written anew with each changed header, and compiled only when it
-# says something else.
+# Write the list of all features. This runs after each change of a header, but the list is compiled
+# only if it has changed.
 file(GLOB_RECURSE headers CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/src/*.h)
 list(FILTER headers EXCLUDE REGEX "^src/(base|net|shell|bridge|application)/")
 add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/features.cpp
@@ -81,7 +81,7 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/features.cpp
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
 target_sources(app PRIVATE ${CMAKE_BINARY_DIR}/features.cpp)
 
-# Files that features carry inside the program.
+# Build the files in the features' folders "embedded" into the program.
 file(GLOB_RECURSE embedded CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/commands/*)
 list(FILTER embedded INCLUDE REGEX "/embedded/")
 add_custom_command(OUTPUT embedded.cpp
@@ -90,7 +90,7 @@ add_custom_command(OUTPUT embedded.cpp
     DEPENDS ${embedded} cmake/embed.cmake VERBATIM)
 target_sources(app PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/embedded.cpp)
 
-# The page's typed list of commands.
+# Write the page's typed list of commands.
 add_executable(korvel-contract cmake/contract.cpp)
 target_link_libraries(korvel-contract PRIVATE app)
 set(contract ${PROJECT_SOURCE_DIR}/frontend/src/native/contract.ts)
@@ -98,7 +98,7 @@ add_custom_command(OUTPUT ${contract} COMMAND korvel-contract ${contract}
     DEPENDS korvel-contract VERBATIM)
 add_custom_target(contract DEPENDS ${contract})
 
-# Stands in for all outside services, for development and tests.
+# The program that stands in for all outside services, in development and in tests.
 korvel_library(stand-in FOLDERS service USES net ZLIB::ZLIB)
 file(GLOB services CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/service/*.cpp)
 add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/services.cpp

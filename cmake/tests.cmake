@@ -1,5 +1,5 @@
-# One program holds all unit tests; ctest runs the tests of each file on their own, so that
-# "./dev test json" runs what its name says.
+# One program holds all unit tests. ctest runs the tests of each file separately, so that
+# "./dev test json" runs only those of files with "json" in their names.
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS
     ${PROJECT_SOURCE_DIR}/src/*_test.cpp ${PROJECT_SOURCE_DIR}/packages/*_test.cpp)
 file(GLOB test_support CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/support/*.cpp)
@@ -23,16 +23,16 @@ add_test(NAME page COMMAND npm test --silent WORKING_DIRECTORY ${PROJECT_SOURCE_
 # The application without a window, for tests that drive it from outside.
 add_executable(korvel-commands tests/runner/main.cpp)
 target_link_libraries(korvel-commands PRIVATE app)
-# A phone, for tests of the link to phones.
+# Plays a phone in the tests of the link to phones.
 add_executable(korvel-phone tests/phone/main.cpp)
 target_link_libraries(korvel-phone PRIVATE p2p)
-# With Debian's own Python: it knows Debian's modules.
+# Run these with Debian's own Python, because only that one finds the modules of Debian's packages.
 file(GLOB python_tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*_test.py)
 foreach(test ${python_tests})
     get_filename_component(name ${test} NAME)
     string(REGEX REPLACE "_test\\.py$" "" name ${name})
     add_test(NAME tests/${name} COMMAND /usr/bin/python3 ${test})
-    # The real Codex tool and the real window take their time; ctest -LE slow leaves them out.
+    # Tests with the real Codex tool or the real window are slow. ctest -LE slow leaves them out.
     file(STRINGS ${test} slow REGEX "^from (codex|window) import")
     if(slow)
         set_tests_properties(tests/${name} PROPERTIES LABELS slow)
