@@ -49,7 +49,7 @@ if(KORVEL_AUTOMATION)
     target_compile_definitions(base PRIVATE KORVEL_AUTOMATION)
 endif()
 korvel_library(net FOLDERS src/net USES base PkgConfig::CURL)
-target_compile_options(net PRIVATE -Wno-deprecated-declarations)  # Boost uses what C++23 gives up.
+target_compile_options(net PRIVATE -Wno-deprecated-declarations)  # Boost uses deprecated features.
 korvel_library(shell FOLDERS src/shell EXCEPT src/shell/gtk USES base PkgConfig::GIO PkgConfig::BROTLI)
 korvel_library(app FOLDERS src EXCEPT src/base src/net src/shell USES net shell)
 

@@ -17,8 +17,8 @@ constexpr std::string_view page_script = R"js(
   const post = channel.postMessage.bind(channel);
   const handlers = new Map();
 
-  // The answer is "+" and the result, or "-" and the reason of the failure. It always comes as an
-  // error, see Reply.
+  // The answer is "+" with the result, or "-" with the reason of a failure. It always arrives as an
+  // error: see the C++ class Reply.
   async function invoke(name, args = {}) {
     const answer = await post(KEY + name + "\n" + stringify(args)).catch(({ message }) => message);
     const value = parse(answer.slice(1));
@@ -26,7 +26,7 @@ constexpr std::string_view page_script = R"js(
     throw value;
   }
 
-  // Events that nobody listens to are not sent.
+  // Tells the program which events have a handler, because it sends only those.
   function listen(event, handler) {
     const known = handlers.get(event) ?? new Set();
     if (known.size === 0) invoke("plugin:event|listen", { event });
