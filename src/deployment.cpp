@@ -28,7 +28,8 @@ std::string environment(const char* name) {
     return value ? value : "";
 }
 
-// "http://127.0.0.1:PORT" or the same with localhost, and nothing after the port.
+// Returns whether the address is "http://127.0.0.1:PORT" or "http://localhost:PORT", with nothing
+// after the port.
 bool is_loopback_origin(const std::string& address) {
     for (const std::string_view start : {"http://127.0.0.1:", "http://localhost:"}) {
         if (!address.starts_with(start)) continue;

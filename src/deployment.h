@@ -23,8 +23,8 @@ inline constexpr auto product_name = "Korvel";
 extern const char* const version;
 inline constexpr auto identifier = "com.brellan.desktop";
 
-// The domain of the product's web service, and the vendor's domain whose hosts serve relay, gateway
-// and updates.
+// The domain of the product's web service, and the domain of the vendor's other services, such as
+// the models and the updates.
 inline constexpr auto product_domain = KORVEL_PRODUCT_DOMAIN;
 inline constexpr auto service_domain = KORVEL_SERVICE_DOMAIN;
 
@@ -51,7 +51,7 @@ inline constexpr auto skill_hub_site = "https://" KORVEL_SKILL_HUB_DOMAIN;
 inline constexpr std::string_view skill_hub_issuer = KORVEL_SKILL_HUB_DOMAIN;
 inline constexpr auto regional_skill_storage_host = "skills-storage-cn." KORVEL_SERVICE_DOMAIN;
 
-// The relay service, and the published list of all routes to it.
+// Korvel's model service, and the published list of all network routes to it.
 inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";

@@ -112,7 +112,7 @@ struct PortableConversation {
     std::uint32_t version = format_version;
     std::string conversation_id;  // the same on all devices and in all versions
     std::string title;
-    std::string snapshot_id;                     // of this version's content
+    std::string snapshot_id;                     // identifies this version's content
     std::vector<std::string> base_snapshot_ids;  // the versions that this one continues
     std::vector<std::string> heads;              // the events that nothing follows
     Compatibility compatibility = Compatibility::lossless_converted;

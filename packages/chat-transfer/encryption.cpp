@@ -22,7 +22,8 @@ constexpr std::string_view first_line = "age-encryption.org/v1\n";
 constexpr std::string_view stanza_start = "-> scrypt ";
 constexpr std::string_view end_mark = "---";
 constexpr std::size_t salt_size = 16, nonce_size = 16, file_key_size = 16;
-// The highest cost that we accept, as the age tool does. It means 16 seconds of work.
+// The highest cost for deriving a key that we accept in a file, as the age tool does. It means 16
+// seconds of work.
 constexpr int most_cost = 22;
 
 unsigned char* bytes_of(std::string& text) {

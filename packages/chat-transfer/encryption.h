@@ -39,7 +39,8 @@ class ChunkCipher {
 // Writes an encrypted file, which is complete only after `finish`.
 class EncryptedWriter {
  public:
-    // The cost that the age tool uses as well: with it, each guess at a password takes a second.
+    // The cost for deriving a key from the password, as a power of two. The age tool uses the same:
+    // with it, each guess at a password takes a second.
     static constexpr int usual_cost = 18;
 
     // `password` must live as long as this object. `log2_cost` must have two digits, because the
@@ -74,7 +75,7 @@ class EncryptedReader {
     bool read_chunk();
 
     korvel::files::Reader file_;
-    std::uint64_t place_ = 0;  // of the next chunk in the file
+    std::uint64_t place_ = 0;  // where the next chunk begins in the file
     bool ended_ = false;
     std::optional<ChunkCipher> cipher_;
     std::string chunk_;

@@ -6,7 +6,7 @@
 #include "chat-transfer/conversation.h"
 #include "chat-transfer/manifest.h"
 
-// Packages: one conversation with its attachments in one file that a password protects.
+// Chat packages: one conversation with its attachments, in one file that a password protects.
 //
 // The sender fills a folder and seals it:
 //

@@ -20,7 +20,7 @@ using Words = std::uint32_t __attribute__((vector_size(16)));
 struct Block {
     Words words[4];
 };
-constexpr int block_count = 16;  // 2 r
+constexpr int block_count = 16;  // 2 r, where r = 8
 struct State {
     Block blocks[block_count];
 };

@@ -20,7 +20,7 @@ struct Phone {
     std::optional<std::string> label;
 };
 
-// The result of a peer's attempt to connect.
+// The possible results of a peer's attempt to connect.
 struct Accepted {
     std::string peer;
 };

@@ -47,8 +47,8 @@ Task<std::optional<std::string>> ControlReader::recv_line() {
             end = received_.size();
             break;
         }
-        // Remove the lines that were already returned only here, before more data is added.
-        // Removing each line at once would be slow if the phone sends many short ones.
+        // Remove lines that have been returned only when more data is needed. Removing each of them
+        // at once would be slow if the phone sends many short ones.
         received_.erase(0, taken_);
         searched -= std::exchange(taken_, 0);
         received_ += *bytes;

@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Throws, which ends the program, if a feature's start step fails. Only the tray's step does that.
+// Sets the application up. If a feature's start step throws a Failure, the program ends; only the
+// tray's step may do that.
 void set_up(App& app, const std::vector<std::string>& arguments) {
     // Ignore SIGPIPE, because the reader of our standard error, or a program that we write to, may
     // end before us.

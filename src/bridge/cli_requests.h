@@ -17,7 +17,7 @@
 // and its deadline hasn't passed.
 namespace desktop_lib::cli_requests {
 
-// Takes the page's answer back to the caller, who waits for it.
+// The page's answer to a request, for which the caller on the command line waits.
 struct Reply {
     Signal given;
     json::Value body;  // Set before `given` is signalled.
@@ -28,7 +28,7 @@ struct Pending {
     std::string method;
     times::Steady deadline;  // After this, the request may not change anything.
     std::shared_ptr<Reply> reply;
-    bool accepted = false;  // The page has begun to carry it out.
+    bool accepted = false;  // The page has begun to carry out the request.
 
     bool counts() const { return accepted && times::steady_now() < deadline; }
 };

@@ -16,7 +16,7 @@ namespace korvel::shell {
 // run on a separate thread.
 class CallOrder {
  public:
-    // Must not throw.
+    // A job must not throw.
     using Job = std::move_only_function<void()>;
 
     // `loop` must be the event loop of the window's thread.

@@ -124,7 +124,8 @@ struct Call {
     std::function<void(const json::Value& reason)> reject;
 };
 
-// What the application does when something happens. All are called on the window's thread.
+// The functions that the shell calls when something happens. It calls all of them on the window's
+// thread.
 struct Handlers {
     // Called when the event loop runs and the main window exists, before any call of a page is
     // served. If it throws a Failure, the program ends.

@@ -326,8 +326,8 @@ void ConnectionCore::say_goodbye(const ngtcp2_ccerr& error) {
     if (size <= 0) return leave();
     goodbye_ = text_of(packet.data(), size);
     endpoint_->send(path.path, goodbye_);
-    // Keep the connection until then: a peer that doesn't know yet that it is closed may send more
-    // packets, and gets the closing packet again.
+    // Keep the connection until the alarm rings: a peer that doesn't know yet that it is closed may
+    // send more packets, and gets the closing packet again.
     alarm_.set(std::chrono::steady_clock::now() +
                std::chrono::nanoseconds(3 * ngtcp2_conn_get_pto(connection_)));
 }

@@ -74,7 +74,7 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
         std::optional<ngtcp2_cid> second_id;
         std::optional<PublicKey> expected;  // If set, no other key is accepted.
     };
-    // Throws a Failure.
+    // Creates a connection and adds it to those of the endpoint. Throws a Failure.
     static std::shared_ptr<ConnectionCore> begin(std::shared_ptr<EndpointCore> endpoint,
                                                  const Start& start);
     ConnectionCore(std::shared_ptr<EndpointCore> endpoint, const Start& start);

@@ -1,6 +1,6 @@
 #pragma once
-// Gives the older ngtcp2 of Debian 12 the names of version 1. Once Debian 12 isn't supported, this
-// file can go.
+// Gives the older ngtcp2 of Debian 12 the names of version 1. Delete this file once Debian 12 isn't
+// supported.
 
 #include <ngtcp2/ngtcp2.h>
 

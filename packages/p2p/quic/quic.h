@@ -17,8 +17,9 @@ namespace udp = korvel::udp;
 
 korvel::Runtime& thread();
 
-// Runs a task on the thread of all connections, for a task on another thread: `co_await
-// on_thread(f())`. Always waits until the task has ended, even if the caller is stopped.
+// Runs a task on the thread of all connections, for a task on another thread, and returns its
+// result: `co_await on_thread(f())`. Always waits until the task has ended, even if the caller is
+// stopped.
 template <class T>
 class on_thread : public korvel::Wait {
  public:

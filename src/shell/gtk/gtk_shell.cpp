@@ -103,8 +103,8 @@ class GtkShell final : public CommonShell {
         }
         auto* display = gdk_display_get_default();
         if (GDK_IS_X11_DISPLAY(display)) {
-            // Remove this property: KWin uses it to recognise the windows of an earlier session,
-            // but it is the same for all of our windows.
+            // Remove this property: KWin uses it to tell apart the windows of an earlier session,
+            // but all of our windows have the same one.
             gdk_property_delete(gdk_display_get_default_group(display),
                                 gdk_atom_intern_static_string("WM_COMMAND"));
         }

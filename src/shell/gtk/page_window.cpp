@@ -109,7 +109,7 @@ gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHit
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
     log_line("[shell] a page's process ended ({}), the page is loaded again",
              static_cast<int>(reason));
-    // Wait a moment, because the cause may still be there.
+    // Wait before loading the page again, because what has ended its process may still be there.
     g_timeout_add(
         500,
         [](gpointer view) -> gboolean {

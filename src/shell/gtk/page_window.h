@@ -73,11 +73,11 @@ class PageWindow final : public Window {
     GtkWindow* window_;
     WebKitWebView* view_;
     const Reference<GtkCssProvider> background_{gtk_css_provider_new()};
-    // The window's position in GTK's pixels, because window managers forget where a hidden window
-    // was.
+    // The window's position in GTK's pixels. Kept here because window managers forget where a
+    // hidden window was.
     std::optional<GdkPoint> place_;
-    // The place and size to which a maximised window returns, because window managers forget them
-    // too. The timer `changing_` waits until a change is complete.
+    // The place and size to which a maximised window returns. Kept here because window managers
+    // forget them too. The timer `changing_` waits until a change is complete.
     std::optional<GdkRectangle> normal_;
     guint changing_ = 0;
     Position grip_;  // Where in the window the user has grabbed it.

@@ -34,7 +34,7 @@ void answer(WebKitURISchemeRequest* request, PageFile file) {
         webkit_uri_scheme_response_new(stream.get(), size));
     webkit_uri_scheme_response_set_status(response.get(), 200, nullptr);
     webkit_uri_scheme_response_set_content_type(response.get(), file.type.c_str());
-    webkit_uri_scheme_response_set_http_headers(response.get(), headers);  // Takes them over.
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers);  // Takes ownership.
     webkit_uri_scheme_request_finish_with_response(request, response.get());
 }
 
