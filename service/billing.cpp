@@ -1,11 +1,11 @@
-// The till of Korvel's own service: plans, upgrades, boost packs, the wallet, seats for teams, the
-// records of all that, redeem codes and invoices. No money moves: an order's payment page offers
-// the ways in which a payment can end. Tests choose one by POST to "/pay/{order}":
-//     paid            what was bought is there
-//     unfulfilled     the money arrived, but nothing could be delivered
-//     expired         nobody paid in time
-// The codes "KORVEL-100" (100 yuan) and "KORVEL-PLAN" (a month of the smallest plan) can be
-// redeemed.
+// Plays the billing part of Korvel's service: plans, upgrades, boost packs, the wallet, seats for
+// teams, orders, redeem codes and invoices. No money moves: an order's payment page lets the user
+// choose how the payment ends. Tests choose by POST to "/pay/{order}":
+//     paid            paid and delivered
+//     unfulfilled     paid, but the delivery failed
+//     expired         not paid in time
+// Two codes can be redeemed: "KORVEL-100" (100 yuan) and "KORVEL-PLAN" (a month of the smallest
+// plan).
 #include "service/billing.h"
 
 #include <unicode/unistr.h>
@@ -26,7 +26,7 @@ constexpr std::int64_t day_ms = 24 * 60 * minute_ms;
 constexpr std::int64_t payable_for_ms = 15 * minute_ms;
 constexpr std::int64_t invoice_takes_ms = 5'000;
 
-// All amounts are fen.
+// Prices and limits are in fen, a hundredth of a yuan.
 struct Plan {
     const char *id, *name, *tier, *scenario;
     std::vector<const char*> features;
@@ -59,7 +59,7 @@ const Plan* plan_of(std::string_view id) {
     return found == plans().end() ? nullptr : &*found;
 }
 
-// Of what was bought once. A plan that is no longer sold counts as the smallest.
+// Returns the plan that a customer bought. If it is no longer sold, returns the smallest one.
 const Plan& known_plan(std::string_view id) {
     const auto* plan = plan_of(id);
     return plan ? *plan : plans().front();
@@ -75,13 +75,14 @@ Value as_json(const Plan& plan) {
                   {"cap1w", plan.cap_1w}};
 }
 
-// What one boost pack adds to the limits, and what it costs for each day that is left.
+// What one boost pack adds to the limits for 5 hours and for a week, and its price per remaining
+// day.
 constexpr std::int64_t pack_5h = 100, pack_1w = 500, pack_per_day = 100;
 
 struct Seat {
     std::string id, plan;
     std::int64_t ends_ms = 0;
-    std::string user_id;  // empty while nobody has it
+    std::string user_id;  // Empty while the seat is free.
 
     bool active() const { return ends_ms > times::now_ms(); }
 
@@ -103,7 +104,7 @@ struct Customer {
 
     bool subscribed() const { return ends_ms > times::now_ms(); }
     std::int64_t days_left() const { return (ends_ms - times::now_ms() + day_ms - 1) / day_ms; }
-    // When all seats of the team end; 0 without one.
+    // Returns when the team's seats end, or 0 if none is active.
     std::int64_t seats_end_ms() const {
         std::int64_t end = 0;
         for (const auto& seat : seats) end = std::max(end, seat.ends_ms);
@@ -128,7 +129,8 @@ struct Order {
     std::string status, exception, invoice;
     std::string plan;
     std::int64_t packs = 0;
-    // The plan of each seat, and when they end. A renewal moves the end of those that are there.
+    // For an order of seats: each seat's plan, and when the seats end. `renews` extends the active
+    // ones instead of adding any.
     std::vector<std::string> seats;
     std::int64_t seats_end_ms = 0;
     bool renews = false;
@@ -181,7 +183,8 @@ std::int64_t divided_up(std::int64_t amount, std::int64_t by) {
     return (amount + by - 1) / by;
 }
 
-// A page of one line for each text. The font is one that every PDF reader has for Chinese.
+// Returns a PDF file with one page that shows these lines. It contains no font, because every PDF
+// reader has one for Chinese.
 std::string pdf_of(const std::vector<std::string>& lines) {
     std::string page = "BT /F1 12 Tf 72 770 Td 24 TL\n";
     for (const auto& line : lines) {
@@ -264,7 +267,8 @@ class Till {
  private:
     using Answer = std::function<Value(const Request&, Customer&)>;
 
-    // An answer to the signed-in user about the workspace that the request names.
+    // Adds a request that needs a signed-in user. `answer` also gets the customer whose workspace
+    // the request names.
     void on(std::string method, std::string path, Answer answer) {
         stand_.on(std::move(method), std::move(path),
                   [this, answer = std::move(answer)](const Request& request,
@@ -283,7 +287,7 @@ class Till {
                   });
     }
 
-    // A team buys for itself, whoever of its owners pays.
+    // Returns who buys: the team whose workspace the request names, or else the user.
     static std::string customer_of(const Request& request) {
         const auto workspace = request.headers.get("x-workspace-id");
         return workspace.empty() || workspace == "personal" ? phone_of(request)
@@ -495,7 +499,7 @@ class Till {
         return answer;
     }
 
-    // A tenth of what is paid for seats goes into the team's wallet.
+    // A tenth of what a team pays for seats is credited to its wallet.
     static std::int64_t bonus_of(std::int64_t amount) { return (amount + 5) / 10; }
 
     void deliver(const Order& order) {
@@ -574,7 +578,7 @@ class Till {
             }
             return Object{{"items", items}};
         });
-        // Who knows nothing but the number of somebody else's order learns nothing of it.
+        // Adds a request about an order, which only the order's customer can use.
         const auto on_order = [this](std::string method, std::string path,
                                      std::function<void(Order&)> change) {
             on(std::move(method), "/api/billing/order/{id}" + path,
@@ -609,21 +613,21 @@ class Till {
         stand_.on("POST", "/pay/{id}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                       const auto id = request.parameters[0];
-                      // A form sends "result=paid".
+                      // The page's form sends "result=paid", for example.
                       end_payment(id, request.body.substr(request.body.find('=') + 1));
                       co_await exchange.answer(200, {{"content-type", "text/html; charset=utf-8"}},
                                                payment_page(id));
                   });
     }
 
-    // Money is taken once, however often the button is pressed.
+    // Ends an order's payment, but only once, however often the user presses the button.
     void end_payment(const std::string& id, std::string_view result) {
         const std::lock_guard lock(mutex_);
         auto* found = order(id);
         if (!found || found->status != "pending") return;
         found->status = result == "expired" ? "expired" : "paid";
         if (result == "unfulfilled") found->exception = "pending";
-        // A copy: what is delivered may add to the records.
+        // Pass a copy: `deliver` may add an order to `orders_`, which makes `found` invalid.
         if (result == "paid") deliver(Order(*found));
     }
 
@@ -812,14 +816,14 @@ class Till {
     }
 
     Stand& stand_;
-    std::mutex mutex_;  // for all that follows
-    // By phone number or team.
+    std::mutex mutex_;  // Guards the members below.
+    // By the user's phone number or the team's id.
     std::map<std::string, Customer> customers_;
     std::vector<Order> orders_;
     std::vector<Invoice> invoices_;
 };
 
-// Lives as long as the answers that use it.
+// Global, because the request handlers use it until the program ends.
 std::unique_ptr<Till> till;
 
 }  // namespace

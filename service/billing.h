@@ -2,16 +2,17 @@
 
 #include "service/stand.h"
 
+// Access to the billing part of Korvel's service, which billing.cpp plays.
 namespace korvel::service {
 
-// What has been bought for the workspace that the request names.
+// What a workspace has bought.
 struct Bought {
     std::int64_t wallet_fen = 0;
-    // As the account's overview shows it; null without a plan.
+    // The current plan, as in the account overview; null without a plan.
     json::Value subscription;
 };
 
-// `used_fen` is what counts against the plan's limits.
+// Returns what the workspace in the request has bought. `used_fen` counts against its limits.
 Bought bought_by(const Request& request, std::int64_t used_fen);
 
 }  // namespace korvel::service

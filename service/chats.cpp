@@ -1,4 +1,5 @@
-// Chat completions, as WorkBuddy asks for them, and the credential that lets it.
+// Plays the part of Korvel's service that the AI assistant WorkBuddy uses: chat completions, and
+// the credential for them.
 #include "base/crypto.h"
 #include "base/text.h"
 #include "base/times.h"
@@ -33,7 +34,8 @@ Value part(const Value& model, std::string_view kind, Object choice) {
                   {"choices", Array{std::move(choice)}}};
 }
 
-// Offered a tool, the model calls it with "OK"; else it repeats what was said last.
+// Returns the model's message. If the request offers a tool, the model calls it with "OK".
+// Otherwise, it repeats the last message.
 Object answer_to(const Value& body) {
     const auto *tools = body["tools"].array(), *messages = body["messages"].array();
     if (tools && !tools->empty()) {

@@ -1,5 +1,5 @@
-// The gateway in front of the models: it tells what it can do, and stores pictures and files, which
-// requests then name by their addresses.
+// Plays the gateway in front of Korvel's model service. It tells Korvel's proxy what it supports,
+// and stores images and files, so that model requests only need to contain their addresses.
 #include "base/times.h"
 #include "service/stand.h"
 
@@ -10,7 +10,7 @@ namespace {
 using json::Array;
 using json::Object;
 
-// By their names in the address.
+// The stored files, by the names in their addresses.
 using Storage = Guarded<std::map<std::string, std::string, std::less<>>>;
 
 Task<void> tell_abilities(const Request&, http::Exchange& exchange) {

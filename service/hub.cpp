@@ -1,5 +1,6 @@
-// The hub, where a team's members ask each other's material. A question is answered at the second
-// look; one that holds "slow" never, "refuse" fails.
+// Plays the hub, where the members of a team query each other's material. A question is answered
+// when its status is requested for the second time. If it contains "slow", it is never answered; if
+// it contains "refuse", it fails.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand.h"

@@ -1,5 +1,6 @@
-// korvel-service [--port N] [--memory FILE]: answers on 127.0.0.1 until it is stopped. Its first
-// line is the address. In the file it keeps what its users have.
+// korvel-service [--port N] [--memory FILE]: the stand-in, which plays all outside services (see
+// stand.h). It listens on 127.0.0.1 until it is stopped; the first line that it prints is its
+// address. FILE keeps its users' data between two runs.
 #include <csignal>
 #include <cstdlib>
 

@@ -1,7 +1,7 @@
-// The skill marketplace: a catalogue to search, and signed packages. Tests add skills or new
-// versions by POST to "/control/marketplace":
+// Plays the skill marketplace, from which Korvel installs skills for Codex: a catalogue to search,
+// and signed packages. Tests add skills or new versions by POST to "/control/marketplace":
 //     {"slug": "code-review", "version": "1.1.0", "files": {"SKILL.md": "…", "../evil": "…"}}
-// The package is signed whatever it holds.
+// The package gets a valid signature, whatever files it contains.
 #include <openssl/evp.h>
 
 #include "base/crypto.h"
@@ -24,7 +24,7 @@ using Files = std::map<std::string, std::string>;
 
 struct Marketplace {
     std::vector<Skill> skills = all_skills();
-    std::map<std::pair<std::string, std::string>, Files> packages;  // those that tests added
+    std::map<std::pair<std::string, std::string>, Files> packages;  // Added by tests.
     std::shared_ptr<EVP_PKEY> key{EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"), EVP_PKEY_free};
 
     Skill* find(std::string_view slug) {
@@ -211,7 +211,7 @@ void add_package(Marketplace& market, const Value& package) {
 
 void add_marketplace(Stand& stand) {
     const auto market = std::make_shared<Guarded<Marketplace>>();
-    // Answers with what the function makes of the marketplace and the request; null is a 404.
+    // Adds a GET request. The response is the JSON that `answer` returns; null becomes status 404.
     const auto on = [&](std::string path,
                         std::function<Value(Marketplace&, const Request&)> answer) {
         stand.on("GET", std::move(path),

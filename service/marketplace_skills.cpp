@@ -8,7 +8,7 @@ namespace korvel::service {
 
 namespace {
 
-// Each subject goes with each task of its category: ten times ten skills.
+// The skills of a category combine each of its ten subjects with each of its ten tasks.
 struct Subject {
     const char *key, *name;
 };
@@ -275,7 +275,7 @@ const std::vector<Publisher>& publishers() {
     return all;
 }
 
-// "检查 React 组件里…": a blank stands between Chinese and Latin letters.
+// Puts a space between Chinese and Latin letters, as in "检查 React 组件里…".
 std::string summary_of(const Task& task, const Subject& subject) {
     const std::string_view text = task.summary;
     const auto blank = text.find("{}");
@@ -284,14 +284,14 @@ std::string summary_of(const Task& task, const Subject& subject) {
                        subject.name, text.substr(blank + 2));
 }
 
-// Scatters the numbers of the skills, always in the same way.
+// Returns a random-looking number, which is the same in every run.
 std::uint64_t scattered(std::uint64_t number, std::uint64_t salt) {
     auto x = (number + 1) * 0x9E3779B97F4A7C15 + salt * 0xBF58476D1CE4E5B9;
     x = (x ^ (x >> 30)) * 0x94D049BB133111EB;
     return x ^ (x >> 31);
 }
 
-// Few skills are popular, most are not.
+// Makes few skills popular, and most of them not.
 std::uint64_t popularity(std::uint64_t number) {
     const auto rank = scattered(number, 1) % 1000 + 1;
     return 2'400'000 / (rank + 8) + scattered(number, 2) % 90;

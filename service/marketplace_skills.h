@@ -5,8 +5,7 @@
 #include <string>
 #include <vector>
 
-// What the skill marketplace has on its shelves: a thousand skills that somebody could have
-// written.
+// The skills that the stand-in for the skill marketplace offers: a thousand invented ones.
 namespace korvel::service {
 
 struct Category {
@@ -21,13 +20,13 @@ struct Publisher {
 
 struct Skill {
     std::string slug, name, summary, category;
-    std::string topic, topic_name;  // its subcategory
+    std::string topic, topic_name;  // The subcategory's key and name.
     Publisher publisher;
     bool needs_api_key, paid;
     std::string version;
     std::uint64_t downloads, installs, stars, score, updated;
 
-    // The files of a version by their paths.
+    // Returns the files of that version of the skill, by their paths.
     std::map<std::string, std::string> files(const std::string& version) const;
 };
 

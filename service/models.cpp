@@ -1,19 +1,19 @@
-// The model service behind the relay, as Codex speaks with it. The last thing that the user said
-// chooses what the model does:
+// Plays Korvel's model service, as Codex uses it. The user's last message chooses what the model
+// does:
 //
-//     run: ls -la            calls the shell tool with that command, then tells its result
-//     ask: rm file           the same, asking for approval first
-//     say: N                 answers with N words, each an event of its own
-//     slow: N                the same, one word every 50 ms
+//     run: ls -la            calls the shell tool with that command, then repeats its output
+//     ask: rm file           like "run", but asks the user for approval first
+//     say: N                 answers with N words, each in an event of its own
+//     slow: N                like "say", but with a pause of 50 ms after each word
 //     status: 429 text       answers with that HTTP status
-//     cut                    breaks the connection in the middle of the answer
-//     unfinished             ends the answer without its last event
+//     cut                    breaks the connection in the middle of the response
+//     unfinished             ends the response without its last event
 //     items: [{…}, …]        answers with these output items
 //
 // Anything else is answered with "You said: …".
 //
-// The model reasons where it is asked to, and sums up. Both are sealed for the account that asks,
-// which is known by its key; a conversation that holds another's is refused.
+// Like the real service, it encrypts the model's reasoning and summaries of long conversations for
+// the account that sends the request, and refuses a conversation that contains another account's.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand.h"
@@ -26,7 +26,7 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-// One pixel, white.
+// A white image of one pixel.
 constexpr auto tiny_png =
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC";
 
@@ -59,8 +59,8 @@ std::string text_of(const Value& content) {
     return all;
 }
 
-// What the user said last. Codex describes the surroundings and pictures as the user too, in texts
-// that begin with "<".
+// Returns the user's last message. Codex also describes the environment and pictures in the user's
+// name, in texts that begin with "<". Those don't count.
 std::string last_words(const Array& input) {
     for (auto item = input.rbegin(); item != input.rend(); ++item) {
         const auto& content = (*item)["content"];
@@ -106,7 +106,7 @@ Object usage_of(const Use& use) {
 }
 
 std::string seal(const Request& request, std::string_view text) {
-    // ChatGPT's accounts get new keys from time to time.
+    // Prefer the account's id: a ChatGPT account gets new access tokens from time to time.
     const auto* id = request.headers.find("chatgpt-account-id");
     const auto account = id ? *id : request.headers.get("authorization");
     return fmt::format("gAAAA{}:{}", crypto::sha256_hex(account).substr(0, 8), text);
@@ -117,7 +117,7 @@ bool can_read(const Request& request, const Value& item) {
     return item["encrypted_content"].text().starts_with(seal(request, ""));
 }
 
-// What the model does with the conversation.
+// What the model does in response to a request.
 struct Turn {
     Array items;
     std::uint64_t words = 0;
@@ -129,7 +129,7 @@ struct Turn {
 };
 
 Turn decide(const Request& request, const Array& input) {
-    // Behind a command's output Codex tells which ones still run.
+    // Skip "developer" messages: after a command's output, Codex lists the commands that still run.
     const auto latest = std::find_if(input.rbegin(), input.rend(),
                                      [](const Value& item) { return item["role"] != "developer"; });
     const auto* last = latest == input.rend() ? nullptr : (*latest)["type"].string();
@@ -158,13 +158,13 @@ Turn decide(const Request& request, const Array& input) {
     return {.items = {message("You said: " + said)}};
 }
 
-// A text alone is what the user says.
+// If the input is a plain text, it is the user's message.
 Array conversation_of(const Value& input) {
     if (const auto* items = input.array()) return *items;
     return {Object{{"role", "user"}, {"content", input}}};
 }
 
-// Completes the response and counts what it used.
+// Completes the response and counts the tokens that it used.
 void complete(Stand& stand, const Request& request, const Turn& turn, Object& response) {
     const auto* model = response.find("model")->string();
     const auto input = request.body.size() / 4;

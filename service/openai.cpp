@@ -1,13 +1,14 @@
-// OpenAI's account service, and ChatGPT's backend as Codex uses it with an account. Whoever opens
-// "/codex/device" plays the user who signs in; tests do it with
+// Plays OpenAI's account service, where users sign in with a ChatGPT account, and ChatGPT's
+// backend, which offers models to these accounts. To sign in, the user opens "/codex/device" and
+// enters a code. Tests do that with
 //
 //     GET /codex/device?user_code=ABCD-1234&user=ann&workspace=home      or &deny=1
 //
 // POST "/control/openai" changes how the services behave:
 //
-//     {"token_seconds": 30}    how long new access tokens last
-//     {"interval": 1}          seconds between two polls of a sign-in
-//     {"revoke": "ann"}        the user's tokens are void; another sign-in helps
+//     {"token_seconds": 30}    how long new access tokens are valid
+//     {"interval": 1}          seconds between two polls while the user signs in
+//     {"revoke": "ann"}        makes the user's tokens invalid until the next sign-in
 #include "base/crypto.h"
 #include "base/times.h"
 #include "base/url.h"
@@ -32,7 +33,7 @@ Value error(std::string code) {
         {"error", Object{{"code", std::move(code)}, {"message", "told by the stand-in"}}}};
 }
 
-// A field of a form.
+// Returns a field of a submitted form.
 std::string field(std::string_view form, std::string_view name) {
     for (auto& [key, value] : form_decoded(form)) {
         if (key == name) return value;
@@ -40,23 +41,23 @@ std::string field(std::string_view form, std::string_view name) {
     return "";
 }
 
-// Who has signed in where: "ann:home".
+// A user in a workspace, such as "ann:home".
 using Identity = std::string;
 
 struct DeviceCode {
     std::string user_code;
-    Identity identity;  // Once the user has agreed.
+    Identity identity;  // Empty until the user has agreed.
     bool denied = false;
 };
 
 struct State {
-    std::map<std::string, DeviceCode> codes;  // By the device's id.
-    std::map<std::string, Identity> grants;   // By their codes.
+    std::map<std::string, DeviceCode> codes;  // By "device_auth_id".
+    std::map<std::string, Identity> grants;   // By authorization code.
     std::map<Identity, std::uint64_t> turns;  // How often the refresh token was replaced.
-    std::set<std::string> revoked;            // Users.
+    std::set<std::string> revoked;            // Users whose tokens are invalid.
     std::map<Identity, std::set<std::string>> resets;
     std::int64_t token_seconds = 3600, interval = 5;
-    std::string installer;  // the script that installs Codex
+    std::string installer;  // The script that installs Codex.
 };
 
 class OpenAi {
@@ -92,7 +93,7 @@ class OpenAi {
         return {};
     }
 
-    // The script is what POST to "/control/codex-installer" has brought.
+    // Serves the script that installs Codex, which a POST to "/control/codex-installer" has set.
     void add_installer() {
         stand_.on("POST", "/control/codex-installer",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
@@ -170,7 +171,8 @@ class OpenAi {
             state.revoked.erase(user_of(identity));
             return tokens(state, identity, ++state.turns[identity]);
         }
-        // "refresh-ann:home:3"; one of an earlier run of this program is as good.
+        // A refresh token looks like "refresh-ann:home:3". One from an earlier run of this program
+        // is valid too.
         const auto token = field(request.body, "refresh_token");
         const auto colon = token.rfind(':'), start = std::string("refresh-").size();
         if (colon == token.npos || colon < start) return {400, error("invalid_grant")};
@@ -201,7 +203,7 @@ class OpenAi {
                             {"expires_in", state.token_seconds}}};
     }
 
-    // ---- Models, for those who have signed in
+    // ---- Models for signed-in users
 
     void add_models() {
         const std::string backend = "/backend-api/codex";
@@ -245,7 +247,7 @@ class OpenAi {
                   });
     }
 
-    // The backend is stricter than model services are.
+    // Returns what is wrong with the request. ChatGPT's backend is stricter than other services.
     static std::string problem_of(const Value& body) {
         for (const auto* key : {"max_output_tokens", "temperature", "previous_response_id"}) {
             if (!body[key].is_null()) return fmt::format("Unsupported parameter: {}", key);
@@ -265,7 +267,7 @@ class OpenAi {
         stand_.on("POST", backend + "/rate-limit-reset-credits/consume", call(&OpenAi::consume));
     }
 
-    // Nothing unless the request comes with the good token of an account.
+    // Returns the user who sent the request, or nothing if its access token isn't valid.
     std::optional<Identity> account_of(const State& state, const Request& request) {
         const auto bearer = request.headers.get("authorization");
         const auto start = bearer.find('.') + 1, end = bearer.rfind('.');
@@ -331,7 +333,7 @@ class OpenAi {
 }  // namespace
 
 void add_openai(Stand& stand) {
-    // Lives as long as the answers that use it.
+    // Static, because the request handlers use it until the program ends.
     static std::vector<std::unique_ptr<OpenAi>> services;
     services.push_back(std::make_unique<OpenAi>(stand));
 }

@@ -1,8 +1,8 @@
-// The account service's side of remote control: which phones belong to a user's computer, where the
-// computer can be reached, and the tokens by which runs are billed. A phone is paired by POST to
-// "/control/phone":
+// Plays the part of Korvel's service that lets phones work with a user's computer. It gives out
+// pairing codes, lists the paired phones, and issues the tokens by which runs of Codex are billed.
+// Tests pair a phone by POST to "/control/phone":
 //     {"phone": "13800000000", "endpointId": "…", "label": "Pixel", "phoneDeviceId": "phone-1"}
-// where "phone" is the number with which the user signed in.
+// Here "phone" is the phone number with which the user signed in.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "deployment.h"
@@ -16,7 +16,7 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-// The paired phones of each user.
+// The paired phones of each user, by the user's phone number.
 using Phones = Guarded<std::map<std::string, Array>>;
 
 Value pairing_of(const Value& phone) {

@@ -45,7 +45,7 @@ std::string undo_gzip(const std::string& packed) {
 }
 
 std::string plain_body(const http::Headers& headers, const std::string& body) {
-    // Korvel's own proxy names it otherwise.
+    // Korvel's proxy names the compression in a header of its own.
     const auto* own = headers.find("x-korvel-encoding");
     const auto encoding = own ? *own : headers.get("content-encoding");
     if (encoding == "zstd") return undo_zstd(body);
@@ -95,7 +95,7 @@ Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
         uses_.with([&](auto& known) { known = json::decode<std::vector<Use>>(uses); });
     }
 
-    // What arrived so far, oldest first; DELETE forgets it.
+    // Returns all requests so far, oldest first. DELETE clears the list.
     router_.add("GET", "/control/requests",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
                     co_await answer_json(exchange, 200, requests_.copy());
@@ -154,8 +154,8 @@ void Stand::on(std::string method, std::string path, Answer answer) {
 
 namespace {
 
-// These requests choose the programs that Korvel installs: pages in a browser reach them too, also
-// under a name of their own for this machine.
+// Returns whether the request may control the stand-in, and so choose the programs that Korvel
+// installs. A web page may not: its request has an Origin header, or another host name.
 bool may_control(const http::Headers& headers) {
     return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:");
 }

@@ -6,31 +6,30 @@
 #include "base/json/records.h"
 #include "net/http_server.h"
 
-// One program on loopback that stands in for every outside service, for development and tests. Each
-// service has a file of its own and keeps its real paths.
+// The stand-in: one program on this computer that plays all outside services, for development and
+// tests. Each service has its own file in this folder and answers under its real paths.
 namespace korvel::service {
 
-// A request as it arrived, its body with zstd and gzip undone.
+// A request to the stand-in. Its body is already decompressed.
 struct Request {
     std::string method;
     std::string target;
     http::Headers headers;
     std::string body;
-    std::vector<std::string> parameters;  // What stands in the path for "{id}" and the like.
+    std::vector<std::string> parameters;  // The parts of the path that match "{id}" and the like.
 
     std::string_view path() const { return std::string_view(target).substr(0, target.find('?')); }
-    // A value behind the "?"; empty when there is none.
+    // Returns a parameter of the query string, or an empty text if it is missing.
     std::string query(std::string_view name) const;
     json::Value json() const { return json::try_parse(body).value_or(json::Value()); }
 };
 
-// What tests tell the stand-in to do wrong, by POST to "/control/faults":
+// A fault that tests order by POST to "/control/faults", for requests whose path ends with "path":
 //     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
-//     {"path": "/oauth/token", "times": 1, "stall": true}      no answer until the client goes
-//     {"path": "/v1/responses", "times": 1, "cut": true}       the connection breaks after the head
-//     {"path": "/oauth/token", "times": 1, "held": true}       answers as usual, but later
-// The path is the end of the request's path. Without "times" it stays until {"clear": true}, which
-// also lets go of what is held.
+//     {"path": "/oauth/token", "times": 1, "stall": true}      no response at all
+//     {"path": "/v1/responses", "times": 1, "cut": true}       a response that breaks off
+//     {"path": "/oauth/token", "times": 1, "held": true}       the usual response, but later
+// A fault without "times" stays until {"clear": true}, which also sends the held responses.
 struct Fault {
     std::string path;
     std::optional<std::uint64_t> times;
@@ -42,7 +41,7 @@ struct Fault {
     http::Headers headers;
 };
 
-// Tokens that one answer of the model service used.
+// The tokens that one response of a model used.
 struct Use {
     std::int64_t at_ms;
     std::string model;
@@ -55,27 +54,27 @@ struct Use {
     };
 };
 
-// Callable from any thread.
+// Passes requests on to the services. Callable from any thread.
 class Stand {
  public:
     using Answer = std::function<Task<void>(const Request&, http::Exchange&)>;
 
-    // `memory` is a file in which its users find their things again after a restart.
+    // `memory` is a file that keeps the users' data between two runs. Without it, nothing is kept.
     explicit Stand(std::filesystem::path memory = {});
 
-    // A service adds its answers. The path may hold parameters, see http::Router.
+    // Adds a request that a service answers. The path may hold parameters, see http::Router.
     void on(std::string method, std::string path, Answer answer);
 
     Task<void> serve(http::Exchange& exchange);
 
-    // What the model service counts, the account service shows.
+    // Counts the tokens of a response. The account service shows them as the user's usage.
     void add_use(Use use) {
         uses_.with([&](std::vector<Use>& uses) { uses.push_back(std::move(use)); });
     }
     std::vector<Use> uses() { return uses_.copy(); }
 
-    // Lets a service keep something: gives what the last run has kept, or null, and asks for it
-    // again in `save`.
+    // Keeps a service's data between two runs: returns what the last run saved under this name, or
+    // null. `save` calls `content` to get the data that it writes.
     json::Value keep(std::string name, std::function<json::Value()> content);
     void save();
 
@@ -90,20 +89,21 @@ class Stand {
     http::Router router_;
     Guarded<json::Array> requests_;
     Guarded<std::vector<Fault>> faults_;
-    Signal cleared_;  // Guarded by `faults_`.
+    Signal cleared_;  // Releases held responses. Guarded by `faults_`.
     Guarded<std::vector<Use>> uses_;
 };
 
 Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
 
-// The phone number of the user whose session makes the request; empty when there is none.
+// Returns the phone number of the signed-in user who sent the request, or an empty text.
 std::string phone_of(const Request& request);
 
-// What models answer, to every service that has some: models.cpp tells how to make them do things.
+// Both respond as a model does, for every service that offers models. models.cpp lists what a test
+// can tell the model to do.
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange);
 Task<void> make_image(const Request& request, http::Exchange& exchange);
 
-// Every service. Each has a file with a function of its own, which the build finds:
+// Adds all services. The build finds each one by the function that its file defines:
 //     void add_gateway(Stand& stand) {
 void add_all(Stand& stand);
 

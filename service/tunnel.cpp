@@ -1,4 +1,5 @@
-// The relay service's end of a tunnel. What lies behind it gives back what it is sent.
+// Plays the tunnel of Korvel's service, through which other programs reach ChatGPT (see
+// codex_forward_proxy). This one leads nowhere: it sends back what it receives.
 #include "net/websocket.h"
 #include "service/stand.h"
 

@@ -1,8 +1,10 @@
-// The update service. It offers nothing until POST to "/control/update" tells it what:
+// Plays the update service, which offers new versions of Korvel. It has none until a POST to
+// "/control/update" describes one:
 //     {"program": "/path/to/korvel", "version": "0.41.51", "notes": "…"}
-// The package holds that program with the new version's number in place of its own. Its faults:
-//     "signed_as": "0.41.50"     the signature of an older release
-//     "forged": true             one byte differs from what was signed
+// The package contains that program, in which the new version number replaces the old one. Tests
+// can add a fault:
+//     "signed_as": "0.41.50"     the signature belongs to another version
+//     "forged": true             one byte was changed after signing
 //     "cut": true                the second half is missing
 #include <sodium.h>
 #include <zlib.h>
@@ -28,7 +30,7 @@ unsigned char* raw(std::string& bytes) {
     return reinterpret_cast<unsigned char*>(bytes.data());
 }
 
-// ---- Signing as minisign does, with a key that is no secret
+// ---- Signatures in minisign's format, with a test key that needn't be secret
 
 constexpr std::string_view seed = "Anybody may know this test key..", key_id = "testonly";
 
@@ -59,7 +61,7 @@ std::string pack(const std::string& program) {
     writer.write(program);
     writer.finish();
 
-    // Whoever asks waits for it.
+    // Don't compress: the client waits while the package is made.
     constexpr int as_gzip = 15 + 16;
     z_stream stream{};
     deflateInit2(&stream, Z_NO_COMPRESSION, Z_DEFLATED, as_gzip, 8, Z_DEFAULT_STRATEGY);
@@ -83,7 +85,7 @@ std::string with_version(std::string program, std::string_view old, const std::s
 
 struct Offer {
     Value wanted;
-    // Made when somebody asks: only then it is known which version the program has.
+    // Made at the first request, because only the request tells which version the program has.
     std::string package, signature;
 
     std::string version() const { return text(wanted["version"]); }
@@ -97,11 +99,11 @@ struct Offer {
     }
 };
 
-// Null when this version needs no other.
+// Returns the update for the version that the request names, or null if there is none.
 Value answer(Offer& offer, const Request& request) {
     const auto& version = request.parameters[2];
     if (offer.wanted.is_null() || offer.version() == version) return nullptr;
-    // The program has room for its number only.
+    // The new number overwrites the old one in the program, so it must have the same length.
     if (offer.version().size() != version.size()) return nullptr;
     if (offer.package.empty()) offer.make(version);
     return Object{

@@ -1,6 +1,6 @@
-// Korvel's own service: sign-in, account, teams, announcements, the relay's address and key, and
-// what was used of the model service. Anybody may sign in with any phone number; the code is
-// printed.
+// Plays the account service of Korvel: sign-in, devices, teams, announcements, API keys, usage, and
+// the address and key of the model service. Any phone number can sign in; the code that the real
+// service would send to the phone is printed.
 #include <ctime>
 #include <random>
 
@@ -16,10 +16,10 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-// What one token costs, in fen: enough to see the account's balance move.
+// The price of a token in fen: high enough to see the account's balance change.
 constexpr double fen_per_token = 0.001;
 
-// The session token names its user, so that it stays good when this program starts anew.
+// A session token ends with the user's phone number, so that it is still valid after a restart.
 constexpr std::string_view token_start = "session-";
 
 Value user_of(const std::string& phone) {
@@ -41,7 +41,7 @@ int hour_of(std::int64_t at_ms) {
     return local.tm_hour;
 }
 
-// Sums of a list of uses.
+// The tokens of several responses.
 struct Sum {
     std::uint64_t input = 0, cached = 0, output = 0;
 
@@ -72,7 +72,7 @@ Array by_model(const std::map<std::string, Sum>& models) {
     return rows;
 }
 
-// The dates from the first to the last, both included.
+// Returns the dates of a range: "today", "7d", "14d", "30d", or "first~last", both included.
 std::vector<std::string> dates_of(std::string_view range) {
     constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
     const auto now = times::now_ms();
@@ -131,7 +131,7 @@ Value summary(const std::vector<Use>& uses, std::string_view range) {
     return result;
 }
 
-// What a user has made of his account, in the form of the answers.
+// A user's devices, teams and API keys, as the responses contain them.
 struct Account {
     Array devices, teams, api_keys;
 
@@ -142,13 +142,13 @@ struct Account {
     };
 };
 
-// The entry of a list whose member `key` has this text.
+// Returns the entry whose member `key` has this text, or the end of the list.
 Array::iterator find(Array& list, std::string_view key, std::string_view value) {
     return std::ranges::find_if(list,
                                 [&](const Value& entry) { return entry[key].text() == value; });
 }
 
-// Answers of the account service. Each call but signing in needs a session.
+// The account service. Requests added with `open` need no signed-in user, all others do.
 class Vendor {
  public:
     explicit Vendor(Stand& stand) : stand_(stand) {
@@ -256,7 +256,7 @@ class Vendor {
                                        {"body", "开启服务后，Codex 就能通过 Korvel 工作。"},
                                        {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
-        // No outage: ChatGPT's service is this program.
+        // Report that ChatGPT's service works, so that no other model has to replace it.
         for (const auto* method : {"GET", "POST"}) {
             account(
                 method, "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
@@ -284,7 +284,7 @@ class Vendor {
         });
     }
 
-    // An answer that reads or changes what the user has made of his account.
+    // Adds a request that reads or changes the user's account.
     void own(std::string method, std::string path,
              std::function<Value(const Request&, Account&)> answer) {
         account(
@@ -308,7 +308,7 @@ class Vendor {
         account("POST", "/api/account/phone/verify-old",
                 [](const Request&, const std::string& phone) { return Object{{"ticket", phone}}; });
         account("POST", "/api/account/phone", [](const Request& request, const std::string& phone) {
-            // The session's token names the old number and goes on being good.
+            // The session token still contains the old number, and stays valid.
             auto user = user_of(phone);
             user.object()->set("phone", request.json()["phone"]);
             return Object{{"user", user}};
@@ -371,7 +371,7 @@ class Vendor {
         return team["id"] == request.parameters[0];
     }
 
-    // An answer about the team that the path names.
+    // Adds a request about the team whose id is in the path.
     void team(std::string method, std::string path,
               std::function<Object(const Request&, Object&)> answer) {
         own(std::move(method), std::move(path),
@@ -405,7 +405,7 @@ class Vendor {
         });
     }
 
-    // The relay is this program too: its models answer below "/v1".
+    // Tells Korvel the address of its model service: this program, which answers below "/v1".
     void add_relay() {
         account("GET", "/api/relay/config", [](const Request& request, const std::string& phone) {
             return relay_config(request, "qoz-account-" + phone);
@@ -431,7 +431,7 @@ class Vendor {
 
     Stand& stand_;
     Guarded<std::map<std::string, std::string>> codes_;
-    Guarded<std::map<std::string, Account>> accounts_;  // by phone number
+    Guarded<std::map<std::string, Account>> accounts_;  // By phone number.
 };
 
 }  // namespace
@@ -443,7 +443,7 @@ std::string phone_of(const Request& request) {
 }
 
 void add_vendor(Stand& stand) {
-    // Lives as long as the answers that use it.
+    // Static, because the request handlers use it until the program ends.
     static std::vector<std::unique_ptr<Vendor>> vendors;
     vendors.push_back(std::make_unique<Vendor>(stand));
 }
