@@ -1,7 +1,8 @@
 "use strict";
 
-// Stands in for one window of Visual Studio Code: node editor.js EXTENSION FOLDER [untrusted]
-// Runs the extension's own code, and prints a line when it is active. A terminal is the program that it names, started without a shell.
+// Plays a window of Visual Studio Code: node editor.js EXTENSION FOLDER [untrusted]
+// Runs the code of Korvel's extension and prints a line when it is active. A "terminal" is just the
+// program in it, started without a shell.
 
 const { spawn } = require("child_process");
 const Module = require("module");
