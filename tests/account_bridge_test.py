@@ -19,7 +19,7 @@ class AccountBridge(AccountsTest):
         self.assertRegex(self.token, "^qozoauth-[0-9a-f]{64}$")
 
     def ask(self, path="/responses", body=HI, method=None, **headers):
-        """Gives status, headers and text."""
+        """Returns status, headers and text of the response."""
         headers = {"authorization": "Bearer " + self.token, "content-type": "application/json"} | headers
         request = urllib.request.Request(self.base + path, body and json.dumps(body).encode(), headers, method=method)
         try:
@@ -81,12 +81,12 @@ class AccountBridge(AccountsTest):
         self.assertEqual(len(self.service.requests("/oauth/token")), 1)
         self.assertEqual(len({request.headers["authorization"] for request in self.upstream()}), 1)
 
-        # A token that is refused early is replaced and the request repeated.
+        # If the service refuses a token early, Korvel renews the token and repeats the request.
         self.service.fail("/codex/responses", times=1, status=401)
         self.assertEqual(self.ask()[0], 200)
         self.assertEqual(len(self.service.requests("/oauth/token")), 2)
 
-        # A revoked account is not asked for again and again.
+        # Korvel tries only once to renew the token of a revoked account.
         self.control(revoke="ann")
         again = "账号授权已失效，请在 Pivra 中重新登录该账号。"
         for _ in range(3):

@@ -15,7 +15,7 @@ from service import ServiceTest
 
 
 def age(arguments, password):
-    """The tool asks for passwords on a terminal only. For a new one it asks twice."""
+    """Runs `age` in a terminal, because it reads passwords only from one. It asks for a new password twice."""
     command = ["script", "--quiet", "--return", "--command", shlex.join(["age", *map(str, arguments)]), "/dev/null"]
     return subprocess.run(command, input=f"{password}\n" * 2, text=True, stdout=subprocess.DEVNULL).returncode
 
@@ -25,13 +25,13 @@ def text_of(value):
 
 
 def name_of(value):
-    """The name that content has on every device."""
+    """Returns the hash that identifies this content on every device."""
     text = json.dumps(value, ensure_ascii=False, separators=(",", ":"), sort_keys=True)
     return "sha256:" + hashlib.sha256(text.encode()).hexdigest()
 
 
 class Phone:
-    """Korvel on a phone: packs with Python and age, talks with curl."""
+    """Plays Korvel on a phone. It packs conversations with Python and age, and transfers them with curl."""
 
     def __init__(self, folder):
         self.folder = pathlib.Path(folder)
@@ -42,7 +42,7 @@ class Phone:
         return self
 
     def ask(self, path, *options, token=None):
-        """Status and body of the answer."""
+        """Sends a request. Returns the status and the body of the response."""
         answer = subprocess.run(
             ["curl", "-sS", "-w", "%{http_code}", "-H", f"authorization: Bearer {token or self.code['token']}",
              f"{self.code['endpoints'][0]}/v1/chat-transfer/{path}", *options],
@@ -50,7 +50,7 @@ class Phone:
         return int(answer[-3:]), answer[:-3]
 
     def fetch(self):
-        """The files of the only package that the computer offers, by their names."""
+        """Downloads the only package that the computer offers. Returns its files by name."""
         package, = json.loads(self.ask("manifest")[1])["packages"]
         sealed, archive = self.folder / "sealed", self.folder / "archive.tar"
         self.ask(f"package/{package['id']}", "-o", sealed)
@@ -73,7 +73,7 @@ class Phone:
 
 
 def continued(files, *texts):
-    """The package after the user has gone on with the conversation."""
+    """Returns the package after the user has continued its conversation with these texts."""
     conversation = json.loads(files["portable/conversation.json"])
     events = conversation["events"]
     for text in texts:
@@ -85,7 +85,7 @@ def continued(files, *texts):
 
 
 def begun_by_the_assistant(files, text):
-    """Another conversation, in which the assistant has said this and nobody has answered."""
+    """Returns the package with a new conversation, which consists of this message of the assistant."""
     conversation = json.loads(files["portable/conversation.json"])
     payload = {"text": text}
     conversation["conversationId"] = "conv_begun"
@@ -136,12 +136,12 @@ class ChatTransfer(ServiceTest):
         return thread
 
     def list(self, environment, *threads):
-        """As the Codex app does."""
+        """Stores which threads the Codex app lists, as the app itself does."""
         pathlib.Path(environment["CODEX_HOME"], ".codex-global-state.json").write_text(json.dumps(
             {"local-projects": {}, "thread-project-assignments": {}, "projectless-thread-ids": threads}))
 
     def sent(self, thread, compatibility="lossless-converted"):
-        """The package of this thread, and what was said in it."""
+        """Sends the thread to the phone. Returns the files of its package, and the texts of its messages."""
         offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread], accountId="u1")
         files = self.phone.scan(offer).fetch()
         conversation = json.loads(files["portable/conversation.json"])
@@ -156,7 +156,7 @@ class ChatTransfer(ServiceTest):
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         self.talk("look at this", {"type": "localImage", "path": str(picture)},
                   {"type": "image", "url": "data:image/png;base64," + "A" * (5 << 20)})
-        # What a newer Codex may write.
+        # A newer Codex may write items that Korvel doesn't know.
         rollout, = self.codex_home.glob("sessions/*/*/*/*")
         with rollout.open("a") as file:
             file.write(text_of({"type": "event_msg", "payload": {
@@ -196,7 +196,7 @@ class ChatTransfer(ServiceTest):
             codex.ask("thread/resume", threadId=imported)
             codex.say(imported, "go on")
             listed = codex.ask("thread/list", limit=9)["data"]
-        # Codex lets the user begin, and can't take a picture for that: the title stands in front.
+        # Codex drops what comes before the user's first message. Here that is a picture, so Korvel put the title first.
         self.assertEqual([(thread["id"], thread["preview"]) for thread in listed], [(imported, "look at this")])
         self.assertEqual(add("first"), ("newer_kept", imported))
         self.list(environment, imported)
@@ -205,19 +205,19 @@ class ChatTransfer(ServiceTest):
         self.assertTrue(returned["portable/events.jsonl"].startswith(files["portable/events.jsonl"]))
         self.phone.scan(other.call("start_codex_chat_receive", accountId="u1"))
 
-        # Codex keeps no blanks at the ends of messages: the conversation is the same all the same.
+        # Codex removes spaces at the ends of messages. Korvel must still recognise the conversation.
         receive("branch", continued(files, " said on the phone "))
         outcome, branch = add("branch")
         self.assertEqual(outcome, "branch_created")
         self.assertEqual(add("branch"), ("unchanged", branch))
-        # As a power cut can leave it. With an empty one Codex imports nothing more.
+        # A power cut can leave this file empty. Korvel has to repair it, because Codex would import nothing more.
         imports = other_home / ".codex/external_agent_session_imports.json"
         self.assertTrue(imports.read_text())
         imports.write_text("")
         receive("newer", continued(files, " said on the phone ", "and more"))
         self.assertEqual(add("newer")[0], "updated")
 
-        # Codex drops what the assistant says first, and the user's same words must not hide that.
+        # Codex drops the assistant's first message. Korvel must notice it, although the user then says the same.
         receive("echo", continued(begun_by_the_assistant(files, "hello"), "hello"))
         outcome, echo = add("echo")
         self.assertEqual((outcome, add("echo")), ("added", ("unchanged", echo)))
@@ -242,7 +242,7 @@ class ChatTransfer(ServiceTest):
             turn, = codex.ask("thread/read", threadId=empty, includeTurns=True)["thread"]["turns"]
             codex.ask("thread/revert", threadId=empty, beforeTurnId=turn["id"])
         said = ["look at this", "You said: look at this", "right", "You said: right"]
-        # The picture changes after it was sent, and vanishes.
+        # The picture's file changes after the message was sent. The package must contain the old one.
         subprocess.run(["convert", "-size", "40x30", "xc:blue", picture], check=True)
         files, texts = self.sent(thread)
         self.assertEqual(texts, said)
@@ -258,7 +258,7 @@ class ChatTransfer(ServiceTest):
         refusal = self.refusal_of(self.korvel.call, "start_codex_chat_transfer", threadIds=[thread, empty], accountId="u1")
         self.assertEqual(refusal, "“taken back”：这条聊天尚无可迁移内容。")
 
-        # Pictures are kept as long as their conversation.
+        # Korvel keeps a copy of the pictures until their conversation is deleted.
         kept = self.codex_home / ".korvel-attachments"
         self.assertEqual({folder.name for folder in kept.iterdir()}, {thread, fork})
         with AppServer(self.environment) as codex:
@@ -297,7 +297,7 @@ class ChatTransfer(ServiceTest):
         self.assertEqual(self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])["status"], "expired")
         for name, body, status in (("Upper", "x", 400), ("a" * 81, "x", 400), ("empty", "", 400)):
             self.assertEqual(self.phone.ask(f"upload/{name}", "-d", body)[0], status, name)
-        # Sealed for the session before, with its password.
+        # This package was encrypted with the password of the previous session.
         self.assertEqual(self.phone.ask("upload/locked", "--data-binary", f"@{self.phone.folder}/sealed")[0], 200)
         changed = files["portable/events.jsonl"].replace(b"hello", b"hullo")
         self.assertEqual(self.phone.send("changed", files | {"portable/events.jsonl": changed})[0], 200)
@@ -321,6 +321,6 @@ class ChatTransfer(ServiceTest):
 
 
 if __name__ == "__main__":
-    program()  # It may have to be fetched, and no way leads out of the other network.
+    program()  # Download Codex first: the network that the test enters has no internet.
     local_network.enter()
     unittest.main()

@@ -14,7 +14,7 @@ ADDED = ["brand-new", "mine--gpt-5.5", "mine--other-9"]
 class CodexCatalog(ServiceTest):
     def setUp(self):
         super().setUp()
-        # As npm installs it: a script that starts the program of another package.
+        # Install Codex as npm does: "codex" is a script that starts the program in another package.
         (self.programs / "codex").symlink_to(pathlib.Path(program()).parents[4] / "codex/bin/codex.js")
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.config = self.codex_home / "config.toml"
@@ -24,7 +24,7 @@ class CodexCatalog(ServiceTest):
         return self.korvel.call("apply_codex_model_catalog", specs=list(specs), menuModels=list(menu))
 
     def models(self):
-        """What Codex itself takes from the list."""
+        """Returns the models that Codex itself knows now, by name."""
         answer = run_codex(self.environment, "debug", "models")
         self.assertEqual(answer.returncode, 0, answer.stderr)
         return {model["slug"]: model for model in json.loads(answer.stdout)["models"]}
@@ -67,7 +67,7 @@ class CodexCatalog(ServiceTest):
             self.assertEqual(answer.returncode, 0, answer.stderr)
             request, = self.service.requests("/v1/responses")
             body = json.loads(request.body)
-            # What Codex says differs a little with each list of models.
+            # Of the input, compare only the tools: its texts depend on the list of models.
             body["input"] = [item["tools"] for item in body["input"] if item["type"] == "additional_tools"]
             for differing in ("model", "client_metadata", "prompt_cache_key"):
                 body.pop(differing)
@@ -87,7 +87,7 @@ class CodexCatalog(ServiceTest):
     def test_a_new_codex_that_refuses_the_list_starts_with_its_own(self):
         self.apply()
         before = self.catalog.read_text()
-        # This one reads no list but its own.
+        # This Codex doesn't read Korvel's list, because its app-server has another CODEX_HOME.
         self.replace_codex(f'[ "$1" = app-server ] && export CODEX_HOME={self.home}; exec {program()} "$@"')
         with self.assertRaisesRegex(Refused, "^当前工具拒绝读取模型列表："):
             self.apply(menu=["newer"])

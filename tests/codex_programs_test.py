@@ -14,7 +14,7 @@ from korvel import KorvelTest, Refused
 
 class WithApp(KorvelTest):
     def install(self, name="ChatGPT.app", identifier="com.openai.codex", program=True):
-        """A bundle whose program waits when it is started."""
+        """Installs an application bundle. When started, its program only waits."""
         bundle = self.home / "Applications" / name
         resources = bundle / "Contents/Resources"
         resources.mkdir(parents=True)
@@ -95,12 +95,12 @@ class CommandLineTool(KorvelTest):
     def test_version_managers(self):
         self.environment["PATH"] = str(self.programs)
         codex = self.programs / "codex"
-        # As nvm leaves it for programs that no shell has started: there is no "node".
+        # With nvm, programs that no shell has started don't find "node" in their PATH. Codex must work nevertheless.
         codex.symlink_to(pathlib.Path(program()).parents[4] / "codex/bin/codex.js")
         self.assertEqual(self.version(), ("0.177.3", "0.177.3"))
         self.assertTrue(self.korvel.call("scan_codex_archives")["env"]["ready"])
 
-        # As Volta does it: one program for all tools, which goes by the name it was started by.
+        # Volta has one program for all tools. It looks at the name by which it was started.
         codex.unlink()
         codex.symlink_to(self.program("shim", '[ "${0##*/}" = codex ] && echo codex-cli 0.200.0'))
         self.assertEqual(self.version(), ("0.200.0", "0.200.0"))
@@ -112,7 +112,7 @@ class CommandLineTool(KorvelTest):
         self.write("install.sh", "echo '==> Downloading Codex'\n"
                                  "printf '\\033[32mwarning\\033[0m\\n' >&2\n"
                                  'test "$CODEX_NON_INTERACTIVE" = 1 || exit 1\n'
-                                 "while [ -d ~ ]; do sleep 0.2; done &\n"  # A helper that stays.
+                                 "while [ -d ~ ]; do sleep 0.2; done &\n"  # A process that stays in the background.
                                  "mkdir -p ~/.local/bin && touch ~/.local/bin/codex\n")
         self.korvel.call("install_dev_tool", tool="codexCli")
         self.assertEqual([(event["stage"], event["step"]) for event in self.korvel.events("dev-tool-install")],

@@ -14,7 +14,7 @@ PICTURE = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElE
 
 
 class CodexProxy(ServiceTest):
-    """The real Codex tool works through the proxy as if the service were there itself."""
+    """The real Codex works through the proxy as if it were connected to the service directly."""
 
     def setUp(self):
         super().setUp()
@@ -37,7 +37,7 @@ class CodexProxy(ServiceTest):
         return answer.stderr
 
     def keys(self):
-        """The key of each request that reached the service since the last call."""
+        """Returns the API keys of all requests that the service has received since the last call."""
         keys = [request.headers["authorization"] for request in self.service.requests("/v1/responses")]
         self.service.forget()
         return keys
@@ -47,7 +47,7 @@ class CodexProxy(ServiceTest):
         self.assertIn("tool says hi", self.ask("run: echo tool says hi"))
         (self.home / "picture.png").write_bytes(PICTURE)
         self.assertIn("You said: look", self.ask("-i", "picture.png", "--", "look"))
-        # The service keeps the picture, and the request names it.
+        # The service stores the picture, and the request contains only its address.
         address = re.search(r'"image_url":"([^"]*)"', self.service.requests("/v1/responses")[-1].body)[1]
         with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(address) as stored:
             self.assertEqual(stored.read(), PICTURE)
@@ -93,13 +93,13 @@ class CodexProxy(ServiceTest):
                 with self.taken_after_reboot(old["port"], listens):
                     new = self.start_proxy(preferredPort=old["port"])
                     self.assertTrue(self.korvel.call("codex_port_was_taken"))
-                # What the stranger has heard opens nothing.
+                # Korvel uses a new port and token, because the other user may know the old ones.
                 self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
                 self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_the_first_start_takes_another_users_korvel_at_the_usual_port_for_granted(self):
-        # In a network of its own: other tests would take the stranger for theirs.
+        # Use a separate network, so that other tests don't meet the other user's server at the usual port.
         self.restart()
         begin = """if True:
             import os, socket, sys
@@ -128,11 +128,12 @@ class CodexProxy(ServiceTest):
         self.ask(*go_on, *summed_up, "on")
         self.keys()
 
-        # That one can read neither the thoughts nor the summary, and is asked without these, then without both.
+        # The other service can't read the encrypted reasoning and summary. Korvel repeats the request without the
+        # reasoning, then also without the summary. The fourth request has the command's output.
         self.korvel.call("set_codex_proxy_upstream_override", config={**self.upstream, "apiKey": "other-key"})
         self.ask(*go_on, "run: seq 1 4000")
         self.assertEqual(self.keys(), ["Bearer other-key"] * 4)
-        # Codex still takes it for the first one, and has it sum up.
+        # Codex doesn't know that another service answers, and lets it summarize the conversation.
         self.ask(*go_on, *summed_up, "on")
         summary, turn = [request.body for request in self.service.requests("/v1/responses")]
         self.assertIn("last answers from that time:\\n\\nDone: ", summary)
@@ -165,7 +166,7 @@ class CodexProxy(ServiceTest):
                 self.assertIn(expected, self.failure(words))
 
     def check_sums(self):
-        """The sums are those of the lines in the log, whatever was summed up before."""
+        """Checks that the sums match the lines in the log."""
         logged = self.logged()
         sums = [line for day in self.korvel.call("read_proxy_usage_rollups") for line in day["lines"]]
         for key, part in (("requests", lambda line: 1),
@@ -190,7 +191,7 @@ class CodexProxy(ServiceTest):
         self.restart()
         self.start_proxy()
         self.ask("hello again")
-        # What waits is still written when the program ends.
+        # When Korvel ends, it still writes the log lines that it has only in memory.
         self.restart()
         self.assertEqual(len(self.logged()), len(self.service.requests("/v1/responses")))
         self.check_sums()

@@ -64,7 +64,7 @@ class CodexRelay(ServiceTest):
                 self.assertIn("Not logged in", self.ask_codex().stderr)
 
         with AppServer(self.environment) as codex:
-            self.assertIsNone(codex.ask("account/read")["account"])  # So its window offers to sign in.
+            self.assertIsNone(codex.ask("account/read")["account"])  # So Codex's window offers to sign in.
 
         self.environment["MY_KEY"] = "mine"
         answer = self.ask_codex("-c", "model_provider=mine")
@@ -97,7 +97,7 @@ class CodexRelay(ServiceTest):
             if lock.exists():
                 os.utime(lock, (0, 0))
         self.korvel.call("apply_relay_config", config=self.relay)
-        # The start itself may be looking through the configuration.
+        # Korvel may still hold the lock, because it also reads the configuration when it starts.
         self.eventually(lambda: not lock.exists())
 
     def test_a_file_that_is_no_toml_stays_as_it_is(self):

@@ -19,7 +19,7 @@ class CodexSessions(ServiceTest):
         self.work.mkdir()
 
     def use_provider(self, name, model="gpt-5.5"):
-        """What Codex used before Korvel."""
+        """Configures Codex with a provider of the user's own."""
         self.write(".codex/config.toml", f"""
             model = "{model}"
             model_provider = "{name}"
@@ -53,7 +53,7 @@ class CodexSessions(ServiceTest):
         self.use_provider("old")
         kept, = self.talk("keep me")
         first, second, third = self.archive("one", "two", "three")
-        # An edited conversation lies in several files.
+        # Codex stores an edited conversation in several files.
         with AppServer(self.environment) as codex:
             edited = codex.talk(self.work, "edited")
             codex.say(edited, "wrong")
@@ -72,12 +72,12 @@ class CodexSessions(ServiceTest):
         self.assertEqual([event["done"] for event in self.korvel.events("codex-cleanup")], [0, 1, 2])
         self.assertEqual(len(list(folder.iterdir())), 2)
 
-        # Codex says that it is done, and isn't.
+        # This Codex reports success, but deletes nothing.
         self.replace_codex("exit 0")
         report = self.korvel.call("delete_codex_archives", ids=[second, third])
         self.assertEqual((report["deletedIds"], report["failed"]["id"], report["failed"]["fileGone"]), ([], second, False))
 
-        # The user stops while the first one is being deleted.
+        # The user cancels while Codex deletes the first thread.
         self.replace_codex(f'echo >{self.home}/deleting; while [ -e {self.home}/deleting ]; do sleep 0.05; done; exec {program()} "$@"')
         answer = self.korvel.start("delete_codex_archives", ids=[second, third])
         self.eventually((self.home / "deleting").exists)
@@ -88,7 +88,7 @@ class CodexSessions(ServiceTest):
         self.assertEqual(self.korvel.call("scan_codex_archives")["totalCount"], 1)
         self.assertEqual(self.listed(), {kept})
 
-        # He takes the next one out of the archive meanwhile.
+        # While Codex deletes the first thread, the user takes the second one out of the archive.
         fourth, = self.archive("four")
         self.replace_codex(f'{program()} unarchive {fourth}; exec {program()} "$@"')
         report = self.korvel.call("delete_codex_archives", ids=[third, fourth])
@@ -99,10 +99,10 @@ class CodexSessions(ServiceTest):
         self.use_provider("old")
         sessions = lambda: list(self.codex_home.glob("sessions/*/*/*/*"))
         with AppServer(self.environment) as codex:
-            # Codex keeps a conversation as long as others need it that were forked from it.
+            # Codex keeps a thread as long as there is a fork of it.
             forked = codex.talk(self.work, "forked")
             fork = codex.ask("thread/fork", threadId=forked)["thread"]["id"]
-            # It deletes those of sub-agents with the one that began them.
+            # Codex deletes the threads of sub-agents together with the thread that started them.
             known = sessions()
             call = {"type": "function_call", "namespace": "multi_agent_v1", "name": "spawn_agent", "call_id": "1",
                     "arguments": json.dumps({"message": "help"})}
@@ -130,7 +130,7 @@ class CodexSessions(ServiceTest):
             self.assertEqual(self.listed(), set())
             self.assertEqual(self.korvel.call("codex_legacy_thread_count"), {"active": 3, "archived": 1})
 
-            # What Codex has open stays as it is, and loses nothing that is said now.
+            # The thread that Codex has open isn't moved yet, and keeps what is said in it meanwhile.
             self.assertEqual(self.korvel.call("adopt_codex_legacy_threads"), {"migrated": 2, "skipped": None})
             adoption = self.korvel.call("adopt_codex_legacy_threads")
             self.assertEqual(adoption, {"migrated": 0, "skipped": "这些对话正在 Codex 中打开，请退出 Codex 后重试"})
@@ -145,7 +145,7 @@ class CodexSessions(ServiceTest):
             codex.ask("thread/resume", threadId=busy)
             codex.say(busy, "and on")
 
-        # One copy for each time that something moved, however quickly they followed each other.
+        # Korvel makes a backup each time it moves threads, even if that happens twice within a moment.
         backups = sorted((self.codex_home / ".korvel-backups").glob("state-*"))
         providers = []
         for backup in backups:
@@ -168,11 +168,11 @@ class CodexSessions(ServiceTest):
         return [found[thread] for thread in threads]
 
     def settled(self):
-        """Nothing that Codex had open at the switch is looked after any more."""
+        """Waits until Korvel has moved all threads that Codex had open when the service was switched."""
         self.eventually(lambda: '"wasOpen":true' not in (self.codex_home / ".korvel-threads.json").read_text())
 
     def go_on(self, *threads):
-        """Each of them opens in a new Codex, which still knows what was said."""
+        """Checks that a new Codex can open and continue each thread, and still knows what was said."""
         with AppServer(self.environment) as codex:
             for thread in threads:
                 codex.ask("thread/resume", threadId=thread)
@@ -185,12 +185,14 @@ class CodexSessions(ServiceTest):
             file.unlink()
 
     def connect(self):
-        """As the page does: to others, what a service has sealed is of no use."""
+        """Switches the service on, as the page does. No other provider can read the reasoning that this service
+        encrypts."""
         self.connect_codex_to_proxy(upstream={"baseUrl": self.service.address + "/v1", "apiKey": "korvel"})
         self.korvel.call("set_codex_catalog_routes", routes=[{"relayKey": "mine"}])
 
     def turn_off_during_answer(self, codex, thread, providers):
-        """`providers` are those that the threads have from then on."""
+        """Switches the service off while Codex answers in `thread`. `providers` has the provider of each thread after
+        that."""
         codex.ask("thread/resume", threadId=thread)
         codex.start_turn(thread, "slow: 40")
         self.korvel.call("clear_relay_config", providerId="custom")
@@ -208,24 +210,25 @@ class CodexSessions(ServiceTest):
             own = codex.open_thread(self.work, model="mine--gpt-5.5")
             codex.say(own, "say: 3")
             threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
-            # One has grown long.
+            # Codex summarizes a long thread.
             codex.sum_up(threads[3])
         self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
         with_korvel = ["custom gpt-6-sol", "custom mine--gpt-5.5"] + 3 * ["custom gpt-5.5"]
         self.assertEqual(self.providers(*threads), with_korvel)
 
         for _ in range(2):
-            # Also one that is being answered at that moment.
+            # Switch the service off while Codex answers in one of the threads.
             with AppServer(self.environment) as codex:
                 self.turn_off_during_answer(codex, threads[2], dict.fromkeys(threads, "old gpt-6-sol"))
-                # It goes on with its old provider, and notes that only sometimes.
+                # Codex still uses Korvel's provider in this thread. When it writes that into its database, Korvel
+                # corrects it.
                 for _ in range(3):
                     codex.say(threads[2], "still here")
                     self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
             self.eventually(lambda: "[model_providers.custom]" not in self.config())
             self.service.forget()
             self.go_on(*threads[:-1])
-            # Nobody is asked for a model that only Korvel knows.
+            # No request names a model that only Korvel offers.
             asked = [json.loads(request.body)["model"] for request in self.service.requests("/v1/responses")]
             self.assertNotIn("mine--gpt-5.5", asked)
             answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "resume", threads[2], "and on")
@@ -237,7 +240,7 @@ class CodexSessions(ServiceTest):
                 self.assertEqual(self.providers(*threads), with_korvel)
                 codex.say(threads[2], "still here")
             self.settled()
-            # Codex's database comes last.
+            # Korvel changes Codex's database last, so wait for that too.
             self.eventually(lambda: self.providers(*threads) == with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.go_on(*threads[2:-1])
@@ -249,13 +252,13 @@ class CodexSessions(ServiceTest):
         threads += self.talk("say: 3")
         self.assertEqual(self.providers(*threads), 2 * ["custom gpt-5.5"])
         self.go_on(*threads)
-        # Also one that is being answered at that moment.
+        # Switch the service off while Codex answers in one of the threads.
         with AppServer(self.environment) as codex:
             self.turn_off_during_answer(codex, threads[0], dict.fromkeys(threads, "custom m-1"))
         self.settled()
         self.go_on(*threads)
 
-        # Also when another program that switches services has put it in place.
+        # The threads also follow if another program puts the user's provider back into the configuration.
         self.connect()
         self.go_on(*threads)
         self.use_provider("custom", model="m-1")
@@ -268,7 +271,7 @@ class CodexSessions(ServiceTest):
         file, = self.codex_home.glob("sessions/**/*.jsonl")
         content = file.read_bytes()
         self.connect()
-        # Another program puts a provider in the place of Korvel's, for more than one of our looks.
+        # Another program replaces Korvel's provider. Korvel notices that twice before the provider is back.
         self.use_provider("old")
         for _ in range(2):
             self.korvel.call("codex_threads_left")
@@ -313,7 +316,7 @@ class CodexSessions(ServiceTest):
         self.write(".codex/config.toml", f'model_provider = "one"\n{providers}')
         self.connect()
         self.korvel.call("adopt_codex_legacy_threads")
-        # The earlier version knew less.
+        # An earlier version of Korvel stored only this part.
         memory = self.codex_home / ".korvel-threads.json"
         memory.write_text(json.dumps({"threads": json.loads(memory.read_text())["threads"]}))
         self.connect()
@@ -321,7 +324,7 @@ class CodexSessions(ServiceTest):
         self.assertEqual(self.providers(*threads), ["one gpt-5.5", "two gpt-5.5"])
 
     def compress(self):
-        """Codex does it with what has rested for long."""
+        """Lets Codex compress its rollout files, as it does with old ones."""
         files = list(self.codex_home.glob("sessions/**/*.jsonl"))
         for file in files:
             os.utime(file, (0, 0))
@@ -337,7 +340,7 @@ class CodexSessions(ServiceTest):
         for steps in (
             "on say sum look off say on say edit off say",
             "on say say say edit say off edit say",
-            # A "'" stands for the fork.
+            # A step with a "'" happens in the fork.
             "on say sum say off fork say' on say off say' say",
             "on say off say on rebuild say off",
             "on say sum say compress rebuild off say",
@@ -372,7 +375,8 @@ class CodexSessions(ServiceTest):
                     self.assertEqual((heard, request.headers["authorization"]), (sum(said[mark], []), key))
 
     def test_codex_opens_what_it_had_open_also_when_korvel_is_gone(self):
-        # Longer than Korvel's: this takes a new file, which has to wait until Codex is closed.
+        # This name is too long to replace "custom" in the rollout file. Korvel has to write a new file, which must wait
+        # until Codex has closed the thread.
         name = "a-company-of-its-own"
         self.use_provider(name)
         self.connect_codex()
@@ -403,7 +407,7 @@ class CodexSessions(ServiceTest):
     def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
         may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
         command = f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'"
-        # Where its terminals are closed, it has nothing open, but still knows Korvel's key.
+        # In the last case, all terminals are closed, but Codex's server for them still knows Korvel's key.
         for said, quits in ((command, False), (command, True), (None, False)):
             self.connect_codex()
             with self.subTest(said=said, quits=quits), AppServer(self.environment) as codex:

@@ -11,7 +11,7 @@ PNG = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4
 
 
 class CodexThreads(ServiceTest, ProjectTest):
-    """The real Codex writes the threads."""
+    """Korvel reads threads that the real Codex has written."""
 
     def setUp(self):
         super().setUp()
@@ -21,7 +21,7 @@ class CodexThreads(ServiceTest, ProjectTest):
         return [(thread["title"], thread["status"]) for thread in self.call("codex_threads", projects=self.projects)]
 
     def history(self, thread):
-        """(who, text or title, names of the pictures) of each item."""
+        """Returns (who, text or title, names of the pictures) for each item of the thread's history."""
         return [(item["kind"].split(".")[1], item["payload"].get("text", item["payload"].get("title")),
                  [media["name"] for media in item["payload"].get("media", ())])
                 for item in self.call("codex_thread_history", codexThreadId=thread, projects=self.projects)["events"]]
@@ -51,7 +51,7 @@ class CodexThreads(ServiceTest, ProjectTest):
         self.assertEqual([text for who, text, _ in history if who == "tool-completed"], ["已读取 new.txt", "编辑了 1 个文件"])
         self.assertIn(("assistant-message", "", ["drawn.png"]), history)
 
-        # A phone that takes the thread over fetches the same pictures, as long as the project is open to it.
+        # A phone that continues the thread can get the same pictures, as long as phones may open the project.
         self.adopt(thread)
         page = self.call("timeline_page", input={"threadId": "t1", "afterSeq": 0}, projects=self.projects)
         media = [media for event in page["events"] for media in event["payload"].get("media", ())]

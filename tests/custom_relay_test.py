@@ -195,7 +195,7 @@ class CustomRelay(ServiceTest):
         self.service.stop()
         report = attempt()
         self.assertEqual((report["status"], report["message"]), (None, "无法连接到该地址，请检查网络或 API 地址是否正确"))
-        self.assertNotRegex(self.korvel.errors, r"secret|\n ")  # Each in one line.
+        self.assertNotRegex(self.korvel.errors, r"secret|\n ")  # Each error has one line, without the key.
 
     def test_imports_what_was_set_up_in_cc_switch(self):
         scan, importing = "scan_cc_switch_codex_providers", "import_cc_switch_codex_providers"

@@ -26,8 +26,8 @@ class DesktopCliTest(KorvelTest):
         return self.korvel.call("set_desktop_cli_enabled", enabled=True)
 
     def sh(self, line, **variables):
-        """Runs a line in a fresh shell. Gives its exit status, output and errors."""
-        # Nobody is at the proxy: requests for this machine must not go there.
+        """Runs a command line in a new shell. Returns its exit status, output and errors."""
+        # Nothing listens at this proxy, so requests to this computer fail if they use it.
         environment = self.environment | {"PATH": f"{self.launcher.parent}:{self.environment['PATH']}",
                                           "http_proxy": "http://127.0.0.1:9"} | variables
         done = subprocess.run(["/bin/sh", "-c", line], env=environment, cwd=self.home, stdin=subprocess.DEVNULL,
@@ -45,7 +45,8 @@ class DesktopCliTest(KorvelTest):
         return errors.removesuffix("\n")
 
     def rpc(self, method="desktop.status", body=None, verb="POST", path="/rpc", **headers):
-        """A call without the client. Headers that are None are left out. Gives status and answer."""
+        """Sends a request without the command-line client. Headers that are None are left out. Returns status and
+        response."""
         endpoint = json.loads(self.endpoint_file.read_text())
         given = {"host": f"127.0.0.1:{endpoint['port']}", "authorization": f"Bearer {endpoint['token']}",
                  "content-type": "application/json"} | {name.replace("_", "-"): value for name, value in headers.items()}
@@ -83,7 +84,7 @@ class Access(DesktopCliTest):
         self.assertIn("请先在 Korvel Desktop 中开启中转服务", self.refused("codex"))
         self.assertEqual(self.log(), [("codex.resolve", "failed")])
 
-        # What was true for one run of the application opens nothing in the next.
+        # The next run of the application doesn't accept the token of this one.
         old = self.endpoint_file.read_text()
         self.restart()
         self.assertFalse(self.endpoint_file.exists())
@@ -166,7 +167,7 @@ class Access(DesktopCliTest):
 
 
 class Requests(DesktopCliTest):
-    """The test is the page, which carries out what the command line asks for."""
+    """The test plays the page, which carries out the requests of the command line."""
 
     def setUp(self):
         super().setUp()
@@ -174,7 +175,8 @@ class Requests(DesktopCliTest):
         self.korvel.call("desktop_cli_controller_ready", ready=True)
 
     def begin(self, method="desktop.open"):
-        """Calls without waiting. Gives the request as the page gets it, and how to wait for the answer."""
+        """Sends a request without waiting. Returns the id that the page receives, and a function that waits for the
+        response."""
         answers = []
         caller = threading.Thread(target=lambda: answers.append(self.rpc(method)))
         caller.start()
@@ -232,7 +234,7 @@ class Requests(DesktopCliTest):
 
 
 class InTheWindow(ServiceWindowTest, DesktopCliTest):
-    """The real page carries out what the command line asks for."""
+    """The real page carries out the requests of the command line."""
 
     def test_the_user_switches_quenda_on_and_answers_for_what_it_asks(self):
         self.sign_in()
@@ -291,7 +293,8 @@ class CodexRuns(ServiceTest, DesktopCliTest):
         self.assertIn("CODEX_HOME 与 Desktop 使用的配置目录不同", self.refused("codex", CODEX_HOME=str(self.programs)))
 
     def test_a_run_keeps_its_process_whatever_becomes_of_korvel(self):
-        # It tells who it is, which connections and ignored signals it has inherited, and goes on until it is told to end.
+        # This Codex prints its process id, how many sockets it has inherited, and which signals it ignores. Then it
+        # runs until the test sends a line.
         self.program("codex", 'echo $$ "$@"; ls -l /proc/$$/fd | grep -c socket; grep SigIgn /proc/$$/status; read line; exit 7\n')
         run = subprocess.Popen([self.launcher, "codex", "resume", "a b", "--json"], env=self.environment, cwd=self.home,
                                stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)

@@ -66,7 +66,7 @@ class DesktopPet(KorvelTest):
         snapshot = self.korvel.call("desktop_pet_task_panel_snapshot")
         self.assertEqual((snapshot["total"], snapshot["expanded"]), (2, True))
 
-        # Here without ChatGPT's application.
+        # Without ChatGPT's desktop app, the thread opens in a terminal.
         self.korvel.call("open_desktop_pet_task", threadHash=HASH, taskKey="k0", terminal="kitty")
         self.assertEqual((self.home / "opened").read_text(), f"{folder} resume {THREAD}\n")
         self.assertEqual(self.korvel.call("desktop_pet_task_panel_snapshot")["total"], 1)

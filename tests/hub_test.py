@@ -19,7 +19,7 @@ class Hub(ServiceTest):
         self.config = self.codex_home / "config.toml"
 
     def hub_requests(self):
-        """Method and the path's last word of all that reached the hub."""
+        """Returns the method and the last part of the path of each request to the hub."""
         return [f"{request.method} {request.path.split('/')[-1]}" for request in self.service.requests()
                 if "/hub/" in request.path]
 
@@ -30,7 +30,7 @@ class ToolServer(Hub):
         self.server = None
 
     def start(self, **environment):
-        """Each variable that is None is left out."""
+        """Starts the tool server. Variables that are None are left out."""
         variables = self.environment | {"KORVEL_HUB_RELAY_URL": "https://hub.korvel-service.example/remote-ws",
                                         "KORVEL_HUB_API_KEY": KEY} | environment
         self.server = subprocess.Popen([program, "--hub-mcp"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True,
@@ -53,7 +53,7 @@ class ToolServer(Hub):
         return json.loads(self.server.stdout.readline())
 
     def tool(self, name, **arguments):
-        """The tool's text, and whether it failed."""
+        """Calls a tool. Returns its text, and whether it failed."""
         result = self.ask("tools/call", name=name, arguments=arguments)["result"]
         return result["content"][0]["text"], result["isError"]
 
@@ -125,7 +125,7 @@ class ToolServer(Hub):
                 self.service.fail("/hub/directory", times=1, **fault)
                 self.assertEqual(self.failure("list_teammates"), reason)
 
-        # Nobody knows whether it has arrived: it must not be asked again.
+        # The hub may have received the question although the connection broke, so Korvel must not send it again.
         self.service.forget()
         self.service.fail("/hub/query", times=1, cut=True, body='{"query":')
         self.assertIn(uncertain, self.failure("ask_teammate", who="release", question="once"))
@@ -144,7 +144,7 @@ class ToolServer(Hub):
             with connection:
                 self.assertIn("CONNECT hub.korvel-service.example:443 ", connection.recv(4096).decode())
 
-        # It may hold a password.
+        # The file may contain a password.
         told = self.data / "network-environment.json"
         self.assertEqual(told.stat().st_mode & 0o777, 0o600)
         del self.environment["https_proxy"]
@@ -172,7 +172,7 @@ class CodexTools(Hub):
     def test_codex_asks_a_teammate_and_quotes_the_answer(self):
         self.assertEqual(self.sync(), {"installed": True, "directorySynced": True, "sourceCount": 2, "promptNames": [
             "/prompts:ask-team", "/prompts:ask-release", "/prompts:ask-billing"]})
-        # Codex gives the server no variables but those of its entry.
+        # Codex passes only the variables of its configuration on to the tool server, so name the hub in a file.
         route = {"version": 1, "origin": self.service.address, "revision": 1, "preferences": None}
         self.write(f"{self.data}.dev/network-route.json", json.dumps(route))
         self.config.write_text(f"""model_provider = "here"
@@ -182,7 +182,7 @@ base_url = "{self.service.address}/v1"
 {self.config.read_text()}""")
         call = {"type": "function_call", "namespace": "mcp__korvel_hub", "name": "ask_teammate", "call_id": "c1",
                 "arguments": json.dumps({"who": "release", "question": "How do we release?"})}
-        # Codex begins without a server that is still starting, unless it needs it.
+        # Codex doesn't wait until a tool server has started, unless the server is marked as required.
         answer = run_codex(self.environment, "-c", "mcp_servers.korvel_hub.required=true",
                            "-c", f"mcp_servers.korvel_hub.startup_timeout_sec={patience}", "exec",
                            "--skip-git-repo-check", "--dangerously-bypass-approvals-and-sandbox",
@@ -236,7 +236,7 @@ base_url = "{self.service.address}/v1"
                               "ask-..-..-..-escaped.md", "ask-source-..-..-x.md"}, names)
         self.assertEqual(list(self.home.rglob("*escaped.md")), [self.codex_home / "prompts/ask-..-..-..-escaped.md"])
 
-        # The commands of the last time serve on when the hub can't be reached.
+        # If the hub can't be reached, the commands from the last time stay.
         self.service.stop()
         status = self.sync()
         self.assertEqual((status["directorySynced"], len(status["promptNames"])), (False, 6))

@@ -24,7 +24,8 @@ class LocaleFix(KorvelTest):
                           f"[system/proxy]\nmode='{mode}'\nautoconfig-url='{script}'\n")
 
     def install_application(self):
-        """Runs as a shell that waits, a minute at most. Opening it sends a request as the desktop's settings say."""
+        """Installs a program in place of ChatGPT's app. When opened, it sends a request through the proxy in the
+        desktop's settings, and then waits for a minute at most."""
         bundle = self.home / "Applications/ChatGPT.app/Contents"
         self.write(bundle / "Info.plist", """<?xml version="1.0"?><plist version="1.0"><dict>
             <key>CFBundleIdentifier</key><string>com.openai.codex</string></dict></plist>""")
@@ -68,16 +69,16 @@ class LocaleFix(KorvelTest):
         own = settings.read_text()
         self.install_application()
 
-        # This machine's network may need no help.
+        # Where ChatGPT can be reached, Korvel first asks whether the user wants the fix anyway.
         acknowledged = self.fix()["systemProxyReason"]
-        # It may still wait for the user's answer, as after a page that was closed.
+        # A second call works even if the first one still waits for the user's confirmation.
         outcome = self.fix(acknowledgedPreflightReason=acknowledged)
         self.assertTrue(outcome["ok"] and outcome["awaitingConfirmation"], outcome)
         port = re.search(r"http://127\.0\.0\.1:(\d+)/korvel-proxy\.pac", settings.read_text())[1]
 
         self.korvel.process.kill()
         self.korvel.process.wait()
-        # The desktop still asks there.
+        # The desktop's settings still name this port.
         self.check_nobody_can_take(int(port))
         self.restart()
         self.korvel.call("codex_app_running")

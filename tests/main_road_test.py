@@ -33,7 +33,7 @@ class MainRoad(ServiceWindowTest):
         self.wait_for("服务已开启")
         self.assertIn("You said: hello", self.ask_codex())
 
-        # Nothing can be put in order when the program is killed; its next start does.
+        # A killed program can't restore any settings, so its next start has to do it.
         self.window.process.kill()
         self.quit()
         self.wait_for("服务已开启")

@@ -15,7 +15,7 @@ class ModelProxyTest(KorvelTest):
             "upstream": {"baseUrl": upstream + "/v1", "apiKey": "key"}, "preferredPort": 0})
 
     def ask(self, timeout=None, **headers):
-        """The status of the answer to a request for a model."""
+        """Sends a request for a model. Returns the status of the response."""
         request = urllib.request.Request(
             f"http://127.0.0.1:{self.proxy['port']}/v1/responses", b'{"model":"gpt-5.5"}',
             {"authorization": f"Bearer {self.proxy['localToken']}"} | headers)
@@ -36,7 +36,7 @@ class ModelProxy(ModelProxyTest):
         self.assertEqual([self.ask(), self.ask()], [403, 403])
 
         events = [self.korvel.wait_for("codex-proxy-event") for _ in range(8)]
-        # The next request may begin before the end of this one is told.
+        # The second request may begin before Korvel reports the end of the first.
         stages = [event for event in events if event["id"] == events[0]["id"]]
         self.assertEqual([(event["kind"], event["phase"]) for event in stages], [
             ("start", "preparing"), ("phase", "waiting_response"), ("phase", "receiving"), ("end", "receiving")])
@@ -71,7 +71,7 @@ class ModelProxy(ModelProxyTest):
                 answer = others.submit(self.ask, **turn)
                 self.korvel.wait_for("codex-proxy-event", where=lambda event: event["phase"] == "waiting_network")
             self.assertEqual(answer.result(), 200)
-        # Nobody else can mend that.
+        # Waiting doesn't help against an expired certificate.
         relay.run_out()
         self.start(relay.origin)
         self.assertEqual(self.ask(**turn), 502)

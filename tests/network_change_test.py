@@ -1,4 +1,4 @@
-"""What becomes of connections when the machine goes to another network."""
+"""What happens to connections when the computer changes to another network."""
 
 import subprocess
 import time
@@ -19,9 +19,9 @@ class NetworkChange(ModelProxyTest):
         relay.lead_to(local_network.address)
         self.surroundings = relay.trusted()
         self.start(f"https://{relay.name}:{relay.server.server_port}")
-        # Each worker of the proxy keeps connections of its own.
+        # Send several requests, because each worker of the proxy has connections of its own.
         self.assertEqual([self.ask() for _ in range(4)], [200] * 4)
-        time.sleep(0.2)  # Only at rest a connection dies unnoticed.
+        time.sleep(0.2)  # Let the connections become idle: Korvel notices the end of a busy one anyway.
 
         ip("address", "add", "10.9.8.6/32", "dev", "lo")
         ip("address", "delete", local_network.address + "/32", "dev", "lo")

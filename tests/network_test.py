@@ -10,7 +10,7 @@ from tls import TlsRelay
 
 
 class Relay:
-    """A relay on this machine. `answer` gives status, headers and body for a request's path."""
+    """A server on this machine. `answer` returns status, headers and body for a request's path."""
 
     def __init__(self, test, answer=lambda path: (200, {}, '{"ok": true}')):
         relay = self
@@ -57,7 +57,7 @@ def preferences(*origins, manual=None):
 
 class Servers(KorvelTest):
     def ask(self, origin):
-        """The status of the answer."""
+        """Sends a request. Returns the status of the response."""
         return self.korvel.call("desktop_route_fetch", url=origin + "/", method="POST", headers={}, body="{}",
                                 timeoutMs=4000, useActiveRoute=False)["status"]
 
@@ -66,7 +66,7 @@ class Servers(KorvelTest):
         port = relay.server.server_port
         relay.lead_to("127.0.0.2", "127.0.0.3")
         self.surroundings = relay.trusted()
-        # Whom nobody takes away leaves no room for others.
+        # The first address accepts no connection: its queue has room for one, which the test itself opens.
         with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
             self.assertEqual(self.ask(f"https://{relay.name}:{port}"), 200)
 
@@ -117,7 +117,7 @@ class Proxy(KorvelTest):
 
 
 class ProxyOfTheSystem(KorvelTest):
-    """Where a request to a foreign host goes first, in the mode "system" unless said otherwise."""
+    """Checks through which proxy a request leaves. The mode is "system" unless a test names another one."""
 
     def setUp(self):
         super().setUp()
@@ -186,7 +186,7 @@ class ProxyOfTheSystem(KorvelTest):
         script.write_text(f"function FindProxyForURL() {{ return 'HTTPS {relay.origin.removeprefix('https://')}'; }}")
         self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
         self.assertEqual(relay.tunnels, ["192.0.2.1:443"])
-        # Without its script no request leaves.
+        # If the proxy script is broken, no request leaves.
         script.write_text("broken(")
         self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
         self.korvel.quit()
@@ -251,7 +251,7 @@ class Routes(KorvelTest):
         self.assertEqual(self.korvel.wait_for("desktop-network-route-changed", where=lambda s: s["revision"] == 2), state)
         self.assertRegex(good.requests[0][1], r"^/api/health\?routeProbe=\d+-\w+$")
 
-        # Whoever fails late gets the route that is in use now, without another search.
+        # If a request on an old route fails late, Korvel returns the current route without searching again.
         self.assertEqual(self.korvel.call("failover_network_route", failed=failed), state)
         self.assertEqual(len(good.requests), 1)
         good.stop()
@@ -278,7 +278,7 @@ class Routes(KorvelTest):
         method, path, headers, body = relay.requests[-1]
         self.assertEqual((method, path, headers["authorization"], body), ("POST", "/api/x?y", "Bearer t", "{}"))
 
-        # The token goes to nobody else.
+        # Korvel doesn't follow redirects to other servers, since these would get the user's token.
         self.assertEqual(fetch("https://anything.example/away")["body"], "stay")
         self.assertEqual(elsewhere.requests, [])
 

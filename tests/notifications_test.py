@@ -7,7 +7,8 @@ from korvel import KorvelTest, Refused
 
 class Notifications(DesktopTest):
     def shown(self):
-        """Title and body of what the desktop was asked to show. Without a name the action gets no button on Xfce."""
+        """Returns title and body of each notification. Their action needs a name, or else Xfce shows no button for
+        it."""
         calls = self.desktop.GetMethodCalls("Notify", dbus_interface=dbusmock.MOCK_IFACE)
         self.assertTrue(all(list(arguments[5]) == ["default", "打开"] for _, arguments in calls))
         return [(str(arguments[3]), str(arguments[4])) for _, arguments in calls]

@@ -1,4 +1,4 @@
-"""The link to the user's phones: who gets in, what passes, and what a bad phone can't do."""
+"""Connections from the user's phones: which ones are accepted, what they can send, and what faulty ones can't break."""
 
 import base64
 import hashlib
@@ -20,7 +20,7 @@ class PhoneTest(KorvelTest):
         self.korvel.call("p2p_sync_grants", phones=[{"endpointId": phone.id} for phone in phones])
 
     def connected(self, *phones):
-        """Lets the phones in and waits for their sessions."""
+        """Authorizes the phones, connects them, and waits for their sessions."""
         self.allow(*phones)
         for phone in phones:
             self.assertTrue(phone.connect(self.desktop))
@@ -132,7 +132,7 @@ class Sessions(PhoneTest):
                                              event["peer"] == phone.id and event["kind"] != "handshake")
                 self.assertEqual(event["kind"], kind)
                 self.assertTrue(event["detail"].startswith(detail), event)
-        # Only the last of them goes on.
+        # Unlike the other messages, an unknown one doesn't end the session.
         phone.do("write", text=ping)
         self.assertEqual(phone.next("message"), {"message": {"t": "pong"}})
 
@@ -168,7 +168,7 @@ class Pictures(PhoneTest):
     def test_a_picture_arrives_as_it_was_announced_or_not_at_all(self):
         phone = Phone(self)
         self.connected(phone)
-        # Whoever asks before it has come waits for it.
+        # A request for a picture that hasn't arrived yet waits for it.
         digest = "sha256:" + hashlib.sha256(b"picture").hexdigest()
         early = self.take("early", 7, digest)
         self.upload(phone, "early", "picture")
@@ -246,7 +246,7 @@ class BadPhones(PhoneTest):
             for _ in range(100):
                 self.korvel.call("p2p_send_zelvo", peer=bad.id, msg=message)
         self.answers(good)
-        # 200 MB were sent. AddressSanitizer keeps what was freed for a while.
+        # 200 MB were sent, and Korvel must not keep them. AddressSanitizer frees memory only after a while.
         self.assertLess(self.memory_mib() - before, 150 if "sanitize" not in str(runner) else 400)
         event = self.korvel.wait_for("p2p://session", where=lambda event: event["kind"] != "handshake")
         self.assertIn("the phone doesn't read", event["detail"])

@@ -1,4 +1,4 @@
-"""The whole road: a phone has the real Codex work on the computer, through the real window."""
+"""From end to end: a phone lets the real Codex work on the computer, through the real window."""
 
 import base64
 import hashlib
@@ -12,13 +12,13 @@ from desktop import DesktopTest
 from phone import Phone, hello
 from window import ServiceWindowTest
 
-# One pixel, white.
+# A white image of one pixel.
 picture = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4"
            "AAAAAElFTkSuQmCC")
 
 
 class Talk:
-    """What the phone's app does over its connection."""
+    """Plays the app on a phone."""
 
     def __init__(self, test, key, device):
         self.phone, self.device, self.told = Phone(test, key), device, []
@@ -29,14 +29,14 @@ class Talk:
                         runtimeId="r1", features=[])
 
     def ask(self, kind, answer, /, **body):
-        """The body of the answer to a request, which must be of the type `answer`."""
+        """Sends a request. Returns the body of the response, which must be of the type `answer`."""
         asked = self.phone.send(kind, body)["id"]
         message = self.wait(lambda message: message.get("replyTo") == asked)
         assert message["type"] == answer, message
         return message["body"]
 
     def wait(self, wanted):
-        """The next message of that kind. Others that come before it stay."""
+        """Returns the next message for which `wanted` is true. Keeps the messages before it for later calls."""
         for message in self.told:
             if wanted(message):
                 self.told.remove(message)
@@ -54,7 +54,7 @@ class Talk:
                         projectId="zelvo.scratch", prompt=prompt, **more)
 
     def decide(self, decision):
-        """Answers the next question of Codex, and gives its lines."""
+        """Answers Codex's next request for approval. Returns the lines of its summary."""
         asked = self.wait(lambda message: message["type"] == "approval.state" and
                           message["body"]["state"] == "pending")["body"]
         self.ask("approval.resolve", "approval.state", approvalId=asked["approvalId"], clientOperationId="c",
@@ -74,7 +74,7 @@ class Talk:
 class PhoneWork(DesktopTest, ServiceWindowTest):
     def setUp(self):
         super().setUp()
-        # Keeps the computer awake.
+        # Korvel asks logind to keep the computer awake.
         DesktopTest.service(self, "logind")
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.keys = {"phone-1": "07" * 32, "phone-2": "09" * 32}
@@ -87,7 +87,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.sign_in()
         self.program("codex", f'exec {program()} "$@"')
         self.window.press("Zelvo")
-        # Now everything stands in its place.
+        # Wait until the page is complete, because its switches move while it loads.
         self.wait_for("解除绑定")
         self.wait_for("还没有发现本机项目")
         scratch = "[role=switch][aria-label='允许手机开其他会话']"
@@ -98,7 +98,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.wait_for("手机可以连接这台电脑")
 
     def desktop(self):
-        """Where the account service says that the computer is."""
+        """Returns the computer's address, which Korvel has reported to the account service."""
         def told():
             return self.service.requests("/api/remote/p2p/desktop-addr")
         addr = json.loads(self.eventually(told)[-1].body)["addr"]
@@ -116,7 +116,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.assertEqual(talk.ask("directory.get", "directory.snapshot")["projects"],
                          [{"id": "zelvo.scratch", "name": "其他会话"}])
 
-        # Another program takes Codex's port at the last moment.
+        # Codex fails at its first start, as if another program had just taken its port.
         self.program("codex", f'case "$*" in *--listen*) mkdir ~/began 2>/dev/null && exit 1;; esac; exec {program()} "$@"')
         data = base64.b64decode(picture)
         talk.phone.do("upload", id="u1", base64=picture)
@@ -142,7 +142,7 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         talk.wait_for_state(operation, "succeeded")
         events = talk.timeline(thread)
 
-        # The connection breaks in the middle: the phone takes up the thread where it lost it.
+        # The phone loses its connection during a turn. It then asks for all events after the last one that it knows.
         operation = talk.submit("slow: 60", threadId=thread)["operationId"]
         talk.wait_for_state(operation, "running")
         talk.phone.end()

@@ -1,4 +1,5 @@
-"""That the account service hears of this computer, and that the user hears of the service."""
+"""The heartbeat that tells the account service where this computer is, and tells the user whether the service
+answers."""
 
 import json
 import time

@@ -18,7 +18,7 @@ class ProviderAccounts(AccountsTest):
         login = self.call("start_provider_oauth", provider="chatgpt", name="Mine")["loginId"]
         pending = {"status": "pending", "interval": 60, "saved": None}
         self.assertEqual(self.call("poll_provider_oauth", loginId=login), pending)
-        self.assertEqual(self.service.requests("/deviceauth/token"), [])  # Too early to ask.
+        self.assertEqual(self.service.requests("/deviceauth/token"), [])  # The interval isn't over yet.
         self.control(interval=1)
         login = self.call("start_provider_oauth", provider="chatgpt", name="Mine")["loginId"]
         time.sleep(1.1)
@@ -59,7 +59,7 @@ class ProviderAccounts(AccountsTest):
         self.assertEqual((renewed["id"], renewed["generation"], renewed["reauth"]), (account["id"], 2, False))
         self.assertEqual([service["name"] for service in self.call("read_custom_relay_config")["services"]], ["Again"])
 
-        # Whoever has lost the file of accounts gets his services back by signing in.
+        # If the file of accounts is lost, the user gets the service back by signing in again.
         self.restart()
         self.file.unlink()
         self.assertEqual(self.refused("provider_oauth_status", serviceId=id, refreshToken=False), SIGN_IN_AGAIN)
@@ -120,7 +120,8 @@ class ProviderAccounts(AccountsTest):
     def test_expiring_tokens_are_renewed_in_the_background(self):
         self.control(token_seconds=50)
         self.sign_in()
-        # Missing services are no deleted ones, also when the next one begins a new file: the user finds his sign-in there.
+        # The file of services gets lost, and a new one is begun. Korvel must not think that the user has deleted the
+        # account's service.
         services = self.data / "custom-relay.json"
         services.unlink()
         self.call("save_custom_relay_config", config={"name": "New", "baseUrl": "https://a.example", "apiKey": "sk-1"})
@@ -134,12 +135,12 @@ class ProviderAccounts(AccountsTest):
         self.assertEqual((new["name"], found["name"]), ("New", "ChatGPT"))
         self.assertEqual(found["oauth"]["accountId"], self.accounts()[0]["id"])
         threading.Timer(0.5, self.service.mend).start()
-        self.restart()  # The end waits for the answer: the old token is void.
+        self.restart()  # Before it ends, Korvel waits for the new token, because the old one is invalid.
         self.assertEqual(self.accounts()[0]["generation"], 2)
         renewal = self.service.requests("/oauth/token")[-1]
         self.assertRegex(renewal.body, r"^grant_type=refresh_token&refresh_token=refresh-ann%3Ahome%3A1&client_id=app_\w+$")
 
-        # Without any service left, nobody needs the account.
+        # Korvel deletes an account that no service uses.
         services.write_text('{"accounts": [{"ownerUserId": "me"}]}')
         self.restart()
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
@@ -190,7 +191,7 @@ class ProviderAccounts(AccountsTest):
         self.assertEqual(self.refused(command, **reset("1")), unclear)
         self.assertEqual(self.refused(command, **reset(first) | {"confirmation": phrase.lower()}), unclear)
 
-        # The answer gets lost, and then the program ends.
+        # The response gets lost, and then Korvel is restarted.
         self.service.fail("/consume", times=1, cut=True)
         self.assertEqual(self.refused(command, **reset(first)), UNCONFIRMED)
         self.restart()

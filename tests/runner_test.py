@@ -17,13 +17,13 @@ def token(letter):
 
 
 class Runner(ServiceTest):
-    """The real Codex works for the page, and for nobody else."""
+    """The real Codex works for Korvel's page, and for no other program."""
 
     def setUp(self):
         super().setUp()
-        # As package managers install it.
+        # Install Codex as a script that starts it, as package managers do.
         self.program("codex", f'exec {program()} "$@"')
-        # Nobody is there: requests for this machine must not go to a proxy.
+        # Nothing listens at these proxies, so requests to this computer fail if they use them.
         self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "http_proxy": "http://127.0.0.1:9"}
         self.connect_codex()
 
@@ -35,7 +35,7 @@ class Runner(ServiceTest):
         self.eventually(lambda: not self.processes())
 
     def processes(self, word=""):
-        """The ids of all that Korvel has started, as far as the word stands in the command."""
+        """Returns the ids of all processes that Korvel has started and whose command contains the word."""
         found = []
         for process in pathlib.Path("/proc").glob("[0-9]*"):
             try:
@@ -55,7 +55,8 @@ class Runner(ServiceTest):
         return server
 
     def open(self, start):
-        """As the page does, asks for it again until it opens: Codex may need long, or have lost its port to another."""
+        """Calls `start` and connects until that works, as the page does: Codex may start slowly, or lose its port to
+        another program."""
         server = self.eventually(lambda: (server := self.knock(start())).status == 101 and server)
         server.begin()
         return server
@@ -74,7 +75,7 @@ class Runner(ServiceTest):
         self.assertEqual(self.knock(endpoints["a"], origin="https://example.com").status, 403)
         self.assertEqual(self.knock({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
 
-        # Past the door, at the address where Codex itself listens.
+        # Codex itself also refuses clients that go around Korvel and connect directly to its own port.
         for id in self.processes("app-server"):
             address = re.search(r"ws://127.0.0.1:(\d+)", pathlib.Path(f"/proc/{id}/cmdline").read_text())
             self.assertEqual(self.knock({"port": int(address[1]), "token": ""}, origin=None).status, 401)
@@ -83,11 +84,11 @@ class Runner(ServiceTest):
         self.open(lambda: self.korvel.call("start_codex_app_server", port=None, codexPath=None)).talk(self.home, "hello")
         self.assertNotIn("x-korvel-zelvo-run", self.service.requests("/v1/responses")[0].headers)
 
-        # Codex writes its environment into this folder, and with it who pays.
+        # Codex writes its environment into this folder, including the token for billing, so only the user may read it.
         self.assertEqual((self.codex_home / "shell_snapshots").stat().st_mode & 0o777, 0o700)
 
     def start_working(self):
-        """A runner in the middle of a command."""
+        """Starts a runner that is in the middle of a command."""
         codex = self.open(lambda: self.start("one"))
         codex.start_turn(codex.open_thread(self.home), "run: sleep 600")
         self.eventually(lambda: self.processes("sleep"))
@@ -106,19 +107,19 @@ class Runner(ServiceTest):
         self.check_nothing_is_left()
         self.assertEqual(records.read_text(), "")
 
-        # Codex dies, which takes a moment: the next start finds that out.
+        # Kill Codex. Once it has ended, the next start notices that and cleans up.
         dead = self.start_working()
         [id] = self.processes("app-server")
         os.kill(id, signal.SIGKILL)
         self.eventually(lambda: self.start("one") != dead)
         self.eventually(lambda: not self.processes("sleep"))
 
-        # Korvel dies: its next run finds that out.
+        # Kill Korvel. Its next start ends the Codex that was left behind.
         self.korvel.call("zelvo_stop_all_runners")
         self.start_working()
         [id] = self.processes("app-server")
         self.korvel.process.kill()
-        # Another program may have got the number meanwhile.
+        # Another program may have got a recorded process id. Korvel must not end it.
         other = subprocess.Popen(["tail", "-f", "/dev/null"], start_new_session=True)
         self.addCleanup(other.wait)
         self.addCleanup(other.kill)
@@ -138,7 +139,7 @@ class Runner(ServiceTest):
             stranger.settimeout(0)
             with self.assertRaises(BlockingIOError):
                 stranger.accept()
-        # Codex has given up meanwhile, and a new one takes its place.
+        # The Codex that couldn't use the port has ended, and Korvel starts another one.
         self.open(lambda: self.korvel.call("start_codex_app_server", port=port, codexPath=None))
 
     def test_what_is_no_runner_is_refused(self):

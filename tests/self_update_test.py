@@ -13,10 +13,10 @@ built, version = window.program, "0.41.50"
 class SelfUpdate(ServiceWindowTest):
     def setUp(self):
         super().setUp()
-        # The tests need the built program once more.
+        # Install a copy: the update replaces the program, and other tests need the original.
         self.installed = self.home / "bin/korvel"
         self.installed.parent.mkdir()
-        # Small, so that the stand-in packs it while the program waits.
+        # Strip the copy, so that the stand-in can pack it before Korvel gives up waiting.
         subprocess.run(["llvm-strip-19", built, "-o", self.installed], check=True)
         replaced = mock.patch.object(window, "program", self.installed)
         replaced.start()

@@ -31,12 +31,12 @@ class SkillHub(ServiceTest):
         return [backup["id"] for backup in self.korvel.call("skill_hub_backups") if backup["reason"] == reason]
 
     def on_disk(self, below="."):
-        """What lies below the folder: the content of files, False for folders."""
+        """Returns everything below the folder by its path: the content of files, and False for folders."""
         paths = (self.agents / below).rglob("*")
         return {str(path): path.is_file() and path.read_bytes() for path in paths}
 
     def in_codex(self, codex):
-        """What Codex itself takes for on and off."""
+        """Returns which skills Codex itself considers to be enabled."""
         [found] = codex.ask("skills/list", cwds=[str(self.home)], forceReload=True)["data"]
         return {skill["name"]: skill["enabled"] for skill in found["skills"] if str(self.agents) in skill["path"]}
 
@@ -59,7 +59,7 @@ class SkillHub(ServiceTest):
             self.assertEqual(self.in_codex(codex), {SKILL: False, "mine": True})
             self.korvel.call("set_skill_hub_skill_enabled", id=SKILL, enabled=True)
             self.assertEqual(self.in_codex(codex), {SKILL: True, "mine": True})
-            # Codex has a switch of its own.
+            # The user can also disable a skill in Codex itself.
             file = self.agents / "skills" / SKILL / "SKILL.md"
             codex.ask("skills/config/write", path=str(file), enabled=False)
             self.assertEqual({id: entry["enabled"] for id, entry in self.installed().items()},
@@ -147,7 +147,7 @@ class SkillHub(ServiceTest):
         self.install()
         before = self.on_disk("skills")
         self.install(version="2.0.0")
-        # The moment in which the old version has left and the new one is not there yet.
+        # Leave the disk as if Korvel had ended after it removed the old version, before it installed the new one.
         shutil.rmtree(self.agents / "skills" / SKILL)
         [record] = (self.agents / ".korvel-skill-hub/backups").glob("*.json")
         (self.agents / f".korvel-skill-hub/installs/{SKILL}.json").write_text(

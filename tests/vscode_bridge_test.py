@@ -1,4 +1,4 @@
-"""Codex in the terminal of Visual Studio Code, by way of the extension that Korvel installs there."""
+"""Opens Codex in the terminal of Visual Studio Code, with the extension that Korvel installs there."""
 
 import json
 import pathlib
@@ -40,7 +40,7 @@ class VscodeBridge(KorvelTest):
         return self.korvel.call("open_codex_cli", terminal="vscode", directory=str(self.project))
 
     def request(self, **changes):
-        """Leaves a request as Korvel does."""
+        """Writes a request for the extension, as Korvel does."""
         name = str(uuid.uuid4())
         request = {"id": name, "directory": str(self.project), "executable": str(self.programs / "codex"),
                    "createdAtMs": int(time.time() * 1000), **changes}

@@ -13,7 +13,7 @@ from window import WindowTest
 
 
 class ForeignSite(http.server.ThreadingHTTPServer):
-    """A web server that counts its visitors."""
+    """A web server that records its visitors."""
 
     def __init__(self):
         site = self
@@ -57,7 +57,7 @@ class RealWindow(WindowTest):
         place = self.window.call("plugin:window|outer_position")
         self.window.close()
         self.eventually(lambda: not visible())
-        # The page goes on working at its usual pace; WebKit would give hidden ones a second per step.
+        # The hidden page works on at its usual speed. By default, WebKit would run its timers only once a second.
         steps = """
             const pauses = [];
             for (let step = 0; step < 11; ++step) {
@@ -71,7 +71,7 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.start_again(), 0)
         self.eventually(visible)
         self.assertEqual(self.window.call("plugin:window|outer_position"), place)
-        # While its list of notifications is open, GNOME brings forward only what comes with such a mark.
+        # GNOME needs this timestamp to bring the window forward while the list of notifications is open.
         self.eventually(lambda: "_TIME" in self.window.property("_NET_STARTUP_ID"))
 
     def test_it_ends_in_order_when_the_desktop_is_gone(self):
@@ -84,7 +84,7 @@ class RealWindow(WindowTest):
         self.assertFalse(endpoint.exists())
 
     def test_a_window_that_grows_is_centred_at_its_new_size(self):
-        self.window.text("h1")  # The page has given the window its first size.
+        self.window.text("h1")  # Wait until the page has given the window its first size.
         for width, height in ((700, 700), (1160, 780)):
             self.window.run("""
                 await __shell.invoke("plugin:window|set_size", { width: given[0], height: given[1] });
@@ -103,7 +103,7 @@ class RealWindow(WindowTest):
         self.eventually(lambda: self.window.call("plugin:window|outer_size") == size)
 
     def test_on_a_small_screen_the_whole_window_can_be_seen(self):
-        self.environment["GDK_SCALE"] = "2"  # Leaves 640 x 450.
+        self.environment["GDK_SCALE"] = "2"  # Leaves 640 x 450 of the screen.
         self.eventually(lambda: self.window.call("plugin:window|outer_size") == {"width": 1216, "height": 836})
 
     def test_nothing_foreign_is_loaded_or_heard(self):
@@ -131,7 +131,7 @@ class RealWindow(WindowTest):
         browser = self.program("browser", f'echo "$1" >>{opened}\n')
         self.write(".local/share/applications/browser.desktop",
                    f"[Desktop Entry]\nType=Application\nName=Browser\nExec={browser} %u\n"
-                   "MimeType=x-scheme-handler/tel;\n")  # Not every desktop lists these, as GLib expects.
+                   "MimeType=x-scheme-handler/tel;\n")  # As on some desktops, "https" is missing here.
         self.write(".config/mimeapps.list", "[Default Applications]\nx-scheme-handler/https=browser.desktop\n")
         self.window.run("""
             for (const address of ["file:///etc/passwd", "https://korvel.example/help", "tel:110"]) {
@@ -154,7 +154,7 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.run("return localStorage.getItem('lang')"), "zh")
 
     def restart(self):
-        # The driver may lose the page before it has the script's answer.
+        # The page may be gone before the driver gets the script's result.
         with contextlib.suppress(Refused):
             self.window.run("setTimeout(() => __shell.invoke('plugin:process|restart'))")
 
@@ -197,7 +197,7 @@ class Tray(DesktopTest, WindowTest):
         names = bus.get_object("org.freedesktop.DBus", "/org/freedesktop/DBus")
 
         def title_of(name):
-            # Of the program's connections one has the tray, others may never answer.
+            # Only one of the program's D-Bus connections has the tray icon. The others may never answer.
             with contextlib.suppress(dbus.DBusException):
                 if name.startswith(":") and names.GetConnectionUnixProcessID(name) == self.window.process.pid:
                     return bus.get_object(name, path, introspect=False).Get(

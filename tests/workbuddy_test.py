@@ -12,7 +12,7 @@ FOREIGN = {"id": "mine", "name": "Mine", "url": "https://models.example/v1", "ap
 
 
 class WorkBuddy(ServiceTest):
-    """WorkBuddy as its files and requests show it, between Korvel and the services."""
+    """Plays WorkBuddy: reads the files that Korvel writes for it, and sends the requests that Korvel passes on."""
 
     def setUp(self):
         super().setUp()
@@ -53,7 +53,7 @@ class WorkBuddy(ServiceTest):
         return {entry["id"]: entry for entry in json.loads(self.models.read_text())["models"]}
 
     def ask(self, name, headers={}, body=None, **members):
-        """What WorkBuddy does with its entry of that name. Gives status, headers and body."""
+        """Sends a request to the model of that name, as WorkBuddy does. Returns status, headers and body."""
         entry = self.entries()[name]
         url = urllib.parse.urlsplit(entry["url"])
         connection = http.client.HTTPConnection(url.hostname, url.port, timeout=patience)

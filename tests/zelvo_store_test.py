@@ -19,7 +19,7 @@ def now_ms():
     return int(time.time() * 1000)
 
 
-# What version 1 had, and what came with the later ones.
+# Returns the SQL for a database as the given version of Korvel's schema had it.
 def old_schema(version):
     since = lambda first, text: text if version >= first else ""
     kinds = "'managed_worktree', 'shared_non_git'" + since(7, ", 'shared_local'")
@@ -104,7 +104,7 @@ class Opening(StoreTest):
                 for table in self.content()}
 
     def rows(self):
-        """What each table holds, by column: upgrades add some at the end."""
+        """Returns the rows of each table with their column names, because upgrades add columns."""
         return {table: [dict(zip([column[1] for column in self.sql(f"PRAGMA table_info({table})")], row)) for row in rows]
                 for table, rows in self.content().items()}
 
@@ -133,7 +133,7 @@ class Opening(StoreTest):
                                  [("c",), ("a",), ("b",)])
                 with self.assertRaisesRegex(sqlite3.IntegrityError, "accepted_seq must be positive"):
                     self.sql("UPDATE zelvo_operations SET accepted_seq = 0")
-                # A kind that some of them did not know.
+                # Older versions didn't allow this kind of workspace.
                 self.accept("d", "t2", workspaceId="w2", workspaceKind="shared_local")
                 self.assertEqual(self.runnable(), ["c", "a", "b", "d"])
 
@@ -183,7 +183,7 @@ class Opening(StoreTest):
             self.assertEqual(self.call("store_initialize")["setAside"], aside.name)
 
     def damage(self, change):
-        """`change` gets the file's content."""
+        """Damages the database file. `change` gets the file's content and modifies it."""
         self.restart()
         self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
         content = bytearray(self.file.read_bytes())
@@ -209,14 +209,14 @@ class Opening(StoreTest):
         old = page("old")
         self.assertGreater(len(old["events"]), 40)
         self.assertNotIn("old 30", str(old))
-        # The phone asks for all of them, and finds no hole.
+        # Because the epoch is new, phones request all events again. The events are numbered without gaps.
         self.assertNotEqual(old["epoch"], before[0]["epoch"])
         self.assertEqual([event["seq"] for event in old["events"]], [*range(1, len(old["events"]) + 1)])
         self.assertEqual(self.runnable(), ["old", "new"])
         self.assertEqual(self.sql("PRAGMA integrity_check"), [("ok",)])
         aside = self.korvel.wait_for("zelvo-store-damaged")
 
-        # SQLite doesn't notice what the end of a long text has become.
+        # SQLite doesn't notice damage within a long text.
         for thread, text in ("old", "{"), ("new", b"\xff"):
             self.accept(f"long {thread}", thread)
             self.sql("UPDATE zelvo_operations SET request_json = CAST(? AS TEXT) WHERE client_operation_id = ?",
@@ -234,11 +234,11 @@ class Opening(StoreTest):
         index, = self.sql("SELECT rootpage FROM sqlite_schema WHERE name = 'sqlite_autoindex_zelvo_operations_1'")[0]
 
         def hide(content):
-            """New messages would not find the operation that they belong to."""
+            """Empties a part of an index, so that new messages wouldn't find their operation."""
             content[index * 4096 - 2048:index * 4096] = bytes(2048)
 
         def misplace(content):
-            """The rows behind it are still there."""
+            """Overwrites a block of rows with another block. The rows after it are still intact."""
             content[block_with(content, b"note 10 ")] = content[block_with(content, b"note 90 ")]
 
         for change in hide, misplace:
@@ -312,7 +312,7 @@ class Turns(StoreTest):
             self.assertIsNone(self.call("resume_thread_queue", **resume))
         self.assertEqual(sorted(self.runnable()), ["c2", "c3", "other"])
 
-        # A new turn shows that the user knows: it runs, and what was held is cancelled.
+        # A new turn shows that the user knows about the failure. It runs, and the waiting turn is cancelled.
         self.report(second, "indeterminate", "possible")
         self.accept("c4")
         self.assertEqual(sorted(self.runnable()), ["c4", "other"])
@@ -478,7 +478,7 @@ class Conversation(StoreTest):
         self.assertEqual(self.call("expire_approval", approvalId="a1"), approved)
         self.assertEqual(self.refusal("resolve_approval", approvalId="a1", decision="denied"), "审批已经处理或过期")
 
-        # Too late is stored, and said.
+        # A late answer is refused, and the approval expires.
         self.call("create_approval", input=ask | {"approvalId": "a2"})
         self.sql("UPDATE zelvo_approvals SET expires_at = ? WHERE approval_id = 'a2'", now_ms())
         with self.assertRaisesRegex(Refused, "^审批已经过期$"):
@@ -603,7 +603,7 @@ class Upkeep(StoreTest):
 
     def test_a_wrong_clock_makes_nothing_old(self):
         def set_clock(days):
-            """The clock stays where it is: the store moves the other way."""
+            """Simulates another date. The times in the database are changed, since the clock must stay as it is."""
             for table in "zelvo_threads", "zelvo_operations":
                 self.sql(f"UPDATE {table} SET created_at = created_at - ?1, updated_at = updated_at - ?1", days * DAY)
 
@@ -636,12 +636,12 @@ class Upkeep(StoreTest):
 
 
 class Kills(StoreTest):
-    """KORVEL_KILLS=300 tries as many; a failure names its seed."""
+    """Kills the program at random moments. KORVEL_KILLS=300 does so 300 times; a failure names its random seed."""
 
     steps = ["queued", "running", "waiting_approval", "failed"]
 
     def work_until_killed(self, round, reached):
-        """Notes how far each turn has come by the answers."""
+        """Stores turns until the program is killed. Notes in `reached` which state of each turn was confirmed."""
         killer = threading.Timer(random.expovariate(50), self.korvel.process.kill)
         killer.start()
         with contextlib.suppress(AssertionError, BrokenPipeError):
@@ -669,7 +669,7 @@ class Kills(StoreTest):
             FROM zelvo_timeline_events e WHERE e.operation_id = o.operation_id AND kind = 'user.message')"""), [])
         stored = dict(self.sql("SELECT client_operation_id, state FROM zelvo_operations"))
         for name, answered in reached.items():
-            # The step after the last answer may have been done.
+            # The program may have stored one more step than it has confirmed.
             at_least = -1 if answered is None else self.steps.index(answered)
             done = self.steps.index(stored[name]) if name in stored else -1
             self.assertIn(done, (at_least, at_least + 1), name)

@@ -13,7 +13,7 @@ PNG = b"\x89PNG\r\n\x1a\n" + bytes(8)
 
 
 class ThreadsTest(ProjectTest):
-    """Codex's side is a database and rollout files of a few lines."""
+    """Tests with a small database and short rollout files in place of those of the real Codex."""
 
     def setUp(self):
         super().setUp()

@@ -9,7 +9,7 @@ from korvel import KorvelTest
 
 
 class Workspace(KorvelTest):
-    """Where a conversation works, and on which branch."""
+    """The folder in which a conversation works, and the folder's Git branch."""
 
     def setUp(self):
         super().setUp()
@@ -32,7 +32,7 @@ class Workspace(KorvelTest):
                        cwd=folder, check=True, capture_output=True)
 
     def bind(self, thread, workspace):
-        """What the first turn of a conversation does."""
+        """Stores where a conversation works, as its first turn does."""
         self.korvel.call("zelvo_accept_turn", input={
             "clientOperationId": thread, "deviceId": "phone", "threadId": thread, "billingScopeId": "b", "prompt": "x",
             "projectId": workspace["projectId"], "workspaceId": workspace["workspaceId"],
@@ -107,7 +107,7 @@ class Workspace(KorvelTest):
         show()
         self.assertRegex(self.refusal_of(self.prepare), "^旧工作区凭据无效：missing field `createdAt`")
 
-        # Its branch may change although the repository lies elsewhere.
+        # The user can change the branch of this copy, although the repository itself is somewhere else.
         papers["createdAt"] = 0
         show()
         self.run_git(folder / "tree", "init", "-b", "main")

@@ -3,11 +3,11 @@
 #include <functional>
 #include <string>
 
-// What ./dev bench measures: each subject has a file of its own and its function here.
+// The measurements that ./dev bench runs. Each subject has its own file and a function here.
 namespace korvel::bench {
 
-// Repeats the work for about a second and prints a line: the median of all runs, and how long the
-// slowest twentieth takes at least.
+// Repeats `work` for about a second, then prints the median time of a run, and the time that 95 %
+// of the runs don't exceed.
 void measure(const std::string& what, const std::function<void()>& work);
 
 void chat_packages();

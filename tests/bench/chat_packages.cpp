@@ -13,7 +13,7 @@ namespace {
 
 constexpr auto password = "correct horse";
 
-// The tool asks for the password, twice, on a terminal only.
+// Runs `age` in a terminal, because it reads the password only from one. It asks for it twice.
 void encrypt_with_age(const files::Path& file, const files::Path& encrypted) {
     int terminal = 0;
     const auto child = forkpty(&terminal, nullptr, nullptr, nullptr);

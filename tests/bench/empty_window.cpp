@@ -1,4 +1,4 @@
-// A WebKitGTK window with one line of text: what any application on it costs at least.
+// A WebKitGTK window with one line of text, to measure what any WebKitGTK application costs.
 #include <webkit2/webkit2.h>
 
 int main(int count, char** arguments) {

@@ -1,5 +1,5 @@
-// The model API proxy beside nginx, which does nothing but pass bytes on. Both stand in processes
-// of their own before the same upstream. WorkBuddy's road is measured beside Codex's.
+// Compares the proxy for Codex's requests with nginx, which only passes bytes on. Each is a process
+// of its own in front of the same upstream. Also measures WorkBuddy's requests.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -51,7 +51,7 @@ class Wire {
         }
         return true;
     }
-    // Takes one message with its body and gives its size and first line; nothing at the end.
+    // A received HTTP message. `take` returns nothing if the connection ends before its end.
     struct Message {
         std::size_t size = 0;
         std::string line;
@@ -106,8 +106,9 @@ class Wire {
     std::string received_;
 };
 
-// Answers by path: a short stream of events, or what its last part names in KB. "/stream" sends an
-// event every 100 ms until the upstream ends, "/silence" nothing.
+// A model service. The last part of a request's path chooses the response: a number is its size in
+// KB, "stream" sends an event every 100 ms until the client has gone, "silence" sends nothing, and
+// anything else gets ten events at once.
 class Upstream {
  public:
     Upstream() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -184,7 +185,7 @@ struct Proxy {
             "content-type: application/json\r\ncontent-length: {}\r\n\r\n{}",
             path, token, body.size(), body);
     }
-    // With its children.
+    // Returns the ids of the process and of its children.
     std::vector<pid_t> processes() const {
         std::vector<pid_t> all{process};
         std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", process));
@@ -252,7 +253,7 @@ process::Child start_nginx(const files::Path& folder, const Upstream& upstream, 
     return child;
 }
 
-// The command runner of a new installation.
+// Korvel without a window (korvel-commands), with an empty home folder.
 class Korvel {
  public:
     explicit Korvel(const files::Path& home)
@@ -278,7 +279,7 @@ class Korvel {
         }
         throw Failure("Korvel has ended");
     }
-    // Its events have to go somewhere. No further calls.
+    // Keeps reading the output, so that Korvel never waits for a reader. Allows no further `call`.
     void ignore_output() {
         std::thread([output = output_] {
             std::array<char, 65536> rest;
@@ -307,7 +308,7 @@ Proxy start_proxy(Korvel& korvel, const Upstream& upstream) {
             .process = korvel.process()};
 }
 
-// With one model, "m", of a service at the upstream.
+// Sets Korvel up for WorkBuddy, with one model named "m" of a relay service at `upstream`.
 Proxy connect_workbuddy(Korvel& korvel, const files::Path& folder, const Upstream& upstream) {
     files::make_folders(folder);
     const json::Object config{{"name", "m"},
@@ -331,7 +332,7 @@ Proxy connect_workbuddy(Korvel& korvel, const files::Path& folder, const Upstrea
             .process = korvel.process()};
 }
 
-// ---- What is measured
+// ---- The measurements
 
 double seconds_since(Clock::time_point start) {
     return std::chrono::duration<double>(Clock::now() - start).count();
@@ -339,10 +340,10 @@ double seconds_since(Clock::time_point start) {
 
 struct Rate {
     double per_second;
-    double processor_us;  // That the proxy used for each: it depends little on what else runs here.
+    double processor_us;  // What the proxy used for a request. Other programs hardly affect it.
 };
 
-// Exchanges for about a second on so many connections.
+// Sends requests for about a second, one after the other on each of `connections` connections.
 Rate rate(const Proxy& proxy, int connections, const std::string& request) {
     std::atomic<std::uint64_t> count = 0;
     std::atomic<bool> over = false;

@@ -1,4 +1,4 @@
-"""Measures the real window: its start beside an empty one, commands from the page, memory when idle."""
+"""Measures the real window: its start compared with an empty one, commands from the page, and memory when idle."""
 
 import contextlib
 import mmap
@@ -15,7 +15,8 @@ from window import Window, program  # noqa: E402
 
 
 def memory_mb(process):
-    """What the process and its children hold, shared pages divided among those who share them."""
+    """Returns the memory of the process and its children. Shared pages are divided among the processes that share
+    them."""
     children = subprocess.run(["pgrep", "-P", str(process)], capture_output=True, text=True).stdout.split()
     own = next(line for line in open(f"/proc/{process}/smaps_rollup") if line.startswith("Pss:"))
     return int(own.split()[1]) / 1024 + sum(memory_mb(int(child)) for child in children)
@@ -27,7 +28,7 @@ def print_row(what, value, unit):
 
 @contextlib.contextmanager
 def screen():
-    """A screen whose picture can be read from a file, and the number of its display."""
+    """Starts a virtual screen. Gives the name of its display, and its picture, which changes with the screen."""
     with tempfile.TemporaryDirectory() as folder:
         server = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1280x900x24", "-fbdir", folder],
                                   stdout=subprocess.PIPE, text=True)
@@ -39,11 +40,11 @@ def screen():
 
 
 def measure_start(command, environment):
-    """Milliseconds until the screen shows letters, and the memory a moment later."""
+    """Returns the milliseconds until the screen shows text, and the memory in MB two seconds later."""
     with screen() as (display, picture):
         start = time.monotonic()
         started = subprocess.Popen(command, env=environment | {"DISPLAY": display}, stdout=subprocess.DEVNULL)
-        # A window without content has two colours, letters have many greys.
+        # An empty window has two colours, while text has many shades of grey.
         while len(set(memoryview(picture[-4 * 1280 * 900:]).cast("I"))) < 8:
             time.sleep(0.002)
         shown = (time.monotonic() - start) * 1000
@@ -55,7 +56,7 @@ def measure_start(command, environment):
 
 
 def main():
-    # Only the numbers: the programs' own lines are of no use here.
+    # Hide what the measured programs print to standard error.
     os.dup2(os.open(os.devnull, os.O_WRONLY), 2)
     own, empty = [], []
     with tempfile.TemporaryDirectory() as home:

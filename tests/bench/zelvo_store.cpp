@@ -25,7 +25,7 @@ zelvo_store::AcceptTurnInput turn(int number, int thread) {
             .prompt = "Why does the test of the parser fail on the third line?"};
 }
 
-// The rows of a turn and nothing else, as nobody could write them faster.
+// Writes the same rows as an accepted turn with plain SQLite, which is the fastest possible way.
 class PlainTurns {
  public:
     explicit PlainTurns(const std::string& path) {
@@ -74,7 +74,7 @@ class PlainTurns {
 }  // namespace
 
 void zelvo_store() {
-    // On the disk of the work folder: the system's temporary folder may lie in memory.
+    // Use the current folder: the system's temporary folder may be in memory instead of on a disk.
     const files::TemporaryFolder folder(".", "bench-");
     const auto path = folder.path() / "zelvo.sqlite";
     const zelvo_store::Store store(zelvo_store::open(path));

@@ -1,17 +1,17 @@
-// A phone for tests: connects to the desktop as a real one does, and does what it is told in lines
-// of JSON on its standard input. What it sees it tells on its standard output.
+// Plays a phone in tests. It connects to Korvel as a real phone does. On standard input it reads
+// commands (→), and on standard output it reports what happens (←), in lines of JSON:
 //
 //     korvel-phone [SECRET KEY]
 //     ← {"endpointId": "…"}
 //     → {"do": "connect", "address": "127.0.0.1:5000", "desktop": "…", "hello": {…}}
 //     ← {"connected": true}, or {"lost": "why"}
-//     → {"do": "send", "message": {…}}            ← {"message": {…}} for each that comes
-//     → {"do": "write", "text": "…", "times": 9}  bytes on the control stream, as they are
+//     → {"do": "send", "message": {…}}            ← {"message": {…}} for each received message
+//     → {"do": "write", "text": "…", "times": 9}  writes any bytes to the control stream
 //     → {"do": "upload", "id": "…", "text": "…", "times": 9}, or "base64" in place of the text
 //     ← {"uploaded": "…"} or {"refused": "…"}
-//     ← {"file": "request id", "size": 9, "sha256": "…"}  what the desktop sends
-//     → {"do": "ignore"}                          reads no more
-//     → {"do": "finish"}                        closes its side of the control stream
+//     ← {"file": "request id", "size": 9, "sha256": "…"}  a file that Korvel has sent
+//     → {"do": "ignore"}                          stops reading messages
+//     → {"do": "finish"}                          closes the phone's side of the control stream
 #include <unistd.h>
 
 #include <iostream>
@@ -96,7 +96,7 @@ class Phone {
                       {"sha256", crypto::sha256_hex(file.bytes)}});
             }
         } catch (const Failure&) {
-            // The other reader tells it.
+            // `read_messages` reports that the connection is lost.
         }
     }
 
@@ -126,7 +126,7 @@ Task<void> run(SecretKey key) {
             std::string line;
             return std::getline(std::cin, line) ? std::optional(line) : std::nullopt;
         });
-        // Like a phone that is switched off.
+        // End without closing the connection, like a phone that is switched off.
         if (!line) ::_exit(0);
         co_await phone.obey(json::parse(*line));
     }

@@ -4,12 +4,13 @@
 //     ← {"id":1,"result":{…}}    or    {"id":1,"error":"…"}
 //     ← {"event":"network-proxy-changed","payload":{…},"window":null}
 //
-// The user's part, with null as result: {"id":2,"user":"close_window","window":"main"},
+// Some requests play the user. Their result is null:
+// {"id":2,"user":"close_window","window":"main"},
 // {"id":3,"user":"choose_tray_item","item":"tray_show"}, {"id":4,"user":"start_again"},
-// {"id":5,"user":"put_panel","height":40} and, for all questions to come,
-// {"id":6,"user":"answer","button":0}.
+// {"id":5,"user":"put_panel","height":40} for a desktop panel at the lower edge of the screen, and
+// {"id":6,"user":"answer","button":0}, which answers all later questions.
 //
-// The end of the input ends the application as quitting does, once every call has its answer.
+// At the end of the input, the application quits as soon as every call has its answer.
 #include <unistd.h>
 
 #include <condition_variable>
@@ -23,8 +24,8 @@ using namespace desktop_lib;
 
 namespace {
 
-// Lines leave whole, on a thread of their own: whoever reports something does not wait until they
-// are read.
+// Writes lines to standard output on a thread of its own, so that no other thread has to wait until
+// the test has read them.
 class Output {
  public:
     void print(std::string_view line) {
@@ -56,7 +57,7 @@ class Output {
             lock.lock();
             writing_ = false;
             written_.notify_all();
-            // Many events leave in few writes.
+            // Pause, so that the next write contains all events of this millisecond.
             lock.unlock();
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             lock.lock();
@@ -70,7 +71,7 @@ class Output {
     std::jthread writer_{[this] { write_lines(); }};
 };
 
-// Never destroyed: its thread ends with the process.
+// Never destroyed, because its thread runs until the process ends.
 Output& output() {
     static auto& output = *new Output;
     return output;
@@ -86,7 +87,7 @@ void print_event(std::string_view event, const std::string& payload,
                                json::quoted(event), payload, json::to_text(window)));
 }
 
-// How many calls wait for their answer.
+// How many calls have no answer yet.
 std::atomic<int> unanswered = 0;
 
 void print_answer(json::Object line) {
@@ -129,7 +130,7 @@ void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
 
 void read_calls(shell::HeadlessShell& shell) {
     std::string line;
-    // Else every character is taken on its own, which makes long lines slow.
+    // Otherwise std::cin reads each character on its own, which makes long lines slow.
     std::ios::sync_with_stdio(false);
     while (std::getline(std::cin, line)) {
         if (const auto call = json::try_parse(line)) {
@@ -161,7 +162,7 @@ int main(int count, char** arguments) {
     } catch (const Failure& failure) {
         fmt::print(stderr, "{}\n", failure.message());
     }
-    // Background tasks end with the process; nothing is destroyed under them.
+    // End without destroying any object, because background tasks may still use them.
     output().flush();
     _exit(status);
 }

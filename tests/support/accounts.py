@@ -1,4 +1,4 @@
-"""ChatGPT accounts that are signed in at the stand-in.
+"""Tests with ChatGPT accounts, which the stand-in for OpenAI's service provides.
 
     class Mine(AccountsTest):
         def test_what_it_proves(self):
@@ -33,16 +33,16 @@ class AccountsTest(ServiceTest):
         return self.refusal_of(self.call, command, **arguments)
 
     def start(self, name="My ChatGPT", service=None, **decision):
-        """Starts a sign-in; the user decides at once. Gives the login's id."""
+        """Starts a sign-in and answers it as the user. Returns the id of the sign-in."""
         login = self.call("start_provider_oauth", provider="chatgpt", name=name, serviceId=service)
         self.assertEqual(login["verificationUri"], self.service.address + "/codex/device")
         query = "".join(f"&{key}={value}" for key, value in decision.items())
         self.open(f"/codex/device?user_code={login['userCode']}{query}")
-        time.sleep(max(0, 1.01 - time.time() % 1))  # The interval counts in whole seconds.
+        time.sleep(max(0, 1.01 - time.time() % 1))  # The interval between two polls counts in whole seconds.
         return login["loginId"]
 
     def sign_in(self, *where, **decision):
-        """Gives the service's id."""
+        """Signs in to an account. Returns the id of its service."""
         answer = self.call("poll_provider_oauth", loginId=self.start(*where, **decision))
         self.assertEqual((answer["status"], answer["interval"]), ("complete", 0))
         return answer["saved"]["id"]

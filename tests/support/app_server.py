@@ -1,4 +1,4 @@
-"""An app-server that Korvel has started, reached as the page reaches it.
+"""Connects to an app-server that Korvel has started, in the same way as the page.
 
     codex = PageAppServer(**korvel.call("zelvo_start_runner", …))
     codex.begin()
@@ -15,7 +15,7 @@ from codex import AppServer
 
 class PageAppServer(AppServer):
     def __init__(self, port, token, origin="app://localhost"):
-        """`status` is the answer to the WebSocket's handshake: 101 when the door has opened."""
+        """Connects. `status` is the HTTP status of the WebSocket handshake: 101 if the connection was accepted."""
         self.socket = socket.create_connection(("127.0.0.1", port), 30)
         key = base64.b64encode(os.urandom(16)).decode()
         self.socket.sendall((f"GET /{token} HTTP/1.1\r\nHost: 127.0.0.1:{port}\r\nUpgrade: websocket\r\n"
@@ -47,7 +47,7 @@ class PageAppServer(AppServer):
             if length >= 126:
                 length = int.from_bytes(self.stream.read(2 if length == 126 else 8), "big")
             data = self.stream.read(length)
-            if first & 15 in (0, 1):  # Text, or more of it.
+            if first & 15 in (0, 1):  # A text frame or its continuation.
                 text += data
                 if first & 128:
                     return json.loads(text)

@@ -1,4 +1,4 @@
-"""Runs the real Codex tool, kept on loopback.
+"""Runs the real Codex tool, without access to the internet.
 
     answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "say hello")
     self.assertEqual(answer.returncode, 0, answer.stderr)
@@ -22,17 +22,17 @@ def program():
 
 
 def run_codex(environment, *arguments):
-    """`environment` names HOME and CODEX_HOME."""
-    # A closed port keeps Codex from looking for its maker's servers.
+    """`environment` must contain HOME and CODEX_HOME."""
+    # Nothing listens at this proxy, which keeps Codex from connecting to OpenAI's servers.
     environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
-    # Its sandbox works only where user namespaces are allowed; the tests' commands are harmless.
+    # Codex's sandbox works only where user namespaces are allowed; the tests' commands are harmless.
     arguments = ["-c", 'sandbox_mode="danger-full-access"', *arguments]
     return subprocess.run([program(), *arguments], env=environment, cwd=environment["HOME"],
                           stdin=subprocess.DEVNULL, capture_output=True, text=True, timeout=patience)
 
 
 class AppServer:
-    """Codex's app-server over its standard input and output. It writes threads that apps list.
+    """Codex's app-server, controlled through standard input and output. Codex's apps list the threads that it writes.
 
         with AppServer(self.environment) as codex:
             thread = codex.talk(folder, "run: ls")
@@ -40,7 +40,7 @@ class AppServer:
     """
 
     def __init__(self, environment):
-        # As above.
+        # Keep Codex from the internet, as in `run_codex`.
         environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
         self.process = subprocess.Popen([program(), "app-server"], env=environment, cwd=environment["HOME"], text=True,
                                         stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
@@ -52,7 +52,7 @@ class AppServer:
         self._send({"method": "initialized"})
 
     def ask(self, method, /, **parameters):
-        """The result of a request."""
+        """Sends a request and returns its result."""
         self.last_id += 1
         self._send({"id": self.last_id, "method": method, "params": parameters})
         answer = self.wait_for(lambda message: message.get("id") == self.last_id and "method" not in message)
@@ -60,28 +60,28 @@ class AppServer:
         return answer["result"]
 
     def open_thread(self, folder, **options):
-        """The id of a new thread. Codex writes it down with its first turn."""
+        """Starts a thread and returns its id. Codex stores the thread only when its first turn begins."""
         thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access",
                           **options)
         return thread["thread"]["id"]
 
     def talk(self, folder, *input):
-        """A new thread with one turn. Gives its id."""
+        """Starts a thread with one turn and returns its id."""
         thread = self.open_thread(folder)
         self.say(thread, *input)
         return thread
 
     def start_turn(self, thread, *input):
-        """Texts, and items such as pictures. Gives the turn's id."""
+        """Starts a turn with texts, and items such as pictures. Returns the turn's id."""
         input = [{"type": "text", "text": item} if isinstance(item, str) else item for item in input]
         return self.ask("turn/start", threadId=thread, input=input)["turn"]["id"]
 
     def say(self, thread, *input):
-        """One turn, to its end."""
+        """Starts a turn and waits until it has ended."""
         for _ in range(50):
             self.start_turn(thread, *input)
             turn = self.wait_for(lambda message: message.get("method") == "turn/completed")["params"]["turn"]
-            # Seldom, while Codex takes over a changed configuration, it refuses a turn with such words.
+            # While Codex loads a changed configuration, it sometimes refuses a turn with such an error. Then try again.
             if not re.search("network (policy is unavailable|permission was revoked)", str(turn.get("error"))):
                 break
             time.sleep(0.1)
@@ -92,7 +92,7 @@ class AppServer:
         self.wait_for(lambda message: message.get("method") == "turn/completed")
 
     def take_back(self, thread):
-        """The last turn, as whoever edits his message does."""
+        """Removes the last turn, as Codex does when the user edits a message."""
         turns = self.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
         self.ask("thread/revert", threadId=thread, beforeTurnId=turns[-1]["id"])
 

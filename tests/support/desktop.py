@@ -1,4 +1,4 @@
-"""Stand-ins for the desktop's own services, on buses that only the test knows.
+"""Stand-ins for services of the desktop, on D-Bus buses that only the test uses.
 
     class Sleep(DesktopTest):
         def test_something(self):
@@ -31,13 +31,14 @@ class DesktopTest(dbusmock.DBusTestCase, KorvelTest):
                              for name in ("DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS")}
 
     def service(self, template, **parameters):
-        """Starts the stand-in and gives its object; `GetMethodCalls` tells what was asked of it."""
+        """Starts a stand-in and returns its D-Bus object. `GetMethodCalls` returns the calls that the object has
+        received."""
         process, service = self.spawn_server_template(template, parameters, stdout=subprocess.DEVNULL)
         self._end_later(process)
         return service
 
     def object(self, name, path):
-        """An object of the user's session without methods; `AddMethod` gives it some."""
+        """Returns a new object on the session bus. It has no methods until `AddMethod` adds some."""
         process = self.spawn_server(name, path, name, stdout=subprocess.DEVNULL)
         self._end_later(process)
         return dbus.Interface(self.get_dbus().get_object(name, path), dbusmock.MOCK_IFACE)

@@ -1,5 +1,5 @@
-// Stands before the system's own functions: the program finds these first, and so do the libraries
-// that it loads.
+// These functions replace those of the C library: the dynamic linker finds them first, for this
+// program and for all libraries that it loads.
 #include "support/disk_watch.h"
 
 #include <dlfcn.h>
@@ -71,7 +71,7 @@ int fallocate(int file, int mode, off_t start, off_t size) {
     return refuses("reserve", file) ? -1 : real(file, mode, start, size);
 }
 
-// Nobody cuts the power in a test, so none waits for the disk.
+// Never waits for the disk, because no test cuts the power.
 int fsync(int file) {
     return refuses("flush", file) ? -1 : 0;
 }

@@ -6,7 +6,7 @@
 
 namespace korvel {
 
-// What the user reads when this fails; empty when it succeeds.
+// Returns the message that the user reads if `work` fails, or an empty text if it succeeds.
 std::string failure_of(const auto& work) {
     try {
         work();

@@ -6,7 +6,8 @@
 
 namespace korvel {
 
-// While it lives, no file of this process grows beyond so many bytes, as on a disk without room.
+// Simulates a full disk: while this object lives, this process can't let a file grow beyond `size`
+// bytes.
 class FullDisk {
  public:
     explicit FullDisk(rlim_t size) : handler_before_(std::signal(SIGXFSZ, SIG_IGN)) {

@@ -5,9 +5,9 @@
             self.assertIsNone(self.korvel.call("set_prevent_sleep", system=False, display=False))
             self.korvel.wait_for("network-proxy-changed")
 
-`self.home` exists from the start, the application starts with the first use of `self.korvel`: what
-it should find, put there before. `self.environment` holds the variables that it gets; `self.program`
-puts a script of a given name first in its PATH.
+The application starts when a test first uses `self.korvel`. Before that, the test puts the files that it
+should find below `self.home`, and its variables into `self.environment`. `self.program` writes a script into
+the first folder of its PATH.
 """
 
 import contextlib
@@ -24,13 +24,14 @@ import unittest
 
 runner = os.environ.get("KORVEL_COMMANDS", pathlib.Path(__file__).parents[2] / "build/korvel-commands")
 
-# Seconds, for whatever has to come. Only a failure takes this long, however busy the machine is.
+# How many seconds a test waits for something that must happen. Only a failing test waits so long, even on a busy
+# machine.
 patience = 120
 
 
 @contextlib.contextmanager
 def another_user():
-    """Sockets that are opened meanwhile are somebody else's. Only root can do that."""
+    """Sockets that are opened in this context belong to another user. Needs root."""
     os.seteuid(65534)
     try:
         yield
@@ -43,7 +44,7 @@ class Refused(Exception):
 
 
 class Answer:
-    """What a call will give."""
+    """The result of a call, which may still be running."""
 
     def __init__(self, korvel, number):
         self.korvel, self.number = korvel, number
@@ -66,15 +67,15 @@ class Korvel:
             reader.start()
 
     def call(self, command, /, window="main", **arguments):
-        """Calls a command and gives its result. Raises Refused."""
+        """Calls a command and returns its result. Raises Refused."""
         return self.start(command, window, **arguments).result()
 
     def start(self, command, /, window="main", **arguments):
-        """The same without waiting."""
+        """Calls a command without waiting for its result."""
         return self._send({"command": command, "args": arguments, "window": window})
 
     def user(self, action, **details):
-        """What the user does: "close_window" (window), "choose_tray_item" (item), "start_again", "put_panel" (height),
+        """Acts as the user: "close_window" (window), "choose_tray_item" (item), "start_again", "put_panel" (height),
         "answer" (button)."""
         self._send({"user": action, **details}).result()
 
@@ -86,19 +87,19 @@ class Korvel:
         return Answer(self, self.calls)
 
     def wait_for(self, event, where=lambda payload: True):
-        """The payload of the next event of that name. Each event is given once."""
+        """Waits for the next event of that name and returns its payload. Returns each event only once."""
         def wanted(line):
             return line.get("event") == event and where(line["payload"])
         return self.next_line(wanted)["payload"]
 
     def events(self, event):
-        """The payloads of all events of that name that have come and were not waited for."""
+        """Returns the payloads of all received events of that name, except those that `wait_for` has returned."""
         with self.changed:
             return [line["payload"] for line in self.lines if line.get("event") == event]
 
     def quit(self):
-        """Ends the application as the user does. Gives its exit status."""
-        with contextlib.suppress(BrokenPipeError):  # It may have ended before it read everything.
+        """Quits the application as the user does. Returns its exit status."""
+        with contextlib.suppress(BrokenPipeError):  # The application may have ended before it read everything.
             self.process.stdin.close()
         try:
             status = self.process.wait(patience)
@@ -159,7 +160,7 @@ class KorvelTest(unittest.TestCase):
             "DBUS_SYSTEM_BUS_ADDRESS": "disabled:",
             "GSETTINGS_BACKEND": "memory",
         }
-        self.surroundings = ()  # A command that starts the application in them.
+        self.surroundings = ()  # The command to which the application's own is appended, such as "unshare -n".
         self._korvel = None
 
     @property
@@ -178,13 +179,14 @@ class KorvelTest(unittest.TestCase):
             korvel.quit()
 
     def check_nobody_can_take(self, port):
-        """Nobody else, as far as this user can try."""
+        """Checks as root that no other user can listen at the port."""
         if os.geteuid() == 0:
             with another_user(), self.assertRaises(OSError), socket.create_server(("127.0.0.1", port)):
                 pass
 
     def taken_after_reboot(self, port, listens=True):
-        """Another user's socket, who was faster than Korvel. Nothing has held the port for it."""
+        """Simulates a reboot, after which another user takes the port before Korvel does. Returns that user's
+        socket."""
         shutil.rmtree(self.data / "port-keepers")
 
         def take():
@@ -198,13 +200,14 @@ class KorvelTest(unittest.TestCase):
         return self.eventually(take)
 
     def refusal_of(self, call, *arguments, **named):
-        """Makes a call that must fail, and gives the text that the user would read."""
+        """Makes a call that must fail, and returns the text that the user would read."""
         with self.assertRaises(Refused) as refusal:
             call(*arguments, **named)
         return str(refusal.exception)
 
     def eventually(self, look, instead=lambda: "this never came true"):
-        """Waits until `look` gives something true, and gives that. `instead` tells what there is when it never does."""
+        """Waits until `look` returns something true, and returns that. If it never does, the test fails with the text
+        that `instead` returns."""
         end = time.monotonic() + patience
         while not (found := look()):
             if time.monotonic() > end:

@@ -1,4 +1,4 @@
-"""Phones reach the computer at a private address, which a test machine may lack.
+"""Gives a test the private network address at which phones reach the computer. A test machine may have none.
 
     if __name__ == "__main__":
         local_network.enter()
@@ -13,7 +13,7 @@ address = "10.9.8.7"
 
 
 def enter():
-    """Starts the test once more in a network of its own that has such an address."""
+    """Starts the test once more, in a network namespace that has such an address."""
     if os.environ.get("KORVEL_TEST_NETWORK"):
         subprocess.run(["ip", "link", "set", "lo", "up"], check=True)
         subprocess.run(["ip", "addr", "add", f"{address}/32", "dev", "lo"], check=True)

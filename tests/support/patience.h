@@ -5,10 +5,11 @@
 
 namespace korvel {
 
-// For whatever has to come. Only a failure takes this long, however busy the machine is.
+// How long a test waits for something that must happen. Only a failing test waits so long, even on
+// a busy machine.
 constexpr std::chrono::seconds patience{120};
 
-// Waits until something is as it should be. False when it never is.
+// Waits until `look` returns true. Returns false if it never does.
 bool eventually(const auto& look) {
     const auto end = std::chrono::steady_clock::now() + patience;
     while (!look()) {

@@ -1,4 +1,4 @@
-"""A phone that connects to Korvel, as the user's own do.
+"""Plays a phone that connects to Korvel.
 
     phone = Phone(test)
     test.korvel.call("p2p_sync_grants", phones=[{"endpointId": phone.id, "label": "Pixel"}])
@@ -31,7 +31,8 @@ class Phone:
         self.id = self.next("endpointId")["endpointId"]
 
     def connect(self, desktop, hello=hello):
-        """Where `desktop` is what p2p_start gives. False when the desktop refuses at once."""
+        """Connects to Korvel. `desktop` is the result of "p2p_start". Returns False if Korvel refuses the phone at
+        once."""
         address = desktop["addr"]["direct"][0]
         self.do("connect", address=address, desktop=desktop["endpointId"], hello=hello)
         return "connected" in self.next("connected", "lost")
@@ -42,12 +43,12 @@ class Phone:
         return message
 
     def do(self, what, **details):
-        """What korvel-phone can do stands in its source."""
+        """Sends a command to korvel-phone. tests/phone/main.cpp lists them."""
         self.process.stdin.write(json.dumps({"do": what, **details}) + "\n")
         self.process.stdin.flush()
 
     def next(self, *keys):
-        """The next thing that the phone tells with one of these keys."""
+        """Waits for the next line of korvel-phone's output that has one of these keys, and returns it."""
         with self.changed:
             def find():
                 return next((i for i, line in enumerate(self.lines) if any(key in line for key in keys)), None)
@@ -58,7 +59,7 @@ class Phone:
             return self.lines.pop(found)
 
     def end(self):
-        """Switches it off: the desktop hears nothing more."""
+        """Switches the phone off, without closing its connection."""
         if self.process.poll() is None:
             self.process.kill()
         self.process.wait()

@@ -13,7 +13,7 @@
 
 namespace korvel {
 
-// What this thread opens meanwhile is another user's. Only root can do that.
+// While this object lives, the sockets that this thread opens belong to another user. Needs root.
 class AsAnotherUser {
  public:
     AsAnotherUser() { ::setfsuid(65534); }
@@ -21,7 +21,7 @@ class AsAnotherUser {
     ~AsAnotherUser() { ::setfsuid(0); }
 };
 
-// The client's end of a connection, byte for byte.
+// A TCP client that sends and receives plain bytes.
 class RawClient {
  public:
     explicit RawClient(std::uint16_t port) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
@@ -43,7 +43,8 @@ class RawClient {
         }
         return *this;
     }
-    // All up to and with `end`; what came before the connection's end when that is sooner.
+    // Returns everything up to and including `end`, or what was received before the connection
+    // ended.
     std::string read_until(std::string_view end) {
         while (received_.find(end) == received_.npos && receive()) {
         }

@@ -1,4 +1,4 @@
-"""The stand-in for the outside services.
+"""Runs tests with the stand-in, which plays all outside services.
 
     class Models(ServiceTest):
         def test_what_it_proves(self):
@@ -15,7 +15,7 @@ from korvel import KorvelTest, runner
 
 
 class Request:
-    """One that arrived: `headers` in lower case, `body` as text."""
+    """A request that the stand-in has received. The names of its headers are in lower case."""
 
     def __init__(self, line):
         self.method, self.path, self.body = line["method"], line["path"], line["body"]
@@ -29,24 +29,24 @@ class Service:
         self.address = self.process.stdout.readline().strip()
 
     def requests(self, path=""):
-        """What has arrived so far at paths with this end."""
+        """Returns all requests so far whose path ends with `path`."""
         arrived = map(Request, json.loads(self._control("GET", "requests")))
         return [request for request in arrived if request.path.endswith(path)]
 
     def forget(self):
-        """Begins a new list of requests."""
+        """Clears the list of requests."""
         self._control("DELETE", "requests")
 
     def fail(self, path, **how):
-        """Makes requests to this path fail; service/stand.h tells how."""
+        """Makes requests to this path fail; service/stand.h lists the ways."""
         self.tell("faults", path=path, **how)
 
     def mend(self):
-        """Ends all faults. What was held is answered."""
+        """Ends all faults and sends the held responses."""
         self.tell("faults", clear=True)
 
     def tell(self, service, **what):
-        """Changes what a service answers; its file tells how."""
+        """Changes how a service behaves; its file in service/ tells what can be changed."""
         self._control("POST", service, json.dumps(what))
 
     def stop(self):
@@ -61,7 +61,7 @@ class Service:
 
 
 class ServiceTest(KorvelTest):
-    """Drives the application with the stand-in in place of everything outside."""
+    """Runs the application with the stand-in in place of all outside services."""
 
     def setUp(self):
         super().setUp()
@@ -70,18 +70,19 @@ class ServiceTest(KorvelTest):
         self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
 
     def connect_codex(self, **relay):
-        """Lets Codex work with the stand-in's models, or as `relay` says."""
+        """Configures Codex for the stand-in's models. `relay` replaces some of the settings."""
         self.korvel.call("apply_relay_config", config={
             "baseUrl": self.service.address + "/v1", "apiKey": "token", "model": "gpt-5.5", "providerId": "relay",
             "providerName": "Korvel"} | relay)
-        # Memories ask models in the background.
+        # Switch off Codex's memories, because they send requests in the background.
         config = self.codex_home / "config.toml"
         changed = self.write("config.new", config.read_text().replace("memories = true", "memories = false"))
-        # Korvel may read it at any moment: an empty one would mean that the service is off.
+        # Replace the whole file at once. Korvel may read it at any moment, and an empty one means that the service is
+        # off.
         changed.replace(config)
 
     def connect_codex_to_proxy(self, **options):
-        """Starts Korvel's own proxy, and lets Codex work through it."""
+        """Starts Korvel's proxy, and configures Codex to work through it."""
         proxy = self.korvel.call("start_codex_proxy", options={"preferredPort": 0} | options)
         self.connect_codex(baseUrl=f"http://127.0.0.1:{proxy['port']}/v1", apiKey=proxy["localToken"],
                            providerName="OpenAI")

@@ -10,8 +10,8 @@
 
 namespace korvel {
 
-// An empty home folder for one test: $HOME and the variables that name places outside of it point
-// there or are unset. Afterwards they are as before, and the folder is gone.
+// An empty home folder for one test. $HOME points to it, and variables that name folders outside of
+// it are changed or unset. The destructor restores them and deletes the folder.
 //
 //     TestHome home;
 //     home.write(".codex/config.toml", "model = \"gpt-5\"\n");
@@ -33,14 +33,14 @@ class TestHome {
     const files::Path& path() const { return folder_.path(); }
     files::Path operator/(const files::Path& below) const { return path() / below; }
 
-    // With the folders that the file needs.
+    // Writes a file, and first makes the folders that it needs.
     void write(const files::Path& below, std::string_view content) const {
         files::make_folders((path() / below).parent_path());
         files::write_atomic(path() / below, content);
     }
     std::string read(const files::Path& below) const { return files::read(path() / below); }
 
-    // Nothing unsets the variable. It is put back with the others.
+    // Sets an environment variable for the time of the test, or unsets it if `value` is empty.
     void set(const std::string& name, const std::optional<std::string>& value) {
         const auto* present = std::getenv(name.c_str());
         before_.try_emplace(name, present ? std::optional<std::string>(present) : std::nullopt);
@@ -54,7 +54,7 @@ class TestHome {
         } else {
             unsetenv(name.c_str());
         }
-        // The C library looks at "TZ" only then.
+        // The C library reads "TZ" only in this call.
         tzset();
     }
 

@@ -9,7 +9,7 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// A model service for tests. It keeps what it receives and answers as the test says.
+// A model service for tests. It keeps the requests that it receives, and responds as `Answer` says.
 class TestUpstream {
  public:
     struct Received {
@@ -25,17 +25,17 @@ class TestUpstream {
                   [this](auto& exchange) { return serve(exchange); }) {}
 
     std::string url() const { return fmt::format("http://127.0.0.1:{}/v1", server_.port()); }
-    // The requests that came since the last call.
+    // Returns the requests that have come since the last call.
     std::vector<Received> take() {
         return received_.with([](auto& all) { return std::exchange(all, {}); });
     }
 
-    // The body of the newest one.
+    // Returns the body of the latest request.
     std::string last_body() {
         return received_.with([](auto& all) { return all.back().body; });
     }
 
-    // What the gateway says that it can do. Its requests are not kept.
+    // The response to "/api/gateway-caps", or 404 if empty. These requests aren't kept.
     Guarded<std::string> gateway_caps{"{}"};
 
     static Task<void> answer_ok(http::Exchange& exchange) {
@@ -88,8 +88,8 @@ class TestProxy {
     }
     static EventSink& sink() { return running_proxy()->sink; }
 
-    // The events of that kind, the newest first, once `count` of them have come. Requests may end a
-    // moment after their client has seen the answer.
+    // Returns the events of that kind, the newest first. Waits until there are `count` of them,
+    // since an event may come shortly after the client has received the response.
     std::vector<ProxyEvent> events(std::string_view kind, std::size_t count) const {
         std::vector<ProxyEvent> events;
         const auto have_come = [&] {

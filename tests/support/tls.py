@@ -1,4 +1,4 @@
-"""A relay over TLS, as the real ones are.
+"""A model service with TLS, as real ones have it.
 
     relay = TlsRelay(self)
     self.surroundings = relay.trusted()  # Before the application starts.
@@ -13,7 +13,7 @@ import time
 
 
 class TlsRelay:
-    """Answers every request, and closes connections that pause so long, with the farewell that TLS knows."""
+    """Answers every request. Closes a connection after `pause` seconds without requests, with TLS's closing message."""
 
     name = "relay.test"
 
@@ -22,7 +22,7 @@ class TlsRelay:
             self.make_certificate(test.write(f"tls/{whose}.pem", ""), address) for whose in ("own", "foreign"))
         self.hosts = test.write("tls/hosts", "")
         self.farewells = farewells = threading.Semaphore(0)
-        self.tunnels = tunnels = []  # That it was asked for as a proxy, and refused.
+        self.tunnels = tunnels = []  # The targets of CONNECT requests, all of which were refused.
 
         class Handler(http.server.BaseHTTPRequestHandler):
             protocol_version = "HTTP/1.1"
@@ -44,7 +44,7 @@ class TlsRelay:
                 super().finish()
                 self.connection.settimeout(None)
                 try:
-                    # Only says it: who waits for the answer may wait for long.
+                    # Only send the closing message: the client may take long to answer it.
                     self.connection.setblocking(False)
                     self.connection.unwrap()
                 except OSError:
@@ -72,24 +72,25 @@ class TlsRelay:
 
     @contextlib.contextmanager
     def behind_login_page(self):
-        """Somebody else answers in its place, as networks do to guests."""
+        """In this context, a foreign certificate answers, as with the login page of a public network."""
         self.context.load_cert_chain(self.foreign)
         yield
         self.context.load_cert_chain(self.certificate)
 
     def run_out(self):
-        """Its certificate is no longer valid."""
+        """Replaces the certificate by an expired one."""
         expired = self.foreign.with_name("expired.pem")
         subprocess.run(["openssl", "x509", "-in", self.foreign, "-clrext", "-days", "0", "-CA", self.certificate,
                         "-CAkey", self.certificate, "-CAcreateserial", "-out", expired], check=True, capture_output=True)
-        time.sleep(1)  # It is valid for the second in which it was made.
+        time.sleep(1)  # The certificate is valid for the second in which it was made.
         self.context.load_cert_chain(expired, self.foreign)
 
     def trusted(self):
-        """Surroundings in which its certificate is the only one that the system trusts, and its name the only known one."""
+        """Returns a command that starts a program in surroundings where only this certificate is trusted, and only this
+        name is known."""
         script = 'mount --bind "$0" /etc/ssl/certs/ca-certificates.crt && mount --bind "$1" /etc/hosts && shift && exec "$@"'
         return "unshare", "--map-root-user", "--mount", "sh", "-c", script, self.certificate, self.hosts
 
     def lead_to(self, *addresses):
-        """Gives the name these addresses."""
+        """Makes the service's name lead to these addresses."""
         self.hosts.write_text("".join(f"{address} {self.name}\n" for address in addresses))

@@ -24,12 +24,13 @@ from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
 
-# Under this name the driver passes elements to scripts.
+# The driver passes elements to scripts as an object with this key.
 element_reference = "element-6066-11e4-a52e-4f735466cecf"
 
 
 def hold_port():
-    """A socket whose port no other program gets until it is closed. Those that are told of it can listen there."""
+    """Returns a socket that reserves a port. No other program gets the port by chance, but one that is told its number
+    can listen there."""
     holder = socket.socket()
     holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
     holder.bind(("127.0.0.1", 0))
@@ -46,7 +47,7 @@ class Window:
         self.holders = hold_port(), hold_port()
         inspector_port, self.driver_port = (holder.getsockname()[1] for holder in self.holders)
         inspector = f"127.0.0.1:{inspector_port}"
-        # Without a graphics card the plain renderer starts faster.
+        # On machines without a graphics card, WebKit starts faster with the plain renderer.
         self.environment = {"WEBKIT_DISABLE_DMABUF_RENDERER": "1"} | environment | {
             "DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector}
         self.arguments = [program, "--automation", *arguments]
@@ -61,9 +62,9 @@ class Window:
             raise
 
     def attach(self):
-        """Begins to drive the page, also anew after it has crashed."""
+        """Starts a WebDriver session with the page. Call it again after the page has crashed."""
         if self.session:
-            # The driver notices only now that the old page is gone.
+            # The driver notices only at this request that the old page is gone.
             with contextlib.suppress(Refused):
                 self._in_session("DELETE", "")
         end = time.monotonic() + patience
@@ -80,7 +81,8 @@ class Window:
     # ---- The page
 
     def run(self, script, *arguments):
-        """What the script returns, as a whole function body in which `await` works. Raises Refused."""
+        """Runs a script in the page and returns its result. The script is the body of an async function. Raises
+        Refused."""
         body = ("const done = arguments[arguments.length - 1];"
                 f"(async (...given) => {{ {script} }})(...arguments)"
                 ".then((value) => done({ value }), (error) => done({ error: String(error) }))")
@@ -104,7 +106,7 @@ class Window:
             if self.run("return window.missed"):
                 raise Refused(f"{selector} has moved from under the pointer")
 
-        # While the window grows, what is to be clicked may lie outside.
+        # Try again, because the element may be outside of the window while the window still grows.
         try:
             self._once_possible(once)
         except Refused as refusal:
@@ -118,16 +120,17 @@ class Window:
         self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text}))
 
     def text(self, selector):
-        # The driver itself leaves out what has only begun to appear.
+        # The driver's own command for texts leaves out elements that are still fading in.
         return self._once_possible(
             lambda: self.run("return given[0].innerText", {element_reference: self._find(selector)}))
 
     def picture(self, path):
-        """Writes what the screen shows into a PNG file. The driver's own pictures never come once the window was resized."""
+        """Writes a picture of the screen into a PNG file. The driver's own command hangs once the window was
+        resized."""
         subprocess.run(["import", "-display", self.display, "-window", "root", path], check=True)
 
     def page_process(self):
-        """The process that runs the page."""
+        """Returns the id of the process that runs the page."""
         children = subprocess.run(["ps", "-o", "pid=,stat=,comm=", "--ppid", str(self.process.pid)],
                                   capture_output=True, text=True).stdout
         for pid, state, name in (line.split() for line in children.splitlines()):
@@ -137,7 +140,7 @@ class Window:
     # ---- The user
 
     def start_again(self):
-        """Starts the program once more and gives that one's exit status."""
+        """Starts the program a second time. Returns the exit status of the second process."""
         return subprocess.run(self.arguments, env=self.environment, timeout=patience).returncode
 
     def close(self, title="Korvel"):
@@ -145,7 +148,7 @@ class Window:
         send_close_request(self.display, int(self._frame(title), 16))
 
     def property(self, name):
-        """What the window tells the desktop."""
+        """Returns an X11 property of the window, as the desktop sees it."""
         return subprocess.run(["xprop", "-display", self.display, "-id", self._frame("Korvel"), name],
                               capture_output=True, text=True, check=True).stdout
 
@@ -156,7 +159,7 @@ class Window:
         return max(found, key=lambda match: int(match[1]))[0]
 
     def quit(self):
-        """Ends the program as the desktop does at logout. Gives its exit status."""
+        """Ends the program as the desktop does at logout. Returns its exit status."""
         try:
             self.process.send_signal(signal.SIGTERM)
             return self.process.wait(patience)
@@ -172,7 +175,7 @@ class Window:
                 holder.close()
 
     def _find(self, selector):
-        """Waits until the page has the element. A selector that begins with "//" is an XPath."""
+        """Waits until the page has the element, and returns its id. A selector that begins with "//" is an XPath."""
         using = "xpath" if selector.startswith("//") else "css selector"
         found = self._once_possible(lambda: self._in_session("POST", "/element", {"using": using, "value": selector}))
         return next(iter(found.values()))
@@ -211,7 +214,7 @@ class ClientMessage(ctypes.Structure):
 
 
 def send_close_request(display_name, window):
-    """What a window manager sends when the user presses the close button."""
+    """Sends the message that a window manager sends when the user presses the close button."""
     x11 = ctypes.CDLL("libX11.so.6")
     x11.XOpenDisplay.restype = ctypes.c_void_p
     display = ctypes.c_void_p(x11.XOpenDisplay(display_name.encode()))
@@ -240,12 +243,12 @@ class WindowTest(KorvelTest):
         return self._window
 
     def pass_setup(self):
-        """Goes on without Codex, which the first start asks for."""
+        """Skips the installation of Codex, which the first start offers."""
         self.window.press("跳过，直接登录")
         self.window.click("dialog [type=submit]")
 
     def quit(self):
-        """Ends the program and gives its exit status."""
+        """Ends the program and returns its exit status."""
         window, self._window = self._window, None
         return window.quit()
 
@@ -272,7 +275,7 @@ class ServiceWindowTest(ServiceTest, WindowTest):
         self.wait_for("服务已开启")
 
     def wait_for(self, text):
-        """Waits until the page shows it, even if only for a moment."""
+        """Waits until the page shows the text, even if only for a moment."""
         look = """
             for (let looks = 0; looks < 100; looks++) {
               if (document.body.innerText.includes(given[0])) return true;
@@ -281,6 +284,6 @@ class ServiceWindowTest(ServiceTest, WindowTest):
         self.eventually(lambda: self.window.run(look, text), self.shown)
 
     def shown(self):
-        """The page's text, and the failures that it has reported."""
+        """Returns the page's text, and the errors that the page has reported."""
         reports = [request.body for request in self.service.requests("/api/log/client")]
         return "\n".join([self.window.text("body"), *reports])

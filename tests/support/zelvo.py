@@ -7,7 +7,7 @@ from korvel import KorvelTest
 
 
 class StoreTest(KorvelTest):
-    """The judge is SQLite itself, which looks at the file while the application has it open."""
+    """Checks the database with SQLite itself, while the application has the file open."""
 
     def setUp(self):
         super().setUp()
@@ -19,7 +19,7 @@ class StoreTest(KorvelTest):
             return database.execute(statement, values).fetchall()
 
     def content(self):
-        """Everything that the tables hold."""
+        """Returns all rows of all tables."""
         return {table: self.sql(f"SELECT * FROM {table} ORDER BY 1, 2, 3")
                 for table, in self.sql("SELECT name FROM sqlite_master WHERE type='table' ORDER BY 1")}
 
@@ -27,7 +27,7 @@ class StoreTest(KorvelTest):
         return self.korvel.call("zelvo_" + command, **arguments)
 
     def refusal(self, command, /, **arguments):
-        """The text of a call that must fail, and must change nothing."""
+        """Makes a call that must fail and change nothing. Returns the text of the error."""
         before = self.content()
         refusal = self.refusal_of(self.call, command, **arguments)
         self.assertEqual(self.content(), before)
@@ -53,7 +53,7 @@ class StoreTest(KorvelTest):
 
 
 class ProjectTest(StoreTest):
-    """With a project in which Codex's threads work."""
+    """Tests with a project folder in which Codex's threads work."""
 
     def setUp(self):
         super().setUp()
