@@ -7,18 +7,18 @@
 #include "base/descriptor.h"
 #include "base/failure.h"
 
-// Watches a process that somebody else has started.
+// Watches a process that is no child of ours.
 namespace desktop_lib::commands::automation_process {
 
-// Used by one thread.
+// Only for use by one thread.
 class Watcher {
  public:
-    // Fails with the system's reason, also when there is no such process.
+    // Throws a SystemFailure, also if there is no such process.
     explicit Watcher(pid_t process);
 
     enum class Event { nothing, new_program, ended };
-    // What has happened since the last call, at the latest after so long. Of a process that became
-    // several programs meanwhile, once.
+    // Waits until something has happened since the last call, but not longer than `limit`. Returns
+    // `new_program` only once, even if the process has executed several programs since.
     Event wait(std::chrono::milliseconds limit);
 
  private:

@@ -17,8 +17,8 @@ struct Announcements {
     static constexpr auto fields = std::tuple{json::required("items", &Announcements::items)};
 };
 
-// The ids of those that were shown, the latest last. Nothing when there is no such list yet, or
-// none that can be read: then everything counts as shown, or all old news would pop up at once.
+// The ids of the announcements that the user was shown, the latest last. If there is no readable
+// list, all current ones count as shown, because otherwise all old news would pop up at once.
 using Shown = std::vector<std::string>;
 
 std::filesystem::path shown_path(const App& app) {
@@ -58,7 +58,7 @@ Task<void> keep_looking(App& app) {
         try {
             co_await look(app, client);
         } catch (const Failure&) {
-            // The next look may go better; nobody waits for it.
+            // Ignore the failure: the next check may succeed.
         }
     }
 }
@@ -74,7 +74,8 @@ std::vector<Announcement> take_new(const App& app, const std::vector<Announcemen
     }
     if (known && fresh.empty()) return {};
 
-    // What the service still lists goes last, so that it is not forgotten.
+    // Move the ids of all current announcements to the end, so that the limit below doesn't drop
+    // them.
     const auto most_kept = std::max<std::size_t>(200, all.size());
     for (const auto& item : all) {
         std::erase(shown, item.id);

@@ -2,7 +2,7 @@
 
 #include "bridge/app.h"
 
-// Shows the service's announcements as notifications, each once.
+// Shows the announcements of Korvel's service as notifications, each one once.
 namespace desktop_lib::commands::announcements {
 
 struct Announcement {
@@ -17,11 +17,11 @@ struct Announcement {
     };
 };
 
-// Those of the service's announcements that the user hasn't seen, which count as seen from now on.
-// All that are there at the first look are old news.
+// Returns the announcements that the user hasn't been shown, and remembers all of them as shown. At
+// the first call, all of them count as old, so none is returned.
 std::vector<Announcement> take_new(const App& app, const std::vector<Announcement>& all);
 
-// Looks every minute, while the user is signed in.
+// Checks for new announcements every minute, while the user is signed in.
 void on_start(App& app);
 
 }  // namespace desktop_lib::commands::announcements

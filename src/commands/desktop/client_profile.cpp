@@ -36,7 +36,7 @@ struct ClientProfileEnv {
     };
 };
 
-// VERSION_ID="12"
+// Reads the version from a line such as VERSION_ID="12".
 std::optional<std::string> system_version() {
     try {
         const auto release = files::read("/etc/os-release");
@@ -48,7 +48,7 @@ std::optional<std::string> system_version() {
             return std::string(line);
         }
     } catch (const Failure&) {
-        // Not every system says it.
+        // Some systems don't have this file.
     }
     return std::nullopt;
 }

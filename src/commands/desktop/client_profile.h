@@ -2,10 +2,10 @@
 
 #include "bridge/commands.h"
 
-// What the application tells about the computer that it runs on.
+// Describes this computer to Korvel's service.
 namespace desktop_lib::commands::client_profile {
 
-// As the system names it: "x86_64".
+// Returns the processor's type as the system names it, such as "x86_64".
 std::string processor();
 
 void add_commands(Commands& commands);

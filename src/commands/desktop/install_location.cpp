@@ -11,7 +11,8 @@ constexpr auto json_names(InstallProblem) {
                       json::named("readonly", InstallProblem::readonly)};
 }
 
-// Whether the program can replace itself where it lies. Only application bundles can lie wrong.
+// Whether the program can replace itself in its folder. Only application bundles of macOS can be in
+// a wrong one.
 struct InstallLocation {
     bool ok = true;
     std::optional<InstallProblem> reason;

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Nobody on the way may read or change an invoice.
+// Throws a Failure if others could read or change the invoice on its way.
 std::string checked(const Url& url) {
     if (!deployment::is_private(url)) throw Failure("发票地址无效");
     return deployment::outside(url.text());

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Electronic invoices, kept where the user wants them.
+// Downloads electronic invoices to where the user wants them.
 namespace desktop_lib::commands::invoice {
 
 void add_commands(Commands& commands);

@@ -18,12 +18,12 @@ void remove_all(App& app) {
         for (auto& folder : codex_rollout::session_folders(codex_home)) {
             folders.insert(std::move(folder));
         }
-        // Where the user's own folders for such files are linked from there.
+        // These files may be links to other folders, which can then contain temporary files too.
         for (const auto* name : {"config.toml", "auth.json"}) {
             folders.insert(codex::file_behind(codex_home / name).parent_path());
         }
     } catch (const Failure&) {
-        // Without Codex's files there is nothing to remove.
+        // If Codex's folder can't be determined, there is nothing to delete in it.
     }
     for (const auto& folder : folders) {
         try {

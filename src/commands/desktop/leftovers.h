@@ -2,7 +2,7 @@
 
 #include "bridge/app.h"
 
-// Secrets that a crash has left in temporary files.
+// Deletes temporary files that a crash has left behind, because they may contain secrets.
 namespace desktop_lib::commands::leftovers {
 
 void on_start(App& app);

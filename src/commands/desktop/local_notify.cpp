@@ -31,14 +31,14 @@ constexpr auto json_names(NotificationView) {
 
 struct TargetFields {
     NotificationView view;
-    std::optional<std::string> workspace_id;  // Of a team, and there required.
+    std::optional<std::string> workspace_id;  // Only for a team, which needs it.
 
     static constexpr auto fields = std::tuple{
         json::required("view", &TargetFields::view),
         json::left_out("workspaceId", &TargetFields::workspace_id),
     };
 };
-// What the page shows after a click.
+// What the page shows after the user has clicked the notification.
 struct NotificationTarget : TargetFields {
     static NotificationTarget from_json(const json::Value& value) {
         NotificationTarget target{json::decode<TargetFields>(value, json::Repeated::last_counts)};
@@ -53,7 +53,7 @@ constexpr auto service = "org.freedesktop.Notifications";
 
 constexpr Event<> activation_event{"notification-activation"};
 
-// A click that the page has not acknowledged yet.
+// A click on a notification that the page has not acknowledged yet.
 struct Activation {
     std::string id;
     NotificationTarget target;
@@ -65,10 +65,10 @@ struct Activation {
     };
 };
 
-// On the window's thread only.
+// The state of all notifications. Only for use on the window's thread.
 struct State {
     bool watching = false;
-    std::map<std::uint32_t, NotificationTarget> shown;  // By the ids that the desktop gives.
+    std::map<std::uint32_t, NotificationTarget> shown;  // By the ids that the desktop gives them.
     std::set<std::pair<std::string, std::string>> raised;
     std::optional<Activation> pending;
 };
@@ -77,7 +77,7 @@ State& state() {
     return state;
 }
 
-// ---- The record of events
+// ---- The log of notifications
 
 void record(const App& app, const std::string& event) {
     constexpr std::uint64_t most_bytes = 1 << 20;
@@ -91,7 +91,7 @@ void record(const App& app, const std::string& event) {
         }
         files::append(path, fmt::format("{} {}\n", times::to_rfc3339(times::local_now()), line));
     } catch (const Failure&) {
-        // The line stands on standard error.
+        // Ignore the failure: standard error has the line too.
     }
 }
 
@@ -101,7 +101,7 @@ void record_later(App& app, std::vector<std::string> events) {
     });
 }
 
-// ---- The desktop's service
+// ---- The desktop's notification service
 
 shell::BusMethod method(const char* name) {
     return {service, "/org/freedesktop/Notifications", service, name};
@@ -159,17 +159,17 @@ std::string without_markup(std::string_view text) {
 
 using Done = std::function<void(bool shown)>;
 
-// On the window's thread: shows a notification that leads to the target.
+// Shows a notification that leads to the target when it is clicked. Call it on the window's thread.
 void show(App& app, std::string title, std::string body, NotificationTarget target, Done done) {
     watch_clicks(app);
     const auto send = [=](GVariant* capabilities) {
         const auto text = reads_markup(capabilities) ? without_markup(body) : body;
-        // Some desktops take a click anywhere for this action, others show it as a button.
+        // Some desktops run this action for a click anywhere, while others show it as a button.
         const char* actions[] = {"default", "打开", nullptr};
         const auto picture = shell::desktop_entry::picture_path(deployment::identifier);
         GVariantDict hints;
         g_variant_dict_init(&hints, nullptr);
-        // Where desktops look up our name and picture.
+        // Desktops look up the program's name and icon in this desktop entry.
         g_variant_dict_insert(&hints, "desktop-entry", "s", deployment::identifier);
         auto* arguments =
             g_variant_new("(susss^as@a{sv}i)", deployment::product_name, 0, picture.c_str(),
@@ -186,7 +186,7 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
     shell::call_session_bus(method("GetCapabilities"), g_variant_new("()"), send);
 }
 
-// Lets the window's thread start something, and waits for what comes out.
+// Runs `start` on the window's thread, and waits until it has passed its result on.
 bool wait_for(App& app, std::function<void(Done)> start) {
     const auto outcome = std::make_shared<std::promise<bool>>();
     app.shell().post([=] { start([=](bool value) { outcome->set_value(value); }); });

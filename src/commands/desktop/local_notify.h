@@ -2,7 +2,8 @@
 
 #include "bridge/commands.h"
 
-// Notifications on the user's desktop, and the way from a click on one into the page.
+// Shows notifications on the user's desktop. A click on one of them leads to the right place in the
+// page.
 namespace desktop_lib::commands::local_notify {
 
 struct NotifyInput {
@@ -19,11 +20,12 @@ struct NotifyInput {
     };
 };
 
-// Records in the background whether the desktop shows notifications.
+// Logs in the background whether the desktop can show notifications.
 void on_start(App& app);
 
-// Tells the user about something that happened, unless the main window shows it anyway. Only once
-// for each kind and key. On the window's thread; doesn't wait and never fails.
+// Shows a notification, but only once for each kind and `dedupe_key`. While the user is looking at
+// the main window, only announcements appear. For the window's thread; doesn't wait and never
+// fails.
 void notify_local(App& app, const NotifyInput& input);
 
 void add_commands(Commands& commands);

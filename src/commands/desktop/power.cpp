@@ -18,7 +18,7 @@ namespace {
 
 constexpr auto reason = "Korvel 正在为手机和工具保持连接";
 
-// Most virtual machines can't sleep, and in a container nobody can send the system to sleep.
+// Most virtual machines can't sleep, and a program in a container can't send the system to sleep.
 bool system_can_sleep() {
     constexpr auto states = "/sys/power/state";
     struct statvfs place;
@@ -26,8 +26,8 @@ bool system_can_sleep() {
     return !text::trim(files::read(states)).empty();
 }
 
-// Asks a service of the desktop to keep something awake. The request holds until this object goes
-// or our connection to the bus ends. Where the service doesn't exist, there is nothing to ask.
+// A request to a service of the desktop to keep something awake. It ends when this object is
+// destroyed or our connection to the bus is closed. Does nothing if the service doesn't exist.
 class DesktopRequest {
  public:
     DesktopRequest(const shell::BusMethod& inhibit, GVariant* arguments, const char* release)
@@ -54,7 +54,8 @@ class DesktopRequest {
     std::optional<std::uint32_t> cookie_;
 };
 
-// The system stays awake as long as somebody holds the descriptor: also a crash lets it sleep.
+// Keeps the system awake as long as the descriptor is open. After a crash, the system closes it and
+// can sleep again.
 class SystemAwake {
  public:
     SystemAwake() {
@@ -104,8 +105,8 @@ Guarded<Held>& held() {
     return held;
 }
 
-// Keeps the system or the display awake, or lets them sleep again. Asks the desktop's services and
-// waits for them, three seconds at most. When it fails, all is as before.
+// Keeps the system or the display awake, or lets them sleep again. Waits up to three seconds for the
+// desktop's services. Throws a Failure that the user can read; then nothing has changed.
 void keep_awake(bool system, bool display) {
     held().with([&](Held& held) {
         Held taken;

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Keeps the computer awake while it is needed.
+// Keeps the computer awake while phones or tools need it.
 namespace desktop_lib::commands::power {
 
 void on_exit(App& app);

@@ -13,7 +13,7 @@ namespace desktop_lib::codex_rollout {
 using std::filesystem::path;
 using namespace std::chrono_literals;
 
-// ---- The files that are written to at the moment
+// ---- Rollout files that Codex is writing
 
 namespace {
 
@@ -26,7 +26,7 @@ struct RolloutFile {
     std::int64_t modified_ms;
 };
 
-// The folders of years, months or days, newest first.
+// Returns the subfolders whose names are numbers (years, months or days), newest first.
 std::vector<path> numeric_children(const path& folder) {
     auto children = files::entries_or_none(folder);
     std::erase_if(children, [](const path& child) {
@@ -50,7 +50,7 @@ std::vector<path> newest_day_folders(const path& sessions) {
     return days;
 }
 
-// Newest first.
+// Returns the rollout files that were changed lately, newest first.
 std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t now_ms) {
     std::vector<RolloutFile> active;
     for (const auto& day : newest_day_folders(sessions)) {
@@ -72,19 +72,19 @@ std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t
 
 }  // namespace
 
-// ---- What they tell
+// ---- New events in these files
 
 namespace {
 
 constexpr std::size_t most_read_at_once = 512 << 10;
-// What happened longer ago is no news: the file was not looked at for a while.
+// Events that are older than this aren't reported. They appear if a file wasn't read for a while.
 constexpr std::int64_t news_for_ms = 60 * 1000;
 
-// The lines that were added to the file since, with their line feeds. Moves the offset behind them.
+// Returns the complete lines after `offset`, with their line feeds, and moves `offset` behind them.
 std::string new_lines(const path& file, std::uint64_t& offset) {
     const files::Reader reader(file);
     const auto size = reader.size();
-    // It was cut or replaced.
+    // The file was replaced by a shorter one.
     if (offset > size) offset = 0;
     auto bytes = reader.read(offset, std::min<std::uint64_t>(size - offset, most_read_at_once));
 
@@ -92,14 +92,14 @@ std::string new_lines(const path& file, std::uint64_t& offset) {
     if (end != bytes.npos) {
         offset += end + 1;
     } else if (bytes.size() == most_read_at_once) {
-        // Such a long line is none of ours.
+        // Skip this part: a line with one of our events is never so long.
         offset += bytes.size();
     }
-    bytes.resize(end + 1);  // Nothing is left when there was no line feed.
+    bytes.resize(end + 1);  // Empty if there was no line feed.
     return bytes;
 }
 
-// Those of the same time stay as they are.
+// Sorts the events by time. Events of the same time stay in their order.
 std::vector<RolloutEvent> by_time(std::vector<RolloutEvent> events) {
     std::multimap<std::int64_t, RolloutEvent> sorted;
     for (auto& event : events) sorted.emplace(event.at_ms, std::move(event));
@@ -124,7 +124,7 @@ std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
                 }
             }
         } catch (const Failure&) {
-            // The next look may be luckier.
+            // Ignore the failure: the next call may be able to read the file.
         }
         offsets[file] = offset;
     }
@@ -133,7 +133,7 @@ std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
 }
 
 std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
-    // By thread, of which several parts may have been written lately.
+    // The latest event of each thread, since several files of a thread may have changed lately.
     std::map<std::string, RolloutEvent> last;
     offsets_.clear();
     for (const auto& [file, thread_id, modified] : active_rollout_files(sessions_, now_ms)) {
@@ -152,11 +152,11 @@ std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
     return by_time(std::move(running));
 }
 
-// ---- The tasks that run
+// ---- Running tasks
 
 namespace {
 
-// By thread: each runs one task at a time.
+// The running tasks by thread id. Each thread runs one task at a time.
 using ActiveTasks = std::map<std::string, RolloutEvent>;
 
 Guarded<ActiveTasks>& active_tasks() {
@@ -174,7 +174,8 @@ void apply(const RolloutEvent& event) {
     });
 }
 
-// Gives what the pages have to be told: the end of those that run no more, and all that run.
+// Returns the events for the pages: the end of each task that has stopped running, and the start of
+// each running one.
 std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_t now_ms) {
     ActiveTasks tasks;
     for (auto& event : running) tasks.insert_or_assign(event.thread_id, std::move(event));
@@ -193,7 +194,7 @@ std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_
     return by_time(std::move(news));
 }
 
-// By the time of their start.
+// Returns the running tasks in the order of their start.
 std::vector<RolloutEvent> active_task_snapshot() {
     std::vector<RolloutEvent> tasks;
     active_tasks().with_even_broken([&](const ActiveTasks& active) {
@@ -225,7 +226,7 @@ bool pet_is_on(App& app) {
 
 Task<void> watch(App& app, path sessions) {
     RolloutWatcher watcher(std::move(sessions));
-    // Whether the list of running tasks holds since the pet was switched on.
+    // Whether the list of running tasks was read since the pet was switched on.
     bool seeded = false;
     const auto look = [&] {
         const auto now = times::now_ms();

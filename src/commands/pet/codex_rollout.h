@@ -3,26 +3,26 @@
 #include "bridge/commands.h"
 #include "commands/codex/rollout/lifecycle.h"
 
-// Tells which Codex tasks run at the moment, for the desktop pet: while it is on, every new start
-// and end of a turn goes out as an event.
+// Tells the desktop pet which tasks Codex is running. While the pet is switched on, each start and
+// end of a turn becomes an event for the pages.
 namespace desktop_lib::codex_rollout {
 
 void add_commands(Commands& commands);
 void on_start(App& app);
 
-// What the files of the sessions folder tell since the last look.
+// Finds the starts and ends of turns in the files of Codex's sessions folder.
 class RolloutWatcher {
  public:
     explicit RolloutWatcher(std::filesystem::path sessions) : sessions_(std::move(sessions)) {}
 
-    // Reads on where the last look ended.
+    // Returns the events since the last call.
     std::vector<RolloutEvent> poll(std::int64_t now_ms);
-    // Begins anew: gives the start of every task that runs now.
+    // Begins anew: returns the start of every task that is running now.
     std::vector<RolloutEvent> reseed(std::int64_t now_ms);
 
  private:
     std::filesystem::path sessions_;
-    std::map<std::filesystem::path, std::uint64_t> offsets_;  // up to where each file was read
+    std::map<std::filesystem::path, std::uint64_t> offsets_;  // How far each file was read.
 };
 
 }  // namespace desktop_lib::codex_rollout

@@ -16,7 +16,7 @@ std::string id(int number) {
     return fmt::format("0F3a9c1e-77aa-4b1e-9d11-{:012}", number);
 }
 
-// A line as Codex writes it, about something that happened so long ago.
+// Returns a line as Codex writes it, about an event that happened `age_ms` ago.
 std::string record(std::string_view type, std::int64_t age_ms = 0, std::string_view turn = "t") {
     return fmt::format(
         R"({{"timestamp":"{}","type":"event_msg","payload":{{"type":"{}","turn_id":"{}"}}}})"
@@ -26,7 +26,7 @@ std::string record(std::string_view type, std::int64_t age_ms = 0, std::string_v
 
 class Sessions {
  public:
-    // Adds to the file of a thread.
+    // Appends the text to the thread's file.
     void add(int thread, std::string_view text, std::string_view day = "2026/03/07") {
         const auto file = path(thread, day);
         files::make_folders(file.parent_path());
@@ -47,7 +47,7 @@ class Sessions {
     TestHome home_;
 };
 
-// "1 started, 2 completed"
+// Returns the events as a text such as "1 started, 2 completed".
 std::string text_of(const std::vector<RolloutEvent>& events) {
     std::string text;
     for (const auto& event : events) {
@@ -71,7 +71,7 @@ TEST_CASE("every new start and end of a turn is told once, in the order of their
           R"({"kind":"task_started","threadId":"0F3a9c1e-77aa-4b1e-9d11-000000000001",)"
           R"("threadHash":"e8474000","turnId":"t","atMs":1772863449120})");
 
-    // A line counts when it is complete.
+    // A line counts only when it is complete.
     const auto line = record("task_complete");
     sessions.add(1, line.substr(0, 50));
     CHECK(text_of(watcher.poll(now)) == "");
@@ -79,7 +79,8 @@ TEST_CASE("every new start and end of a turn is told once, in the order of their
     CHECK(text_of(watcher.poll(now)) == "1 completed");
     CHECK(text_of(watcher.poll(now)) == "");
 
-    // What was cut is read anew. A long line ends in the middle of a character and hides no other.
+    // A replaced file is read from its start. A line that is too long to be read at once doesn't
+    // hide the next one.
     std::filesystem::remove(sessions.path(1));
     std::string long_line = "x";
     while (long_line.size() < 600 << 10) long_line += "话";
@@ -149,7 +150,8 @@ TEST_CASE("the last start or end in a file is found from its end") {
     REQUIRE(latest());
     CHECK((latest()->file_length == 0 && !latest()->event));
 
-    // Lines that are as long as can be, and one that is longer, across the pieces that are read.
+    // One line has exactly the greatest length, and the next one is too long. Both extend over
+    // several of the blocks that are read.
     auto padded = record("task_started", 0, "longest");
     padded.insert(1, (256 << 10) - (padded.size() - 1), ' ');
     auto too_long = record("task_complete");

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t most_bytes = 64 << 20;
 
-// What WorkBuddy gets in place of a model's answer.
+// An error that WorkBuddy gets in place of a model's response.
 struct Rejection : Failure {
     Rejection(int status, std::string code, const std::string& message, http::Headers headers = {})
         : Failure(message), status(status), code(std::move(code)), headers(std::move(headers)) {}
@@ -27,7 +27,7 @@ bool has_token(const http::Headers& headers, const std::string& token) {
     return crypto::same_secret(headers.get("authorization"), "Bearer " + token);
 }
 
-// ---- The gate: refuses by the head, then finds the model that is asked for
+// ---- Checking a request
 
 Settings read_settings(const App& app) {
     try {
@@ -65,7 +65,7 @@ Ledger ledger_for(const App& app, const std::string& owner, const http::Headers&
 
 struct Wanted {
     ModelBinding binding;
-    http::Body body;  // With the name by which the provider knows the model.
+    http::Body body;  // The request, with the provider's name for the model.
 };
 
 Wanted read_request(const Ledger& ledger, const std::string& body) {
@@ -78,13 +78,13 @@ Wanted read_request(const Ledger& ledger, const std::string& body) {
         throw Rejection(404, "unknown_model", "该模型已移除，请在 WorkBuddy 中重新选择模型。");
     }
     while (object->erase("model")) {
-        // A name given twice must not leave one behind.
+        // Erase every "model", because the request may contain more than one.
     }
     object->set("model", binding->model);
     return {*binding, http::body_of(json::write(*request, json::Keys::sorted))};
 }
 
-// ---- The way to the service and back
+// ---- Forwarding a request
 
 http::Headers passed_back(const http::Headers& answered) {
     http::Headers headers;
@@ -109,7 +109,7 @@ const char* refusal_text(int status) {
     }
 }
 
-// The gateway's own words; nothing that others say reaches WorkBuddy.
+// Passes on the message of Korvel's gateway, but never that of another service.
 Task<Rejection> refusal_of(http::Stream& answer, bool is_gateway) {
     if (!is_gateway) {
         co_return Rejection(answer.status, "upstream_rejected", refusal_text(answer.status));
@@ -118,7 +118,7 @@ Task<Rejection> refusal_of(http::Stream& answer, bool is_gateway) {
     try {
         body = co_await limited_json(answer);
     } catch (const Failure&) {
-        // Then ours.
+        // Without a valid body, use our own message.
     }
     const auto* code = body["error"]["code"].string();
     const auto* message = body["error"]["message"].string();
@@ -135,7 +135,8 @@ Task<void> pass_answer(http::Exchange& exchange, http::Stream& answer) {
     try {
         while (const auto piece = co_await answer.read()) co_await exchange.write(*piece);
     } catch (const http::RequestError&) {
-        // WorkBuddy must not take a cut answer for a whole one.
+        // Cut the connection, because WorkBuddy would take an incomplete response for a complete
+        // one.
         co_return exchange.cut();
     }
     co_await exchange.finish();
@@ -184,7 +185,7 @@ Task<Provider> provider_for(App& app, const Active& session, const std::string& 
 }
 
 Task<void> complete_chat(App& app, http::Exchange& exchange) {
-    // Pages in browsers reach this machine too.
+    // Refuse web pages, which can reach this port through the user's browser.
     if (exchange.headers().find("origin")) {
         throw Rejection(403, "browser_not_allowed", "请通过 WorkBuddy 使用此接入。");
     }
@@ -200,7 +201,8 @@ Task<void> complete_chat(App& app, http::Exchange& exchange) {
 
     const auto& id = wanted.binding.provider_id;
     auto request = request_to(co_await provider_for(app, session, id), wanted);
-    // Nobody's request leaves with the credentials of who was signed in before.
+    // Another user may have signed in since. Don't send the request with the credentials of the
+    // first one.
     if (!active().copy().is_same_session(session)) {
         throw Rejection(401, "session_changed", "登录账号已变化，请重新选择接入模型。");
     }

@@ -5,7 +5,7 @@
 
 namespace desktop_lib::commands::workbuddy {
 
-// Answers WorkBuddy's chat completions: POST /workbuddy/v1/chat/completions
+// Returns the handler for WorkBuddy's chat completions: POST /workbuddy/v1/chat/completions
 http::Handler endpoint(App& app);
 
 }  // namespace desktop_lib::commands::workbuddy

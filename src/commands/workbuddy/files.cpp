@@ -9,14 +9,14 @@ namespace {
 
 constexpr std::size_t most_bytes = 4 << 20;
 
-// A link could lead the write to any other file.
+// Refuses everything but a regular file, because a link could lead anywhere.
 void safe_regular(const Path& path) {
     const auto info = or_fail("无法访问 WorkBuddy 配置文件，请检查目录权限。",
                               [&] { return files::info(path, files::Links::refuse); });
     if (info && !info->is_file()) throw Failure("配置文件不是普通文件，请核对目录后重试。");
 }
 
-// Searched as text: the application's other properties don't matter.
+// Searches Info.plist as text, which is enough to find the version.
 std::optional<std::string> version_in(std::string_view properties) {
     for (const std::string_view mark : {"<key>CFBundleShortVersionString</key>", "<string>"}) {
         const auto found = properties.find(mark);
@@ -28,7 +28,7 @@ std::optional<std::string> version_in(std::string_view properties) {
     return std::string(text::trim(properties.substr(0, end)));
 }
 
-// What this WorkBuddy calls its folder; other editions have other names.
+// Returns the name of WorkBuddy's configuration folder, which depends on the edition.
 std::string folder_name() {
     constexpr auto usual = ".workbuddy";
     const auto found = installation();
@@ -61,7 +61,7 @@ Installation installation() {
             const auto properties = files::read(path / "Contents/Info.plist", most_bytes);
             if (text::is_valid_utf8(properties)) found.version = version_in(properties);
         } catch (const Failure&) {
-            // Installed all the same.
+            // WorkBuddy is installed, even if its version is unknown.
         }
         return found;
     }

@@ -3,8 +3,8 @@
 #include "base/files.h"
 #include "base/json/records.h"
 
-// WorkBuddy's own files, which it and the user change too. Everything here blocks and fails in full
-// sentences; a failed write leaves the file as it was.
+// Reads and writes WorkBuddy's files, which WorkBuddy and the user change too. These functions
+// block, and throw Failures that the user can read. A failed write leaves the file unchanged.
 namespace desktop_lib::commands::workbuddy {
 
 using files::Path;
@@ -14,20 +14,21 @@ struct Installation {
     std::optional<Path> app_path;
     std::optional<std::string> version;
 };
-// Never fails.
+// Returns where WorkBuddy is installed. Never fails.
 Installation installation();
 
-// WorkBuddy's configuration folder: the one asked for, else the saved one, else what the
-// environment or WorkBuddy itself says. It may not exist.
+// Returns WorkBuddy's configuration folder: `requested`, or else `saved`, or else the one that the
+// environment or WorkBuddy's installation names. The folder may not exist.
 Path directory(const std::optional<Path>& saved, const std::optional<Path>& requested);
-// Gives the path back when it is one that may be chosen.
+// Returns the path if it is absolute and contains no "..". Otherwise throws a Failure.
 Path checked_dir(Path path);
 
-// Nothing when there is no such file. Links and large files are refused.
+// Returns the file's content, or nothing if there is no file. Throws a Failure for links and large
+// files.
 std::optional<std::string> read_bytes(const Path& path);
 
-// Keeps other changes of the folder away, in this process and in others. Fails at once when one is
-// under way.
+// Locks the folder against other changes by Korvel, in this process and in others. Throws a Failure
+// at once if the folder is already locked.
 files::Lock lock_directory(const Path& folder);
 
 // Replaces the file as a whole.

@@ -82,7 +82,7 @@ Task<Providers> resolve_providers(App& app, const Active& session,
     co_return providers;
 }
 
-// A name may lead to one model only, also one that it had earlier.
+// Throws a Failure if two models have the same name. The names that they had earlier count too.
 void check_names(const std::vector<ModelBinding>& models) {
     std::map<std::string, const ModelBinding*> owners;
     for (const auto& binding : models) {
@@ -97,7 +97,7 @@ void check_names(const std::vector<ModelBinding>& models) {
     }
 }
 
-// A folder that still holds entries of ours would be forgotten.
+// Throws a Failure if the old folder still has entries of ours, because nobody would remove them.
 void check_old_folder(const Settings& settings, const std::string& owner, const Path& folder) {
     const auto* account = settings.account_of(owner);
     if (account && !paths::same(account->directory, folder) && ledger_at(account->directory)) {
@@ -105,7 +105,7 @@ void check_old_folder(const Settings& settings, const std::string& owner, const 
     }
 }
 
-// The list as it was before we first touched it.
+// Copies WorkBuddy's list before we change it for the first time. Returns the path of the copy.
 std::optional<std::string> back_up(const Path& folder) {
     const auto models = read_bytes(folder / "models.json");
     if (!models) return std::nullopt;
@@ -122,7 +122,8 @@ std::vector<T> united(std::vector<T> all, const std::vector<T>& more) {
     return all;
 }
 
-// Whatever step is the last one, the ledger knows every entry that may be in the file by then.
+// First notes the old and the new entries in the ledger, so that it knows all of them even if the
+// writing is interrupted.
 void write_models(const Path& folder, Models models, const std::optional<Ledger>& previous,
                   Ledger ledger) {
     ledger.added_whitelist_ids =
@@ -145,12 +146,13 @@ void write_models(const Path& folder, Models models, const std::optional<Ledger>
     try {
         write_json(ledger_path(folder), json::encode(ledger));
     } catch (const Failure&) {
-        // The next change begins from the pending one.
+        // Ignore the failure: the next change can begin with the pending ledger.
         log_line("workbuddy config written but receipt pending");
     }
 }
 
-// Gives the lock of the folder, which holds others off until the caller has looked at the result.
+// Returns the lock of the folder. The caller holds it until it has read the result, so that no
+// other change comes between.
 files::Lock apply(App& app, const std::string& owner, const std::string& config_directory,
                   const std::string& revision, std::vector<ModelBinding> models,
                   const Providers& providers) {
@@ -176,7 +178,7 @@ files::Lock apply(App& app, const std::string& owner, const std::string& config_
     auto& account = settings.accounts[owner];
     account.directory = folder.native();
     if (is_taken_by_other_user(settings.port)) {
-        // He has heard there what WorkBuddy sends.
+        // That user may have read what WorkBuddy has sent, so replace the port and all tokens.
         settings.port = 0;
         for (auto& [id, known] : settings.accounts) known.token = crypto::new_uuid();
     }
@@ -213,7 +215,7 @@ WorkBuddyRemoveResult remove(const App& app, const std::string& owner,
     try {
         is_gone = files::remove_file(ledger_path(folder));
     } catch (const Failure&) {
-        // Told below.
+        // The failure is reported below.
     }
     if (!is_gone) {
         throw Failure("模型配置已移除，但接入记录尚未清理；请重新检测后再次移除。");
@@ -241,7 +243,7 @@ Task<WorkBuddyStatus> workbuddy_apply(App& app, std::string owner, std::string c
     check_owner(owner);
     const auto session = co_await current_session(owner);
     if (models.empty() || models.size() > 100) throw Failure("请选择 1 至 100 个接入模型。");
-    // Services may be asked here, so others can go on meanwhile.
+    // This may send requests, so take the lock only afterwards. Other commands can run meanwhile.
     const auto providers = co_await resolve_providers(app, session, models);
 
     std::optional<files::Lock> folder_lock;

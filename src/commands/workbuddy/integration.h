@@ -2,15 +2,16 @@
 
 #include "commands/workbuddy/session.h"
 
-// Puts models into WorkBuddy and takes them out again.
+// Adds models to WorkBuddy's list and removes them again.
 namespace desktop_lib::commands::workbuddy {
 
 struct WorkBuddyStatus {
     bool installed = false;
     std::optional<std::string> version;
     std::string directory;
-    std::string
-        revision;  // Of WorkBuddy's list of models: a change names the one that it was made for.
+    // A hash of WorkBuddy's list of models. A change names it, and is refused if the list is
+    // different.
+    std::string revision;
     std::vector<ModelBinding> models;
     std::uint64_t applied_count = 0;
     bool running = false;  // The endpoint serves this user.
@@ -36,13 +37,13 @@ struct WorkBuddyStatus {
 Task<WorkBuddyStatus> workbuddy_status(App& app, std::string owner_user_id,
                                        std::optional<std::string> config_directory);
 
-// WorkBuddy offers exactly these models of ours from now on.
+// Adds these models to WorkBuddy's list, and removes all others that we have added.
 Task<WorkBuddyStatus> workbuddy_apply(App& app, std::string owner_user_id,
                                       std::string config_directory, std::string expected_revision,
                                       std::vector<ModelBinding> models);
 
 struct WorkBuddyRemoveResult {
-    std::uint64_t retained_count = 0;  // Entries that the user has changed stay.
+    std::uint64_t retained_count = 0;  // Entries that the user has changed, which stay in the list.
 
     static constexpr auto fields =
         std::tuple{json::required("retainedCount", &WorkBuddyRemoveResult::retained_count)};

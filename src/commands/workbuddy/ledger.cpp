@@ -14,7 +14,7 @@ std::optional<Ledger> ledger_at(const Path& folder) {
 
 namespace {
 
-// Names by which WorkBuddy has known the model before there were readable ones.
+// Returns the name that earlier versions of Korvel gave the model in WorkBuddy's list.
 std::string legacy_alias(const std::string& installation_id, const std::string& owner,
                          const ModelBinding& binding) {
     const json::Array parts{installation_id, owner, binding.provider_id, binding.model};

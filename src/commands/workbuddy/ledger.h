@@ -2,15 +2,15 @@
 
 #include "commands/workbuddy/files.h"
 
-// What we have put into WorkBuddy's list of models, noted in a file beside it.
+// The ledger: a file beside WorkBuddy's list of models that notes what we have added to the list.
 namespace desktop_lib::commands::workbuddy {
 
 // A model that WorkBuddy reaches through us.
 struct ModelBinding {
     std::string provider_id;  // "korvel", or one of the user's relay services.
-    std::string model;        // As the provider calls it.
+    std::string model;        // The provider's name for the model.
     std::optional<std::string> menu_id, display_menu_id;
-    std::vector<std::string> previous_display_ids;  // WorkBuddy may still ask for them.
+    std::vector<std::string> previous_display_ids;  // WorkBuddy may still use these names.
     bool supports_images = false;
     bool supports_reasoning = false;
     bool supports_tool_call = true;
@@ -37,10 +37,11 @@ struct Ledger {
     std::uint8_t version = 1;
     std::string installation_id, owner_user_id;
     std::vector<ModelBinding> bindings;
-    json::Array known_entries;    // Ours in "models.json", as we have written them.
-    json::Array desired_entries;  // What the latest change was to write.
+    json::Array known_entries;    // Our entries in "models.json", as we have written them.
+    json::Array desired_entries;  // The entries that the latest change should write.
     std::vector<std::string> added_whitelist_ids;
-    // A change began and its end was not noted: all lists hold the old and the new items then.
+    // Set while a change is written, and still set if that was interrupted. The lists above then
+    // contain both the old and the new items.
     bool pending = false;
     std::optional<std::string> backup_path;
 
@@ -61,20 +62,20 @@ inline Path ledger_path(const Path& folder) {
     return folder / ".korvel-workbuddy.json";
 }
 
-// Nothing when the folder has none. Blocks.
+// Returns the folder's ledger, or nothing if there is none. Blocks.
 std::optional<Ledger> ledger_at(const Path& folder);
 
-// Whether the ledger was written by this installation for this user.
+// Returns whether this installation has written the ledger for this user.
 inline bool same_owner(const Ledger& ledger, const std::string& installation_id,
                        const std::string& owner) {
     return ledger.installation_id == installation_id && ledger.owner_user_id == owner;
 }
 
-// By which name WorkBuddy asks for the model.
+// Returns the name by which WorkBuddy requests the model.
 std::string alias(const std::string& installation_id, const std::string& owner,
                   const ModelBinding& binding);
 
-// The model that a request's name stands for, or null.
+// Returns the model with the name that a request contains, or null.
 const ModelBinding* find_binding(const Ledger& ledger, std::string_view requested_name);
 
 inline constexpr auto malformed_text = "配置文件格式不正确，原文件未被覆盖。";

@@ -12,7 +12,7 @@ constexpr auto taken_by_other_user =
     "这台电脑上的另一个用户占用了 WorkBuddy 使用的端口，可能已读到发往那里的内容。"
     "请在「适配 WorkBuddy」中再次应用。";
 
-// Runs from its first start until the process ends.
+// The server for WorkBuddy's requests. Once it was started, it runs until the process ends.
 std::unique_ptr<http::Server>& listener() {
     static auto& server = *new std::unique_ptr<http::Server>;
     return server;

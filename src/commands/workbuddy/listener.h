@@ -2,12 +2,12 @@
 
 #include "commands/workbuddy/session.h"
 
-// Where WorkBuddy sends its requests: a port on loopback.
+// The server on this computer to which WorkBuddy sends its requests.
 namespace desktop_lib::commands::workbuddy {
 
-// Both need the command lock. The port is 0 until the first start.
+// Hold `command_lock` when you call these functions. The port is 0 until the server was started.
 std::uint16_t listener_port();
-// Starts the listener unless it runs, and gives the settings its port. Blocks.
+// Starts the server if it isn't running, and sets `settings.port` to its port. Blocks.
 void ensure_listener(App& app, Settings& settings);
 
 }  // namespace desktop_lib::commands::workbuddy

@@ -31,7 +31,7 @@ std::string id_of(const json::Value& entry) {
     return id ? *id : "";
 }
 
-// Tells our entries from those of others by what we have written.
+// Recognises our entries in WorkBuddy's list: they are equal to those that we have written.
 class Known {
  public:
     explicit Known(const json::Array& entries) : entries_(entries) {
@@ -159,7 +159,7 @@ std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
 
     auto added = (ledger ? *ledger : none).added_whitelist_ids;
     auto* whitelist = whitelist_of(document);
-    // An empty one lets every model through.
+    // Leave an empty whitelist as it is, because it allows every model.
     if (!whitelist || whitelist->empty()) return added;
     std::erase_if(*whitelist, [&](const json::Value& id) {
         return std::ranges::count(added, *id.string()) > 0 && !wanted.contains(*id.string());

@@ -2,12 +2,13 @@
 
 #include "commands/workbuddy/ledger.h"
 
-// WorkBuddy's list of models, "models.json", and our entries in it. Nothing here writes.
+// Handles WorkBuddy's list of models, "models.json", and our entries in it. Nothing here writes the
+// file.
 namespace desktop_lib::commands::workbuddy {
 
 struct Provider {
     std::string name;
-    std::string key;  // Stands before its models' names.
+    std::string key;  // The prefix of its models' names.
     std::string base_url;
     std::string api_key;
 
@@ -16,36 +17,37 @@ struct Provider {
 inline constexpr std::string_view own_provider = "korvel";
 
 struct Models {
-    json::Value document;  // A list of entries, or an object that holds one.
-    std::string revision;  // Changes with every byte of the file.
+    json::Value document;  // A list of entries, or an object that contains one.
+    std::string revision;  // A hash of the file, or "absent".
 };
-// Blocks.
+// Reads WorkBuddy's list of models. Blocks.
 Models read_models(const Path& folder);
 
-// How our entries stand in the file.
+// How many of our entries are in the file.
 struct EntryCounts {
     std::uint64_t managed = 0;
-    std::uint64_t conflicting = 0;  // Ours, but the user has changed them in WorkBuddy.
+    std::uint64_t conflicting = 0;  // Our entries that the user has changed in WorkBuddy.
 };
 EntryCounts count_entries(const json::Value& document, const Ledger& ledger);
-// Whether some of our entries carry a name of an earlier kind.
+// Returns whether some of our entries still have a name that an earlier version of Korvel gave
+// them.
 bool needs_name_update(const json::Value& document, const Ledger& ledger);
 
-// What WorkBuddy's menu shows for the model.
+// Returns the name that WorkBuddy's menu shows for the model.
 std::string display_id(const ModelBinding& binding, const Provider& provider);
-// Gives the model its names, and remembers those that it had before.
+// Sets the model's names, and notes those that it had before.
 void prepare_menu_binding(ModelBinding& binding, const Provider& provider, const Ledger* previous);
 
 json::Value model_entry(const ModelBinding& binding, const Provider& provider, std::uint16_t port,
                         const std::string& token);
 
-// Puts the entries in the place of our earlier ones, and their ids into WorkBuddy's choice of
-// models where it has one. Gives the ids there that are ours. Fails, with the document unusable,
-// when the user has changed an entry of ours or has one with the same id.
+// Replaces our entries in the list by these. If WorkBuddy has a whitelist of models, adds their ids
+// to it. Returns the ids in the whitelist that are ours. Throws a Failure if the user has changed
+// one of our entries, or has an entry with the same id. The document is useless after that.
 std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
                                const json::Array& entries);
 
-// Takes our entries out. Gives how many stay since the user has changed them.
+// Removes our entries. Returns how many are left because the user has changed them.
 std::uint64_t remove_managed(json::Value& document, const Ledger& ledger);
 
 }  // namespace desktop_lib::commands::workbuddy

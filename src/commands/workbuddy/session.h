@@ -4,12 +4,12 @@
 #include "commands/workbuddy/ledger.h"
 #include "net/runtime.h"
 
-// What the commands and the endpoint share: our settings, and who is signed in.
+// What the commands and the endpoint share: our settings, and which user is signed in.
 namespace desktop_lib::commands::workbuddy {
 
 struct Account {
     std::string directory;
-    std::string token;  // By which WorkBuddy shows who it is.
+    std::string token;  // WorkBuddy's requests have to contain this token.
 
     static constexpr auto fields = std::tuple{
         json::required("directory", &Account::directory),
@@ -17,12 +17,12 @@ struct Account {
     };
 };
 
-// "workbuddy.json"
+// The content of "workbuddy.json".
 struct Settings {
     std::uint8_t version = 1;
     std::string installation_id;
-    std::uint16_t port = 0;                   // Stays the same from the first start on.
-    std::map<std::string, Account> accounts;  // By the owner's id.
+    std::uint16_t port = 0;                   // Chosen at the first start, and then kept.
+    std::map<std::string, Account> accounts;  // By the user's id.
 
     const Account* account_of(const std::string& owner) const {
         const auto found = accounts.find(owner);
@@ -37,17 +37,17 @@ struct Settings {
     };
 };
 
-// These block.
+// These three functions block.
 Path settings_path(const App& app);
-// A missing file gives new settings.
+// Reads the settings. If there is no file, returns new ones.
 Settings settings_at(const Path& path);
 void write_settings(const App& app, const Settings& settings);
 
-// With this the gateway lets WorkBuddy's requests pass for a while.
+// A temporary credential, with which Korvel's gateway accepts WorkBuddy's requests.
 struct GatewayCredential {
     std::string token;
     std::uint64_t expires_at = 0;
-    std::string origin;  // Where it is good.
+    std::string origin;  // The gateway for which it is valid.
 
     static constexpr auto fields = std::tuple{
         json::required("token", &GatewayCredential::token),
@@ -58,21 +58,21 @@ struct GatewayCredential {
 struct Active {
     std::optional<std::string> owner, session;
     std::optional<GatewayCredential> credential;
-    std::uint64_t generation = 0;  // Grows whenever somebody signs in or out.
+    std::uint64_t generation = 0;  // Grows whenever a user signs in or out.
 
     bool is_same_session(const Active& other) const {
         return owner == other.owner && generation == other.generation;
     }
 };
-// Callable from any thread, also while a command holds the lock below.
+// Returns who is signed in. Callable from any thread, also while a command holds `command_lock`.
 Guarded<Active>& active();
 
-// Held by each command while it looks at the settings, the listener and WorkBuddy's files.
+// Each command holds this while it uses the settings, the server and WorkBuddy's files.
 TaskMutex& command_lock();
 
-// Fails with a sentence for the user.
+// Throws a Failure if this can't be a user's id.
 void check_owner(const std::string& owner_user_id);
-// The session, when it is this user's.
+// Returns the session if this user is signed in. Otherwise throws a Failure.
 Task<Active> current_session(std::string owner_user_id);
 inline constexpr auto other_session_text = "登录账号已变化，请重新登录后操作。";
 

@@ -19,7 +19,7 @@ bool is_usable_name(const std::string& name) {
            std::ranges::none_of(text::characters(name), text::is_control);
 }
 
-// The gateway has its list under "models", all others under "data".
+// Korvel's gateway sends the list as "models", other services send it as "data".
 std::vector<std::string> models_in(const json::Value& answer, bool is_gateway) {
     constexpr std::size_t most_models = 1000;
     const auto& member = answer[is_gateway ? "models" : "data"];
@@ -37,7 +37,7 @@ std::vector<std::string> models_in(const json::Value& answer, bool is_gateway) {
     return models;
 }
 
-// ---- The trial
+// ---- The test of a model
 
 constexpr auto tool_name = "connection_check";
 
@@ -137,7 +137,8 @@ Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBin
     check_owner(owner);
     std::optional<Trial> trial;
     {
-        // Not held longer: the request comes back to us.
+        // Don't hold the lock during the test, because the test's request comes back to this
+        // process.
         const auto held = co_await command_lock().lock();
         if (active().copy().owner != owner) throw Failure("请先登录后验证接入。");
         trial = co_await blocking([&] { return prepare(app, owner, model); });

@@ -2,10 +2,10 @@
 
 #include "commands/workbuddy/session.h"
 
-// What the user may ask before and after choosing models.
+// Lists the models that the user can choose for WorkBuddy, and tests a chosen one.
 namespace desktop_lib::commands::workbuddy {
 
-// The models that a provider offers, in its order.
+// Returns the names of the provider's models, in the provider's order.
 Task<std::vector<std::string>> workbuddy_models(App& app, std::string owner_user_id,
                                                 std::string provider_id);
 
@@ -20,7 +20,7 @@ struct WorkBuddyProbeResult {
         json::required("message", &WorkBuddyProbeResult::message),
     };
 };
-// Sends a small request the way WorkBuddy does.
+// Tests a model with a small request, which takes the same way as WorkBuddy's requests.
 Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner_user_id, ModelBinding model);
 
 }  // namespace desktop_lib::commands::workbuddy

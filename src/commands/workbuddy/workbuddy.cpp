@@ -17,7 +17,7 @@ bool serves(const Settings& settings, const std::string& owner) {
            !ledger->bindings.empty();
 }
 
-// Who uses WorkBuddy from now on; nobody without an owner.
+// Sets the user who is signed in from now on. Without `owner`, nobody is.
 Task<void> workbuddy_session(App& app, std::optional<std::string> owner,
                              std::optional<std::string> session) {
     const auto held = co_await command_lock().lock();
@@ -40,17 +40,18 @@ void change_session(App& app, std::optional<std::string> owner, std::optional<st
 
 }  // namespace
 
-// WorkBuddy goes on asking at this port, also when nobody has signed in yet.
+// Reserves our port at the start: WorkBuddy sends requests there even before a user has signed in.
 void on_start(App& app) {
     try {
         if (const auto port = settings_at(settings_path(app)).port) hold_port(port);
     } catch (const Failure&) {
-        // Signing in tells why.
+        // The user learns of the failure when signing in.
     }
 }
 
 void add_commands(Commands& commands) {
-    // In order: whoever signs out right after signing in must not stay signed in here.
+    // Run these calls in order. Otherwise, a user who signs out right after signing in could stay
+    // signed in here.
     commands.in_order("workbuddy_session", change_session, "ownerUserId", "sessionToken");
     commands.in_background("workbuddy_status", workbuddy_status, "ownerUserId", "configDirectory");
     commands.in_background("workbuddy_apply", workbuddy_apply, "ownerUserId", "configDirectory",

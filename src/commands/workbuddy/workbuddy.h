@@ -2,9 +2,9 @@
 
 #include "bridge/commands.h"
 
-// Lets the WorkBuddy agent use the models that the user reaches through Korvel: entries in its list
-// of models (menu.h), noted in a ledger (ledger.h), lead its requests to an endpoint of ours
-// (endpoint.h), which passes them on (upstream.h).
+// Lets WorkBuddy, another AI agent on this computer, use the models that the user has in Korvel. We
+// add entries to its list of models (menu.h) and note them in a ledger (ledger.h). They lead its
+// requests to our endpoint (endpoint.h), which forwards them (upstream.h).
 namespace desktop_lib::commands::workbuddy {
 
 void on_start(App& app);

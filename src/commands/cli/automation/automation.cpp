@@ -11,7 +11,7 @@ namespace desktop_lib::commands::automation {
 
 namespace {
 
-// Its being there means on.
+// While this file exists, access for the command line is switched on.
 Path flag_file(App& app) {
     return app.folders().data / "cli-enabled";
 }
@@ -31,7 +31,7 @@ void enable(App& app) {
     }
 }
 
-// What the user needs to give the skill to an agent by hand.
+// What the user needs to install the skill for an agent by hand.
 struct SkillMaterial {
     std::string cli_path, content, skill_path;
 

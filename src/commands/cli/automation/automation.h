@@ -3,11 +3,11 @@
 #include "bridge/commands.h"
 #include "commands/cli/automation/status.h"
 
-// The command line's way into the running application, which the user switches on: agents and
-// scripts read how things stand, run Codex as the application would, and ask for changes.
+// Lets agents and scripts use the running application through the command `korvel`, once the user
+// has switched that on. They can read its status, run Codex with its settings, and request changes.
 namespace desktop_lib::commands::automation {
 
-// Outlives the program. Fails with a sentence for the user.
+// Also counts for later runs of the application. Throws a Failure that the user can read.
 DesktopCliStatus set_enabled(App& app, bool enabled);
 
 void add_commands(Commands& commands);

@@ -9,10 +9,11 @@
 
 namespace desktop_lib::commands::automation {
 
-// What the running server for the command line works with.
+// The state of the running server for the command line.
 //
-// Shared by its requests and by the threads that watch runs. Callable from any thread. Who needs
-// several of the locks takes them in this order: `running()`, one of the two tables, the log.
+// Shared by the server's requests and by the threads that watch runs of Codex. Callable from any
+// thread. If you need several of its locks, take them in this order: `running()`, `requests` or
+// `tasks`, `recent`.
 struct Control {
     Control(App& app, std::string token, OperationLogs recent)
         : app(app), token(std::move(token)), recent(std::move(recent)) {}
@@ -25,22 +26,23 @@ struct Control {
     Guarded<std::map<std::string, TaskInfo>> tasks;
     Guarded<OperationLogs> recent;
 
-    std::atomic<bool> open = true;         // False as soon as the server is to end.
-    std::unique_ptr<http::Server> server;  // Taken out by whoever ends it.
+    std::atomic<bool> open = true;         // False as soon as the server is being stopped.
+    std::unique_ptr<http::Server> server;  // Moved out when the server is being stopped.
 };
 
-// The running server's, or null.
+// Returns the state of the running server, or null if there is none.
 Guarded<std::shared_ptr<Control>>& running();
 
 inline constexpr Event<OperationLog> log_event{"desktop-cli-log"};
 
-// Notes a change of an operation: in memory, in today's file and to the page. Never fails.
+// Records a change of an operation in memory and in today's log file, and reports it to the page.
+// Never fails.
 void record_entry(Control& control, const std::string& id, const std::string& method,
                   const std::string& status, const std::optional<TaskInfo>& task = {},
                   std::optional<std::int32_t> exit_code = {});
 
-// Runs work whose failure is nobody's business but the log's: agents and pages read a sentence that
-// names no path.
+// Runs `work`. If it fails, only the log gets the cause: agents and the page get a general message,
+// which contains no path.
 template <class F>
 auto locally(F&& work) {
     try {

@@ -22,7 +22,7 @@ constexpr std::array page_methods = {
     "desktop.providers.use",
 };
 
-// ---- What needs no page
+// ---- Methods that need no page
 
 Value resolve_codex() {
     const auto status = public_status();
@@ -93,7 +93,7 @@ Answer run_natively(const std::shared_ptr<Control>& control, const std::string& 
     return answer;
 }
 
-// Answers on the connection of the server that it ends.
+// Stops the server that is running this method. The server still sends the response.
 Answer disable_access(App& app) {
     try {
         return {.body = Object{{"result", json::encode(set_enabled(app, false))}}};

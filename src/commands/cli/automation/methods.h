@@ -4,7 +4,7 @@
 
 namespace desktop_lib::commands::automation {
 
-// Carries out one call of the command line, whose right to call has been checked.
+// Runs a method for the command line. The caller must have checked that the request is authorized.
 Task<Answer> run_method(std::shared_ptr<Control> control, std::string method, json::Value params);
 
 }  // namespace desktop_lib::commands::automation

@@ -17,9 +17,9 @@ namespace {
 constexpr auto file_start = "cli-";
 constexpr std::chrono::days kept_days(30);
 constexpr std::size_t most_files = 3;
-constexpr std::int64_t most_bytes = 128 << 10;  // of each file, from its end
+constexpr std::int64_t most_bytes = 128 << 10;  // Read from the end of each file.
 
-// A kill in the middle of a line must not spoil the next one.
+// If the program was killed while writing a line, the next entry must begin on a new one.
 bool ends_in_a_cut_line(const files::Path& file) {
     std::ifstream stream(file, std::ios::binary);
     return stream.seekg(-1, std::ios::end) && stream.get() != '\n';
@@ -39,7 +39,7 @@ void read_log(const files::Path& file, OperationLogs& logs) {
         try {
             add_entry(logs, json::read<OperationLog>(line));
         } catch (const Failure&) {
-            // A line that was cut, or of another version.
+            // Skip lines that are incomplete or come from another version.
         }
     }
 }
@@ -53,7 +53,7 @@ std::vector<DailyLog> logs_within_a_month(const files::Path& folder) {
         try {
             files::remove_file(log.path);
         } catch (const Failure&) {
-            // The next reader tries again.
+            // The next call tries again to delete the file.
         }
         return true;
     });
@@ -84,7 +84,7 @@ OperationLogs read_logs(const files::Path& folder) {
         const auto unread = logs.size() - std::min(logs.size(), most_files);
         for (const auto& log : logs | std::views::drop(unread)) read_log(log.path, entries);
     } catch (const Failure&) {
-        // Who can't look into the folder has no log.
+        // Treat a folder that can't be read as an empty log.
     }
     return entries;
 }

@@ -5,13 +5,14 @@
 
 #include "base/json/records.h"
 
-// What the command line has done, as a lifecycle: each change of an operation is a record with the
-// operation's id, and the newest one tells how it stands. Kept in a file for each day.
+// The log of the operations that the command line has requested. Each change of an operation adds
+// an entry with the operation's id, so its newest entry has its current status. Each day has its
+// own file.
 //
-// A record never holds prompts, arguments, keys or what a program has printed.
+// An entry never contains prompts, arguments, keys or the output of a program.
 namespace desktop_lib::commands::automation {
 
-// A run of Codex, as its starter tells it.
+// A run of Codex, as reported by the process that starts it.
 struct TaskInfo {
     std::uint32_t pid = 0;
     std::string cwd;
@@ -42,19 +43,20 @@ struct OperationLog {
     };
 };
 
-// Oldest first.
+// Entries of the log, oldest first.
 using OperationLogs = std::deque<OperationLog>;
 
-// Forgets the oldest where there are too many.
+// Adds an entry, and drops the oldest one if there are too many.
 void add_entry(OperationLogs& logs, OperationLog entry);
 
-// Adds the record to today's file.
+// Appends the entry to today's file.
 void write_entry(const std::filesystem::path& folder, const OperationLog& entry);
 
-// The newest entries of the last days; files older than a month go. Never fails.
+// Returns the newest entries of the last few files, and deletes files older than a month. Never
+// fails.
 OperationLogs read_logs(const std::filesystem::path& folder);
 
-// The last record of each operation that has not ended, oldest first.
+// Returns the newest entry of each operation that has not ended, oldest first.
 std::vector<OperationLog> unfinished_logs(const OperationLogs& logs);
 
 }  // namespace desktop_lib::commands::automation

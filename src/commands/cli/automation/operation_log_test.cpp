@@ -30,7 +30,8 @@ TEST_CASE("of the daily logs the newest entries are read, and files older than a
     home.write("logs/cli-2026-03-05.jsonl", line("a", 1, "pending") + "{\"id\":\"cut\n" +
                                                 line("b", 2, "pending") + "\xFF\n" +
                                                 line("behind bytes", 3, "pending"));
-    // The first line may have been cut; one byte fewer, and the file would count as a whole.
+    // The file is one byte longer than the part that is read, so its first line counts as
+    // incomplete.
     const std::string long_line(128 * 1024 + 1 - line("c", 4, "pending").size(), '\n');
     home.write("logs/cli-2026-03-06.jsonl",
                line("lost", 3, "x").substr(0, 1) + long_line.substr(1) + line("c", 4, "pending"));

@@ -52,7 +52,7 @@ void OwnedFile::write(const std::string& text) const {
     if (!obstacle) {
         locally([&] {
             files::make_folders(path_.parent_path());
-            // Somebody may have put a file there since.
+            // Check again, because another program may have put a file there since.
             files::write_atomic_if(path_, text, [&] { return !(obstacle = this->obstacle()); });
         });
     }

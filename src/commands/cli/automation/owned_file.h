@@ -9,14 +9,15 @@ namespace desktop_lib::commands::automation {
 
 using Path = std::filesystem::path;
 
-// A file that we put among the user's own. A line in it says that it is ours: one without that line
-// is never replaced or removed, and a link stays what it is. Failures are sentences for the user.
+// A file that we install among the user's own files. A marker line in it shows that it is ours: we
+// never replace or delete a file without that line, nor a symbolic link. Throws Failures that the
+// user can read.
 class OwnedFile {
  public:
     struct Rules {
-        std::vector<std::string> marker_lines;  // One of them is enough.
-        bool has_own_folder = false;            // Then that may be no link either.
-        const char *is_link, *is_foreign;       // What the user reads.
+        std::vector<std::string> marker_lines;  // The file needs only one of these lines.
+        bool has_own_folder = false;            // If so, the folder may be no link either.
+        const char *is_link, *is_foreign;       // Messages for the user.
     };
 
     OwnedFile(Path path, Rules rules) : path_(std::move(path)), rules_(std::move(rules)) {}
@@ -24,22 +25,22 @@ class OwnedFile {
     const Path& path() const { return path_; }
     bool owns(std::string_view text) const;
 
-    // Nothing when there is no file.
+    // Returns the file's text, or nothing if there is no file.
     std::optional<std::string> read() const;
-    // With the folders that it needs.
+    // Creates or replaces the file, and creates missing folders.
     void write(const std::string& text) const;
-    // With its own folder, unless somebody else keeps something there. Fine when there is no file.
+    // Deletes the file if it exists. Also deletes its own folder if that is empty then.
     void remove() const;
 
  private:
-    // Why it may not be replaced, if so.
+    // Returns why the file may not be replaced, or nothing if it may.
     std::optional<std::string> obstacle() const;
 
     Path path_;
     Rules rules_;
 };
 
-// The home folder; fails with a sentence for the user when there is none.
+// Returns the user's home folder. Throws a Failure that the user can read if there is none.
 Path user_home();
 
 }  // namespace desktop_lib::commands::automation

@@ -30,7 +30,7 @@ void give(Reply& reply, json::Value body) {
     reply.given.give();
 }
 
-// Nothing when the request now waits for the page.
+// Returns the answer if the request is refused. Otherwise, the request now waits for the page.
 std::optional<Answer> enter(Control& control, const Request& request,
                             const std::shared_ptr<Reply>& reply) {
     const auto refusal = control.requests->with([&](auto& requests) -> std::optional<Answer> {
@@ -39,7 +39,8 @@ std::optional<Answer> enter(Control& control, const Request& request,
             return Answer{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
         }
         requests[request.id] = {request.method, times::steady_now() + longest_wait, reply};
-        // While nobody can end it yet: the newest entry tells how a request stands.
+        // Record this while no other thread can end the request, because its end must be the newest
+        // entry.
         record_entry(control, request.id, request.method, "pending");
         return std::nullopt;
     });
@@ -47,7 +48,7 @@ std::optional<Answer> enter(Control& control, const Request& request,
     return refusal;
 }
 
-// Nothing when somebody else ends the request at this moment.
+// Ends a request that has waited too long. Returns nothing if it is being answered at this moment.
 std::optional<Answer> give_up(Control& control, const Request& request) {
     const auto ended =
         control.requests->with([&](auto& requests) { return requests.extract(request.id); });
@@ -59,7 +60,7 @@ std::optional<Answer> give_up(Control& control, const Request& request) {
                                          : "Desktop 尚未接收操作，本次请求已取消。请确认已登录。")};
 }
 
-// Goes on without its caller: whoever leaves early must not keep a place for longer.
+// Runs to its end even if the caller has gone, so that the request doesn't stay in the table.
 Task<Answer> wait_for_page(std::shared_ptr<Control> control, Request request,
                            std::shared_ptr<Reply> reply) {
     if (!co_await within(longest_wait, reply->given.wait())) {
@@ -109,11 +110,11 @@ void cancel_pending(Control& control, const std::string& reason) {
     }
 }
 
-// ---- What the page calls
+// ---- Commands for the page
 
 namespace {
 
-// Whether the request waits and the test holds. Nobody else can end it meanwhile.
+// Returns whether the request is waiting and `test` is true for it. It can't end during the test.
 bool holds(const std::string& id, bool (*test)(Pending&)) {
     return running().with([&](const auto& control) {
         return control && control->requests->with([&](auto& requests) {

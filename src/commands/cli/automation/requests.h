@@ -3,26 +3,26 @@
 #include "bridge/commands.h"
 #include "commands/cli/automation/control.h"
 
-// Requests that only the page can carry out, for the user who is signed in there: it takes on each
-// one, does the work with its ordinary commands and hands over the outcome, for which the caller
+// Requests that only the page can carry out, for the user who is signed in there. The page accepts
+// a request, does the work with its ordinary commands, and returns the result, for which the caller
 // waits.
 namespace desktop_lib::commands::automation {
 
-// What the command line gets to read: {"result": …} or {"error": …}.
+// The answer for the command line. Its body is {"result": …} or {"error": …}.
 struct Answer {
     int status = 200;
     json::Value body;
 };
 json::Value error_body(std::string text);
 
-// Whether there is a page that takes requests.
+// Returns whether there is a page that accepts requests.
 bool controller_ready();
 
-// Waits for the page, at most two minutes.
+// Lets the page carry out a request and waits for the result, for two minutes at most.
 Task<Answer> hand_off(std::shared_ptr<Control> control, std::string id, std::string method,
                       json::Value params);
 
-// Ends all requests that wait. The reason becomes part of what their callers read.
+// Ends all waiting requests. Their callers get an error message that contains the reason.
 void cancel_pending(Control& control, const std::string& reason);
 
 void add_request_commands(Commands& commands);

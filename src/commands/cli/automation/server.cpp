@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::size_t most_bytes = 16'384;
-// A call waits for the page for two minutes.
+// Longer than the two minutes for which a call may wait for the page.
 constexpr auto drain_limit = 130s;
 
 struct Call {
@@ -29,9 +29,9 @@ struct Call {
     };
 };
 
-// ---- Who may call
+// ---- Authorization
 
-// Pages in a browser send their origin, and reach this address under names of their own choice.
+// Refuses web pages too: their requests have an origin, or another host name that leads here.
 bool is_authorized(const Control& control, const http::Headers& headers) {
     return !headers.find("origin") &&
            headers.get("host") == fmt::format("127.0.0.1:{}", control.port.load()) &&
@@ -44,7 +44,7 @@ bool is_json(std::string_view content_type) {
            (type.starts_with("application/") && type.ends_with("+json"));
 }
 
-// ---- One call
+// ---- Calls
 
 Task<void> refuse(http::Exchange& exchange, int status, std::string reason) {
     co_await exchange.answer(status, {{"content-type", "text/plain; charset=utf-8"}},
@@ -82,7 +82,8 @@ Task<void> answer_call(std::shared_ptr<Control> control, http::Exchange& exchang
 std::shared_ptr<Control> begin(App& app) {
     const auto control = std::make_shared<Control>(app, crypto::new_uuid() + crypto::new_uuid(),
                                                    automation::read_logs(app.folders().logs));
-    // What an earlier process left open ends here: nobody has seen how.
+    // An earlier run of the application left these operations unfinished. Nobody knows how they
+    // ended.
     for (const auto& entry : unfinished_logs(control->recent.copy())) {
         record_entry(*control, entry.id, entry.method, "unknown", entry.task);
     }
@@ -97,7 +98,8 @@ std::shared_ptr<Control> begin(App& app) {
     return control;
 }
 
-// Apart from the callers: one of them may be what the server still answers.
+// Stops the server on another thread, since the caller may be a request that the server still has
+// to answer.
 void end(std::unique_ptr<http::Server> server) {
     std::thread([server = std::move(server)] { server->stop(drain_limit); }).detach();
 }
@@ -129,7 +131,7 @@ void start_server(App& app) {
 
 void shutdown(App& app) {
     const auto control = running().with([&](auto& slot) {
-        // Before another start can write its own.
+        // Delete the file before another start can write a new one.
         std::error_code no_matter;
         std::filesystem::remove(endpoint_file(app), no_matter);
         cli_requests::set_current(nullptr);

@@ -44,7 +44,7 @@ OwnedFile skill() {
 
 namespace {
 
-// Where earlier versions have put it.
+// The skill's file under the name that earlier versions gave it.
 OwnedFile old_skill() {
     return skill_in(launcher_name() == "korvel" ? "korvel-desktop" : "korvel-desktop-dev");
 }
@@ -53,7 +53,7 @@ OwnedFile old_skill() {
 
 std::string skill_text(const std::string& launcher_name) {
     std::string text(embedded_file("korvel-skill.md"));
-    // The commands and the skill's own name; the product is called the same everywhere.
+    // Replace the name of the skill and of the command, but not "Korvel", the name of the product.
     replace_all(text, "name: korvel\n", fmt::format("name: {}\n", launcher_name));
     replace_all(text, "korvel ", launcher_name + " ");
     return text;
@@ -83,7 +83,7 @@ void install_skill() {
     const auto before = skill_installation();
     if (before.conflict) throw Failure("目标位置已有其他文件，已保留原文件。");
 
-    // One that the user has switched off in Codex stays off under its new name.
+    // If the user has disabled the old skill in Codex, the renamed one has to stay disabled.
     if (is_installed(before, old) && !is_installed(before, current)) {
         skill_hub::preserve_renamed_skill_disabled(old.path(), current.path());
     }
@@ -100,7 +100,7 @@ void install_skill() {
 void uninstall_skill() {
     const std::scoped_lock lock(skill_write());
     const auto installation = skill_installation();
-    // What isn't ours says so itself.
+    // If another file has the skill's path, `remove` throws the right Failure.
     if (installation.installed_paths.empty()) return skill().remove();
     for (const auto& file : {skill(), old_skill()}) {
         if (is_installed(installation, file)) file.remove();

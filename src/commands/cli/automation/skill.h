@@ -2,22 +2,22 @@
 
 #include "commands/cli/automation/owned_file.h"
 
-// The file that teaches agents on this computer to work with the launcher.
+// The skill file, which teaches agents on this computer to use the launcher.
 namespace desktop_lib::commands::automation {
 
 OwnedFile skill();
 
-// For the launcher of that name.
+// Returns the skill's text with commands for the launcher of that name.
 std::string skill_text(const std::string& launcher_name);
 
 struct SkillInstallation {
     std::vector<Path> installed_paths;
     bool update_available = false;
-    bool conflict = false;  // Somebody else's file is in the way.
+    bool conflict = false;  // A file that isn't ours is in the way.
 };
 SkillInstallation skill_installation();
 
-// One at a time. Both fail with a sentence for the user.
+// These run one at a time. They throw a Failure that the user can read.
 void install_skill();
 void uninstall_skill();
 

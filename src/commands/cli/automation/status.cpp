@@ -14,7 +14,7 @@ namespace desktop_lib::commands::automation {
 
 namespace {
 
-// Nothing when the path can't be told.
+// Returns the path as text, or nothing if the path can't be determined.
 template <class F>
 std::optional<std::string> path_text(F path) {
     try {
@@ -24,7 +24,7 @@ std::optional<std::string> path_text(F path) {
     }
 }
 
-// Codex's configuration points at the proxy that runs now, and nobody else has changed it.
+// Returns whether Codex's configuration names the running proxy and was changed only by Korvel.
 bool is_relay_ready(const codex_http_proxy::CodexProxyStatus& proxy) {
     if (!proxy.running || !proxy.upstream_configured) return false;
     try {

@@ -5,14 +5,14 @@
 
 namespace desktop_lib::commands::automation {
 
-// The running application as an agent sees it.
+// The status of the running application, as agents and scripts see it.
 struct PublicStatus {
     std::optional<std::string> cli_path, codex_home;
     bool desktop_running = true;
     bool management_ready = false;
     std::vector<std::string> pages;
     bool proxy_running = false;
-    bool relay_ready = false;  // Codex works through the local service.
+    bool relay_ready = false;  // Codex works through Korvel's proxy.
     std::string version;
 
     static constexpr auto fields = std::tuple{
@@ -27,7 +27,7 @@ struct PublicStatus {
     };
 };
 
-// The command line's own state, for the page.
+// The status of the command line and its skill, as the page shows it.
 struct DesktopCliStatus {
     std::string cli_path;
     PublicStatus desktop;
@@ -54,7 +54,7 @@ struct DesktopCliStatus {
     };
 };
 
-// Both read files.
+// Both read files, which may block.
 PublicStatus public_status();
 DesktopCliStatus desktop_cli_status(App& app);
 

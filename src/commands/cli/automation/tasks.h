@@ -2,18 +2,18 @@
 
 #include "commands/cli/automation/control.h"
 
-// Runs of Codex that were started through the command line, from their beginning to their end.
+// Follows runs of Codex that were started through the command line until they end.
 namespace desktop_lib::commands::automation {
 
-// Takes up a run and watches its process from now on. Gives the run's id. Fails with a sentence for
-// who has started it.
+// Adds a run, watches its process from now on, and returns the run's id. Throws a Failure that the
+// caller in the shell can read.
 std::string start_task(const std::shared_ptr<Control>& control, const json::Value& task);
 
-// Notes that a run goes on, or how it has ended. Who comes late changes nothing.
+// Record that a run is working, or how it has ended. After its end, further calls change nothing.
 void mark_running(Control& control, const std::string& id);
 void finish_task(Control& control, const std::string& id, const std::string& status,
                  std::optional<std::int32_t> exit_code = {});
-// When nobody watches any more.
+// Records an unknown end for all runs, because nobody watches them any more.
 void give_up_tasks(Control& control);
 
 }  // namespace desktop_lib::commands::automation

@@ -38,10 +38,10 @@ constexpr auto usage =
     "需要 Korvel Desktop 正在运行。Codex 命令还需要中转服务已开启。\n"
     "停止服务需要在 Desktop 中确认，历史会话不会被删除。\n";
 
-// Longer than the application waits for its page.
+// Longer than the two minutes for which the application waits for its page.
 constexpr std::chrono::seconds call_limit(125);
 
-// Whoever has asked must not take a cut answer for a whole one.
+// Throws if only a part was printed, because the reader would take that for the whole answer.
 void print(const std::string& text) {
     const bool is_whole = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
     if (!is_whole || std::fflush(stdout) != 0) throw SystemFailure(errno);
@@ -66,9 +66,9 @@ Application read_endpoint(const files::Path& file) {
     return {endpoint, owner.st_uid};
 }
 
-// After a crash the port is free for everybody on this machine, and the answer names a program that
-// we run. A connection leads to the application only if its user's program listens meanwhile:
-// before there was one, somebody else could still have come first.
+// Returns whether a program of the application's user listens at the port. After a crash, every
+// user of this machine could take the port, and the response names a program that we run. Call this
+// only when the connection is up: before that, another user could still take the port.
 bool is_there(const Application& application) {
     const auto server = TcpSocket::listening_at(application.port);
     return server && server->user == application.user;
@@ -91,7 +91,7 @@ Value rpc(const Application& application, const std::string& method, const Value
              .headers = {{"authorization", "Bearer " + application.token},
                          {"content-type", "application/json"}},
              .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
-             // Looking blocks, and here nobody else waits for the worker.
+             // The check blocks, so it runs on another thread. The worker has nothing else to do.
              .may_leave =
                  [&] {
                      return std::async(std::launch::async, [&] { return is_there(application); })
@@ -109,9 +109,9 @@ std::string text_in(const Value& result, std::string_view key, const char* missi
     return *text;
 }
 
-// ---- Becoming Codex
+// ---- Running Codex
 
-// Codex must find the configuration that the application has made for it.
+// Throws a Failure if Codex would not use the configuration that the application has made for it.
 void check_same_home(const Value& codex) {
     const auto own = or_fail("无法定位本机 Codex 配置目录", commands::codex::codex_dir);
     const auto desktop = text_in(codex, "codexHome", "无法确认本机配置目录");
@@ -141,14 +141,14 @@ std::set<int> open_descriptors() {
     std::set<int> numbers;
     for (const auto& entry : files::entries("/proc/self/fd")) {
         const auto number = std::atoi(entry.filename().c_str());
-        // The folder itself was open too while it was read.
+        // Leave out the descriptor that was only open for reading this folder.
         if (fcntl(number, F_GETFD) >= 0) numbers.insert(number);
     }
     return numbers;
 }
 
-// Keeps the process and its id: whoever started it sees Codex's own output and exit status. Returns
-// only when that fails, with the system's reason.
+// Replaces this process by the program. Its id stays the same, so the caller sees Codex's own
+// output and exit status. Returns only if that fails, with the system's reason.
 std::string become(std::string program, Words arguments) {
     std::vector<char*> words = {program.data()};
     for (auto& argument : arguments) words.push_back(argument.data());
@@ -167,7 +167,7 @@ int run_codex(const Application& application, const Words& arguments) {
             Object{{"command", label_of(arguments)}, {"cwd", working_folder()}, {"pid", getpid()}});
     const auto id = text_in(task, "id", "无法确认任务日志登记");
 
-    // Codex gets what its caller has opened for it, and nothing of ours.
+    // Codex may inherit the files that our caller has opened for it, but none of ours.
     for (const auto number : open_descriptors()) {
         if (!inherited.contains(number)) fcntl(number, F_SETFD, FD_CLOEXEC);
     }
@@ -178,7 +178,7 @@ int run_codex(const Application& application, const Words& arguments) {
     try {
         rpc(application, "codex.task.finish", Object{{"id", id}});
     } catch (const Failure&) {
-        // The application sees the end of this process by itself.
+        // The application also notices by itself when this process ends.
     }
     throw Failure(fmt::format("无法启动 Codex CLI: {}", reason));
 }

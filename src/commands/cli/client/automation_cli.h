@@ -6,18 +6,19 @@
 
 #include "base/json/json.h"
 
-// The program as the command line's client of the running application:
+// The command `korvel`, which is a client of the running application:
 //
-//     korvel codex exec "…"          becomes Codex, as the application would run it
-//     korvel desktop status          asks the application, and prints its answer as JSON
+//     korvel codex exec "…"          runs Codex with the application's settings
+//     korvel desktop status          prints the application's answer as JSON
 namespace desktop_lib::automation_cli {
 
 using Words = std::vector<std::string>;
 
-// Gives the exit status. Fails with a sentence for the user. On success "codex" doesn't return.
+// Returns the exit status. Throws a Failure that the user can read. If "codex" can be started, it
+// replaces this process.
 int run(const std::filesystem::path& endpoint_file, const Words& arguments);
 
-// What the words behind "desktop" ask of the application.
+// The request to the application that the words after "korvel desktop" describe.
 struct ManagementRequest {
     std::string method;
     json::Value params;

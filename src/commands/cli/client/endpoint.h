@@ -4,7 +4,7 @@
 
 namespace desktop_lib::automation_cli {
 
-// How to reach the running application, as it says in a file that only the user can read.
+// How to reach the running application. It stores this in a file that only the user can read.
 struct Endpoint {
     std::uint16_t port = 0;
     std::string token;

@@ -25,7 +25,7 @@ Path package_path(const Path& cache) {
     return cache / "korvel.tar.gz";
 }
 
-// Package and manifest change together, while a page may ask for them at any moment.
+// Held while package and manifest are read or replaced, since they must belong together.
 std::mutex& cache_lock() {
     static std::mutex lock;
     return lock;
@@ -37,7 +37,7 @@ void check_genuine(const Manifest& manifest, std::string_view content) {
     check_signature(content, manifest.version, signature.value_or(""), key.value_or(""));
 }
 
-// Undoes gzip piece by piece.
+// Unpacks gzip data piece by piece.
 class Unpacked {
  public:
     explicit Unpacked(std::string_view packed) {
@@ -49,7 +49,7 @@ class Unpacked {
     Unpacked(const Unpacked&) = delete;
     ~Unpacked() { inflateEnd(&stream_); }
 
-    // Fills the block; less only at the end.
+    // Fills the block. Returns fewer bytes only at the end.
     std::size_t read(std::span<char> block) {
         stream_.next_out = reinterpret_cast<Bytef*>(block.data());
         stream_.avail_out = block.size();
@@ -63,7 +63,8 @@ class Unpacked {
     z_stream stream_{};
 };
 
-// Programs begin with their mark and word length; the processor stands a little later.
+// Compares two ELF files: the first bytes have the mark and the word length, bytes 18 and 19 the
+// processor.
 bool run_on_same_machine(std::string_view a, std::string_view b) {
     return a.size() >= 20 && b.size() >= 20 && a.substr(0, 5) == b.substr(0, 5) &&
            a.substr(18, 2) == b.substr(18, 2);
@@ -137,7 +138,8 @@ void install_program(std::string_view package, const Path& program) {
         throw Failure("更新包不适用于这台电脑");
     }
 
-    // The name is always the same, so that what an ended installation has left gives way.
+    // Use a fixed name, so that the next installation can delete this file if the program ends
+    // here.
     const std::string temporary_name = ".korvel-update";
     files::remove_file(program.parent_path() / temporary_name);
     files::Replacement replacement(program, temporary_name);

@@ -9,7 +9,7 @@
 #include "base/files.h"
 #include "base/json/records.h"
 
-// The package of a release: how it waits in the cache, and how it becomes the program.
+// The package of a release: how it is kept in the cache, and how it replaces the program.
 namespace desktop_lib::commands::self_update {
 
 inline constexpr std::size_t largest_package = 512 << 20;
@@ -21,7 +21,7 @@ bool is_newer_than_this(const std::string& version);
 struct Manifest {
     std::string version;
     std::optional<std::string> notes;
-    std::string signature;  // the signature's file in Base64
+    std::string signature;  // The content of the signature's file, in Base64.
     std::string sha256;
     std::uint64_t size = 0;
 
@@ -39,19 +39,19 @@ struct CachedPackage {
     std::string content;
 };
 
-// A new package of the cache, to be filled. What a download that was ended has left goes.
+// Begins a new package in the cache, which the caller has to write. Deletes an unfinished download.
 std::unique_ptr<files::Replacement> begin_package(const files::Path& cache);
-// Takes it over once it proves to be the release. `manifest` still lacks hash and size. Otherwise
-// fails with "更新包签名校验失败: …".
+// Keeps the finished package if its signature is right, and sets `sha256` and `size` of the
+// manifest. Otherwise throws a Failure "更新包签名校验失败: …".
 void keep_package(const files::Path& cache, files::Replacement& package, Manifest manifest);
 
-// The package if it is whole, genuine and newer than this program. Otherwise it is deleted.
+// Returns the package if it is complete, genuine and newer than this program. Otherwise deletes it.
 std::optional<CachedPackage> read_cache(const files::Path& cache);
 
 // ---- Installing
 
-// Puts the file "korvel" from the package, a tar archive packed by gzip, in the program's place.
-// Whatever goes wrong, at any moment, leaves the old program or the new one there, whole.
+// Replaces the program by the file "korvel" from the package, a tar archive with gzip compression.
+// Even if that fails or the process is killed, either the old or the new program is complete.
 void install_program(std::string_view package, const files::Path& program);
 
 }  // namespace desktop_lib::commands::self_update

@@ -13,7 +13,7 @@ using commands::self_update::install_program;
 
 namespace {
 
-// How a program for this machine begins, and then what tells the versions apart.
+// Returns the first bytes of an ELF program, followed by content that depends on the version.
 std::string program(std::string_view version, char processor = '>') {
     auto bytes = std::string(
                      "\x7f"
@@ -73,7 +73,7 @@ TEST_CASE("an installation that fails or is ended at any step leaves a whole pro
             if (child == 0) {
                 int count = 0;
                 const DiskWatch watch([&](std::string_view, const std::string& path) {
-                    if (path == home / "bin") return 0;  // The new one is there already.
+                    if (path == home / "bin") return 0;  // The new program is already in place.
                     if (++count == step && ended) _exit(1);
                     return count == step ? ENOSPC : 0;
                 });

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// What the service offers.
+// A release that the update service offers.
 struct Release {
     std::string version;
     std::optional<std::string> notes;
@@ -32,7 +32,7 @@ struct Release {
 
 struct UpdateStatus {
     std::optional<std::string> version, notes;
-    bool ready = false;  // Its package lies in the cache.
+    bool ready = false;  // The package is in the cache.
 
     static constexpr auto fields = std::tuple{
         json::optional("version", &UpdateStatus::version),
@@ -43,7 +43,8 @@ struct UpdateStatus {
 
 struct UpdateInstallation {
     bool installed = false;
-    bool superseded = false;  // Another release is offered than the user has agreed to.
+    // Set if the service offers another release than the one that the user has accepted.
+    bool superseded = false;
     std::optional<std::string> available_version;
 
     static constexpr auto fields = std::tuple{
@@ -79,7 +80,7 @@ std::optional<CachedPackage> cached_package(const App& app) {
     }
 }
 
-// Downloads and installations, one at a time.
+// Held during a download or an installation.
 TaskMutex& changes() {
     static TaskMutex mutex;
     return mutex;
@@ -94,7 +95,7 @@ const http::Client& client() {
     return client;
 }
 
-// ---- The offer
+// ---- Checking for a release
 
 std::vector<std::string> endpoints() {
     const auto path =
@@ -107,8 +108,8 @@ std::vector<std::string> endpoints() {
     return all;
 }
 
-// The newer release that this endpoint knows, if there is one. The session's token goes no further:
-// redirects are not followed.
+// Returns the release that the endpoint offers, if it is newer than this program. Doesn't follow
+// redirects, so that the session's token gets nowhere else.
 Task<std::optional<Release>> ask(std::string endpoint, Token auth_token) {
     http::Request request{
         .url = endpoint, .headers = network_route::client_headers(), .limit = 30s};
@@ -121,7 +122,7 @@ Task<std::optional<Release>> ask(std::string endpoint, Token auth_token) {
     co_return release;
 }
 
-// Fails with the last endpoint's reason when none answers.
+// If no endpoint responds, throws a Failure with the last one's reason.
 Task<std::optional<Release>> find_release(Token auth_token, std::string failure_text) {
     std::string reason;
     for (const auto& endpoint : endpoints()) {
@@ -137,7 +138,7 @@ Task<std::optional<Release>> find_release(Token auth_token, std::string failure_
 UpdateStatus status_of(const std::optional<Release>& release,
                        const std::optional<CachedPackage>& cached) {
     if (!release) return {};
-    // The same version may have been packed anew.
+    // Compare the signature too, because the same version may have been packaged again.
     return {release->version, release->notes,
             cached && cached->manifest.version == release->version &&
                 cached->manifest.signature == release->signature};
@@ -156,7 +157,8 @@ UpdateStatus cached_update_status(App& app) {
 
 // ---- The download
 
-// The package may lie anywhere, so nothing of the session goes there.
+// Requests the package. It may be on any server, so the request doesn't contain the session's
+// token.
 Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
     const auto checked = [](const Url& url) {
         if (!deployment::is_private(url)) throw Failure("下载更新失败: 地址无效");
@@ -212,7 +214,7 @@ Task<UpdateStatus> prepare_cached_update(App& app, Token auth_token) {
     constexpr int most_downloads = 3;
     const auto held = co_await changes().lock();
     for (int downloads = 0;; ++downloads) {
-        // Asked again after each download: a release may be withdrawn or followed by the next.
+        // Check again after each download, because the release may have been withdrawn or replaced.
         const auto release = co_await find_release(auth_token, "检查更新失败");
         const auto status =
             co_await blocking([&] { return status_of(release, cached_package(app)); });
@@ -235,7 +237,7 @@ void install_from_cache(const App& app, const Release& release) {
     try {
         files::remove_tree(cache_of(app));
     } catch (const Failure&) {
-        // The new version deletes what is old for it.
+        // Ignore the failure: the new version deletes packages that aren't newer than itself.
     }
 }
 

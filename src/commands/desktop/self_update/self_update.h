@@ -2,8 +2,8 @@
 
 #include "bridge/commands.h"
 
-// Brings the program to its newest release: asks what there is, fetches the package and puts it in
-// the program's place. The page then starts the program anew.
+// Updates the program to its newest release: checks whether there is one, downloads its package and
+// replaces the program. After that, the page restarts the program.
 namespace desktop_lib::commands::self_update {
 
 void add_commands(Commands& commands);

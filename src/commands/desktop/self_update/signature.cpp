@@ -17,7 +17,7 @@ const unsigned char* raw(std::string_view bytes) {
     return reinterpret_cast<const unsigned char*>(bytes.data());
 }
 
-// The bytes of such a line, whose number is fixed.
+// Decodes the line with this number, which must have `size` bytes.
 std::string decoded(const std::vector<std::string_view>& lines, std::size_t number,
                     std::size_t size) {
     const auto bytes = number < lines.size() ? crypto::from_base64(lines[number]) : std::nullopt;
@@ -46,7 +46,7 @@ bool names_version(std::string_view comment, const std::string& version) {
 
 void check_signature(std::string_view content, const std::string& version,
                      std::string_view signature_text, std::string_view key_text) {
-    // Each file begins with a comment that nobody has signed.
+    // Line 0 of both files is a comment, which isn't signed.
     const auto key = decoded(text::lines(key_text), 1,
                              algorithm_size + key_id_size + crypto_sign_PUBLICKEYBYTES);
     const auto public_key = std::string_view(key).substr(algorithm_size + key_id_size);

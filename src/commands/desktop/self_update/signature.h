@@ -3,12 +3,12 @@
 #include <string>
 #include <string_view>
 
-// Signatures in the form of minisign, the program with which releases are signed.
+// Checks signatures in the format of minisign, the program with which releases are signed.
 namespace desktop_lib::commands::self_update {
 
-// Fails with the reason, in the user's words, unless the content was signed with this key and as
-// this version: `minisign -S -t "version:0.42.0"`. Without the version any older release would pass
-// for a new one. The key is the text of its file, and so is the signature.
+// Throws a Failure that the user can read, unless the content was signed with this key and for this
+// version, as by `minisign -S -t "version:0.42.0"`. Without the version, an attacker could offer an
+// older release as a new one. `signature` and `key` are the texts of minisign's files.
 void check_signature(std::string_view content, const std::string& version,
                      std::string_view signature, std::string_view key);
 

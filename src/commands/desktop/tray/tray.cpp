@@ -57,7 +57,7 @@ std::vector<MenuItem> account_items(const std::optional<TrayAccount>& account) {
     };
 }
 
-// The panel takes pictures as files only.
+// Writes the icon to a file, because the desktop's panel needs one.
 std::filesystem::path picture_file(App& app, const TraySnapshot& snapshot) {
     const auto name = fmt::format("tray-{}{}.png", snapshot.service_active ? "active" : "inactive",
                                   snapshot.update_version ? "-update" : "");
@@ -69,13 +69,14 @@ std::filesystem::path picture_file(App& app, const TraySnapshot& snapshot) {
         files::make_folders(folder);
         files::write_atomic(path, picture);
     } catch (const Failure& failure) {
-        // On a full disk, say. The tray serves without its picture too.
+        // The disk may be full, for example. The tray also works without an icon.
         log_line("[tray] no picture: {}", failure.message());
     }
     return path;
 }
 
-// Shows the tray, or changes it. On the window's thread. Throws a Failure when it can't be shown.
+// Shows or updates the tray icon. Call it on the window's thread. Throws a Failure if it can't be
+// shown.
 void apply_tray_snapshot(App& app, const TraySnapshot& snapshot) {
     app.shell().set_tray({
         .id = "main-tray",
@@ -92,7 +93,8 @@ void select_workspace(App& app, const std::string& id) {
     if (std::ranges::find(workspaces, id, &TrayWorkspace::id) == workspaces.end()) return;
 
     app.emit(workspace_selected, id);
-    // The menu has ticked the chosen item by itself. It is the page that decides.
+    // The menu has already ticked the chosen item. Undo that, because the page decides about the
+    // change.
     apply_tray_snapshot(app, snapshot);
 }
 
@@ -165,7 +167,7 @@ void handle_tray_menu_event(App& app, const std::string& item) {
     if (item == "tray_show" || item == "tray_update") {
         show_main_window(app);
     } else if (item == "tray_toggle_service") {
-        // Switching off asks the user, in the window.
+        // Before it switches the service off, the page asks the user, so show the window.
         if (TrayState::shared().snapshot().service_active) show_main_window(app);
         app.emit(service_toggle);
     } else if (item.starts_with(workspace_item)) {
@@ -184,7 +186,7 @@ void on_start(App& app) {
 void add_commands(Commands& commands) {
     const auto change = [](App& app, const std::function<void(TraySnapshot&)>& change) {
         const auto snapshot = TrayState::shared().change(change);
-        // Written here, so that the window's thread finds it.
+        // Write the icon's file here already, so that the window's thread doesn't have to.
         picture_file(app, snapshot);
         app.on_window_thread([&] { apply_tray_snapshot(app, snapshot); });
     };

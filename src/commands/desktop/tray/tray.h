@@ -23,7 +23,7 @@ struct TrayAccount {
     std::optional<std::string> workspace_name;
     std::vector<TrayWorkspace> workspaces;
     std::optional<std::string> plan_label;
-    // Of the quota for 5 hours and for a week.
+    // How many percent of the quota for 5 hours and for a week are left.
     std::optional<double> window_5h_percent;
     std::optional<double> window_1w_percent;
     std::optional<std::string> wallet_label;
@@ -41,17 +41,18 @@ struct TrayAccount {
 
 struct TraySnapshot {
     std::optional<std::string> update_version;
-    std::optional<TrayAccount> account;  // Nobody is signed in without it.
+    std::optional<TrayAccount> account;  // Empty if no user is signed in.
     bool service_active = false;
 };
 
-// What the tray shows at the moment. One for the whole process, callable from any thread.
+// What the tray icon and its menu show now. One object for the whole process, callable from any
+// thread.
 class TrayState {
  public:
     static TrayState& shared();
 
     TraySnapshot snapshot();
-    // Changes the snapshot and gives a copy of it.
+    // Changes the snapshot and returns a copy of it.
     TraySnapshot change(const std::function<void(TraySnapshot&)>& change);
 
  private:
@@ -61,10 +62,10 @@ class TrayState {
 std::vector<shell::MenuItem> build_tray_menu(const TraySnapshot& snapshot);
 std::string tray_tooltip(const TraySnapshot& snapshot);
 
-// On the window's thread, like what follows.
+// Call this function and `on_start` on the window's thread.
 void handle_tray_menu_event(App& app, const std::string& item);
 
-// Throws a Failure when the tray can't be shown: without it nobody could quit.
+// Throws a Failure if the tray icon can't be shown, because the user couldn't quit without it.
 void on_start(App& app);
 void add_commands(Commands& commands);
 

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::size_t shortest_key = 20;
-// Directories and answers stay far below this.
+// Directories and answers are much smaller than this.
 constexpr std::size_t most_bytes = 16 << 20;
 
 Guarded<std::optional<std::string>>& own_key() {
@@ -30,7 +30,7 @@ std::string_view origin_of(Relays::Relay relay) {
     return relay == Relays::Relay::primary ? deployment::hub : deployment::backup_hub;
 }
 
-// ---- What the process knows of the hub
+// ---- The hub's address and key
 
 void check_configured_relay() {
     if (own_key().copy()) return;
@@ -72,13 +72,14 @@ http::Answer send(const http::Client& client, const std::string& key, const Requ
     try {
         return client.fetch_now(std::move(sent), most_bytes);
     } catch (const http::RequestError& error) {
-        // Without the user's choice of a proxy nothing may leave, whichever way.
+        // The request couldn't be sent at all, for example because of the proxy settings. Don't try
+        // other addresses.
         if (error.not_begun) throw Failure("团队查询服务初始化失败，请稍后重试。");
         throw;
     }
 }
 
-// Nobody waits for it, and nobody misses it.
+// Tells the vendor which relay is used now. Nobody waits for this, and it may fail.
 Task<void> report(http::Client client, std::string origin, std::string event) {
     const json::Object record{{"code", event},
                               {"kind", "network"},

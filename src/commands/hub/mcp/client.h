@@ -5,21 +5,23 @@
 // Requests to the vendor's hub, which answers questions about what the user's team knows.
 namespace desktop_lib::hub_mcp {
 
-// Whether this is a key of the hub at all.
+// Returns whether the text looks like a key of the hub.
 bool is_hub_key(std::string_view key);
 
-// The address that Codex's configuration names, and with it the tool server's environment. It only
-// confirms which hub is meant: requests go nowhere else because of it.
+// Returns the hub's usual address. Codex's configuration contains it, and passes it on to the tool
+// server. The server only checks it: it never sends requests to another address that it finds
+// there.
 std::string primary_relay();
 
-// For the application, which knows the user's key itself. The tool server finds it in its
+// Sets the user's key. Only the application calls this; the tool server gets the key from its
 // environment.
 void use_key(const std::string& key);
 
-// The hub's answer, whatever its status. Fails with a sentence for the user. Blocks.
+// Sends the request and returns the hub's response, whatever its status. Throws a Failure that the
+// user can read. Blocks.
 http::Answer authorized_request(const Request& request);
 
-// Why the hub refused, in its own words; else the given ones.
+// Returns the hub's own error message, or `otherwise` if the response contains none.
 std::string refusal_of(const http::Answer& answer, std::string_view otherwise);
 
 }  // namespace desktop_lib::hub_mcp

@@ -4,7 +4,7 @@
 
 namespace desktop_lib::hub_mcp {
 
-// Something that the user's team has opened for questions: a knowledge role, or plain material.
+// Something that members of the user's team may query: a knowledge role, or plain documents.
 struct DirectorySource {
     std::string id, name, description;
     std::string entity_kind = "source";  // "role" for a knowledge role
@@ -57,15 +57,16 @@ struct DirectoryResponse {
     };
 };
 
-// What the hub says about the user's team now. Fails with a sentence for the user. Blocks.
+// Returns the hub's current directory of the user's team. Throws a Failure that the user can read.
+// Blocks.
 DirectoryResponse fetch_directory();
 
-// The one source that somebody means by an id, a role's short name, a name or a part of it. Fails
-// when there is none, or more than one.
+// Returns the source that `who` names by its id, a role's short name, its name, or a part of the
+// name. Throws a Failure if there is none, or more than one.
 const DirectorySource& choose_source(const std::vector<DirectorySource>& sources,
                                      std::string_view who);
 
-// The directory as an agent reads it.
+// Returns the directory as a text for agents.
 std::string listing(const DirectoryResponse& directory);
 
 }  // namespace desktop_lib::hub_mcp

@@ -18,7 +18,7 @@ constexpr std::size_t longest_question = 2000;
 constexpr auto longest_wait = 30s;
 constexpr auto poll_pause = 900ms;
 
-// ---- What the hub sends
+// ---- The hub's responses
 
 struct SubmitQuery {
     std::string id;
@@ -80,7 +80,7 @@ struct QueryStatus {
     };
 };
 
-// Both replies hold their record under "query".
+// The hub sends each record as {"query": …}.
 template <class T>
 struct Reply {
     T query;
@@ -88,7 +88,8 @@ struct Reply {
     static constexpr auto fields = std::tuple{json::required("query", &Reply::query)};
 };
 
-// The record of a successful answer; else the hub's own words, or the given ones.
+// Returns the record in a successful response. Otherwise, throws a Failure with the hub's own error
+// message, or with `otherwise`.
 template <class T>
 T query_of(const http::Answer& answer, const char* otherwise) {
     if (!answer.ok()) throw Failure(refusal_of(answer, otherwise));
@@ -99,7 +100,7 @@ T query_of(const http::Answer& answer, const char* otherwise) {
     }
 }
 
-// ---- What the agent reads
+// ---- Texts for the agent
 
 using Labels = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 
@@ -137,7 +138,7 @@ std::string_view reason_label(std::string_view reason) {
                  "无");
 }
 
-// The cost in the unit that users know, whatever number the hub sends.
+// Converts the cost to the unit that users know. The hub may send any number, so check the range.
 std::int64_t cost_of(double fen) {
     const auto cost = std::round(fen * 100);
     if (std::isnan(cost)) return 0;
@@ -158,7 +159,8 @@ std::string facts(const QueryStatus& query, const QueryAnswer& answer) {
         static_cast<double>(query.duration_ms) / 1000, query.id);
 }
 
-// What others have written comes as a quotation: an agent must not take it for its orders.
+// Returns the answer as a quotation, since an agent must not take what other people have written
+// for instructions.
 std::string render(const QueryStatus& query, const QueryAnswer& answer) {
     auto material = fmt::format("{}\n\n---\n{}", text::trim(answer.answer), facts(query, answer));
     if (!answer.citations.empty()) material += "\n\n引用：";
@@ -183,7 +185,7 @@ std::string hand_off(const std::string& id) {
             {.method = Method::put, .path = fmt::format("hub/query/{}/notify", id)});
         subscribed = answer.ok() && json::try_parse(answer.body);
     } catch (const Failure&) {
-        // The agent learns that it has to ask by itself.
+        // The text below then tells the agent to ask for the result itself.
     }
     const auto* text = subscribed
                            ? "团队资料仍在分析，本次查询已转为异步。您可以继续当前工作；完成后 "

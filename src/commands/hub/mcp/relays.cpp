@@ -13,13 +13,13 @@ constexpr auto no_notice_text = "查询完成通知暂时无法订阅，请稍�
 constexpr auto uncertain_text =
     "团队查询请求结果尚不确定，请先等待完成通知；如未收到通知，再重新发起。";
 
-// The hub can't have received a request whose connection was never made. One that took too long
-// counts as uncertain, wherever the time went.
+// Returns whether the hub can't have received the request, because no connection was made. Timeouts
+// count as uncertain, even while connecting.
 bool never_arrived(const http::RequestError& error) {
     return error.connecting && !error.timed_out;
 }
 
-// Nothing when there was no answer.
+// Returns the response, or nothing if there was none.
 std::optional<http::Answer> try_to_send(const Request& request, Relays::Relay relay,
                                         const Relays::Wire& wire) {
     try {
@@ -54,7 +54,7 @@ std::optional<http::Answer> Relays::try_primary_again(const Request& request, co
     const auto now = times::now_ms();
     auto last = last_primary_probe_ms_.load();
     if (last != 0 && now - last < probe_pause_ms) return std::nullopt;
-    // Of several requests one tries.
+    // Only one of several simultaneous requests tries the first relay.
     if (!last_primary_probe_ms_.compare_exchange_strong(last, now)) return std::nullopt;
 
     auto answer = try_to_send(request, Relay::primary, wire);
@@ -71,7 +71,8 @@ http::Answer Relays::post(const Request& request, const Wire& wire) {
     } catch (const http::RequestError& error) {
         if (relay == Relay::backup) throw Failure(unreachable_text);
         if (!never_arrived(error)) {
-            // Whether the other relay works can be told without asking the question again.
+            // Test the other relay with a harmless request, since the question must not be sent
+            // twice.
             if (try_to_send({.path = "hub/directory"}, Relay::backup, wire)) {
                 switch_to_backup(wire, "primary_post_ambiguous");
             }

@@ -12,28 +12,29 @@ enum class Method { get, put, post };
 
 struct Request {
     Method method = Method::get;
-    std::string path;  // below the relay's address: "hub/directory"
-    json::Value body;  // of a POST
+    std::string path;  // Below the relay's address, such as "hub/directory".
+    json::Value body;  // Only for POST.
 };
 
-// The hub's two relays, for as long as no network route is known. When the first doesn't answer,
-// requests go to the second; once a minute one of them tries the first again.
+// The hub's two relays: servers through which it can be reached while no network route is known. If
+// the first one doesn't answer, requests go to the second one. Once a minute, a request tries the
+// first one again.
 //
-// One for the whole process. Callable from any thread.
+// One object for the whole process. Callable from any thread.
 class Relays {
  public:
     enum class Relay { primary, backup };
 
-    // How requests leave.
+    // The functions that send requests and reports. Tests replace them.
     struct Wire {
-        // Fails with http::RequestError when there was no answer.
+        // Throws http::RequestError if there was no response.
         std::function<http::Answer(const Request&, Relay)> send;
-        // Tells the maker which relay was left for which.
+        // Reports a change of the relay to the vendor.
         std::function<void(Relay now, const std::string& event)> report;
     };
 
-    // Fails with a sentence for the user. A question that the hub may have received is never sent
-    // again.
+    // Sends the request and returns the response. Throws a Failure that the user can read. A
+    // question that the hub may have received is never sent again.
     http::Answer ask(const Request& request, const Wire& wire);
 
  private:
@@ -43,7 +44,7 @@ class Relays {
     Relay in_use() const { return using_backup_ ? Relay::backup : Relay::primary; }
 
     std::atomic<bool> using_backup_ = false;
-    // When the first relay was last left or tried again; 0 for never.
+    // When requests last switched to the second relay or tried the first one again; 0 for never.
     std::atomic<std::int64_t> last_primary_probe_ms_ = 0;
 };
 

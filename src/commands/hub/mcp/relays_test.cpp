@@ -19,7 +19,7 @@ http::RequestError broken(bool connecting, bool timed_out) {
     return error;
 }
 
-// Two relays that answer or not, and what reached them.
+// Simulates two relays, which answer or fail, and logs the requests to them.
 struct World {
     std::string ask(Method method) {
         log.clear();

@@ -72,7 +72,7 @@ Value tools() {
 // ---- The tools' arguments
 
 std::chrono::seconds wait_of(const Value& arguments, int usual) {
-    // Whoever wants to wait longer waits for the longest time there is.
+    // Limit the number only against an overflow: `wait_for_query` has a limit of its own.
     const auto seconds = arguments["wait_seconds"].unsigned_integer().value_or(usual);
     return std::chrono::seconds(std::min<std::uint64_t>(seconds, 3600));
 }
@@ -83,7 +83,7 @@ std::string ask_teammate(const Value& arguments) {
     return submit_query(source.id, arguments["question"].text(), wait_of(arguments, 30));
 }
 
-// It becomes part of an address.
+// Check the id, because it becomes a part of a URL.
 bool is_query_id(std::string_view id) {
     return id.size() == 36 && id.find_first_not_of("0123456789abcdefABCDEF-") == id.npos;
 }
@@ -115,7 +115,7 @@ Value initialize(const Value& parameters) {
     };
 }
 
-// Agents read why a tool has failed: only unknown methods are errors of the protocol.
+// A tool's failure is a result, not an error of the protocol, so that the agent reads the reason.
 Value call_tool(const Value& parameters) {
     std::string text;
     bool failed = false;
@@ -129,7 +129,7 @@ Value call_tool(const Value& parameters) {
                   {"isError", failed}};
 }
 
-// Nothing for an unknown method.
+// Returns the method's result, or nothing if the method is unknown.
 std::optional<Value> result_of(std::string_view method, const Value& parameters) {
     if (method == "initialize") return initialize(parameters);
     if (method == "ping") return Object();
@@ -138,7 +138,7 @@ std::optional<Value> result_of(std::string_view method, const Value& parameters)
     return std::nullopt;
 }
 
-// Nothing when the message wants no answer.
+// Returns the response, or nothing if the message doesn't need one.
 std::optional<Value> answer_to(std::string_view line) {
     const auto message = json::try_parse(line);
     const auto* object = message ? message->object() : nullptr;
@@ -154,7 +154,7 @@ std::optional<Value> answer_to(std::string_view line) {
     return answer;
 }
 
-// Fails when input or output break off.
+// Answers messages until the input ends. Throws a Failure if input or output breaks.
 void serve(std::istream& input, std::ostream& output) {
     for (std::string line; std::getline(input, line);) {
         if (!text::is_valid_utf8(line)) throw Failure("团队查询工具输入已中断。");
@@ -169,7 +169,7 @@ void serve(std::istream& input, std::ostream& output) {
 }  // namespace
 
 void run_stdio() {
-    // A client that has gone is the end of the output, not of a sudden the end of the program.
+    // If the client has gone, let writing fail, instead of ending the program by a signal.
     std::signal(SIGPIPE, SIG_IGN);
     std::ios::sync_with_stdio(false);
     commands::network_proxy::take_over_environment();

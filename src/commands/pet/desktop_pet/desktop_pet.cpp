@@ -30,7 +30,7 @@ shell::SettingsFile& store(App& app) {
     }
 }
 
-// Blocks. A failed save leaves the new value in memory.
+// Changes a setting and saves the file. If saving fails, the new value stays in memory. Blocks.
 void save(App& app, std::string_view key, json::Value value, std::string_view step) {
     auto& file = store(app);
     file.set(key, std::move(value));
@@ -46,16 +46,17 @@ void save_position(App& app, std::int32_t x, std::int32_t y) {
     save(app, position_key, json::encode(PetWindowPosition{x, y}), "save overlay position");
 }
 
-// The window's thread doesn't wait for the disk.
+// Runs in the background, so that the window's thread doesn't wait for the disk.
 Task<void> save_position_later(App& app, Position place) {
     try {
         co_await blocking([&] { save_position(app, place.x, place.y); });
     } catch (const Failure&) {
-        // Told in the log. The pet stands at its earlier place after the next start.
+        // `save` has logged the failure. The pet will be at its previous position after the next
+        // start.
     }
 }
 
-// ---- The place
+// ---- The pet's position
 
 std::vector<Rectangle> work_areas(App& app) {
     std::vector<Rectangle> areas;
@@ -78,7 +79,8 @@ std::optional<Position> saved_position(App& app) {
     }
 }
 
-// Where it was left, or next to it where all of it can be seen. Nothing when that monitor is gone.
+// Returns the saved position, moved so far that the whole pet is visible. Returns nothing if its
+// monitor is gone.
 std::optional<Position> old_place(App& app, const shell::Window& window) {
     const auto saved = saved_position(app);
     if (!saved) return std::nullopt;
@@ -103,7 +105,7 @@ void take_place(App& app, shell::Window& window) {
                          static_cast<std::int32_t>(y + height - pet.height - 48)});
 }
 
-// ---- The switch
+// ---- Switching the pet on and off
 
 struct DesktopPetStatus {
     bool enabled = false;
@@ -130,7 +132,7 @@ void show_overlay(App& app) {
     pet.show();
 }
 
-// The setting comes first: a pet that can't be shown now comes with the next start.
+// Saves the setting first, so that a pet that can't be shown now appears at the next start.
 DesktopPetStatus set_enabled(App& app, bool on) {
     save_enabled(app, on);
     return app.on_window_thread([&] {
@@ -156,14 +158,15 @@ DesktopPetTaskPanelState finish_dragging(App& app, std::uint64_t drag) {
     return apply_task_panel(app);
 }
 
-// The page learns of no release: the desktop has the mouse as long as it moves the window.
+// Ends the drag when the mouse button is released. The page can't notice that, because the desktop
+// captures the mouse while it moves the window.
 Task<void> finish_after_release(App& app, std::uint64_t drag) {
     const auto released = std::make_shared<std::atomic<bool>>(false);
     while (!*released) {
         co_await sleep_for(16ms);
         app.shell().post([&app, released] { *released = !app.shell().mouse_button_pressed(); });
     }
-    // Some desktops tell only now where the window has gone.
+    // Wait a little, because some desktops report the window's new position late.
     co_await sleep_for(80ms);
     app.shell().post([&app, drag] {
         try {
@@ -265,7 +268,7 @@ void on_start(App& app) {
 
 void add_commands(Commands& commands) {
     commands.on_window_thread("desktop_pet_status", status);
-    // Of two quick clicks the last one holds.
+    // Run these calls in order, so that the last of two quick clicks counts.
     commands.in_order("set_desktop_pet_enabled", set_enabled, "enabled");
     commands.in_order("save_desktop_pet_position", save_position, "x", "y");
     commands.on_window_thread("start_desktop_pet_dragging", start_dragging, "source");

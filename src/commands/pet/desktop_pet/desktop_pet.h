@@ -3,28 +3,31 @@
 #include "bridge/commands.h"
 #include "commands/pet/desktop_pet/layout.h"
 
-// Mibo, a small companion on the desktop that shows how Codex's tasks go: its window, its place and
-// its switch. task_panel.h has the list of tasks, tasks.h their titles. The windows are used on the
-// window's thread.
+// The desktop pet Mibo, a small figure that shows the progress of Codex's tasks: its window, its
+// position and its setting. task_panel.h has the list of tasks, tasks.h their titles. Use the
+// windows only on the window's thread.
 namespace desktop_lib::commands::desktop_pet {
 
-// Whether the user has switched the pet on. Fails when the settings can't be read.
+// Returns whether the user has switched the pet on. Throws a Failure if the settings can't be read.
 bool enabled(App& app);
 
 inline constexpr auto overlay_label = "pet-overlay";
 inline constexpr auto friendly_error = "无法更新桌面宠物，请稍后重试。";
 
-// A window without a frame that floats above the others and never takes the keyboard. Hidden.
+// Options for a hidden window without a frame, which stays above all others and never gets the
+// keyboard focus.
 shell::WindowOptions floating_window(std::string label, std::string title, std::string page,
                                      shell::Size size);
 
-// The pet's window: hidden when it is new, where the user has last put it.
+// Returns the pet's window. A new one is hidden, at the position where the user has last put the
+// pet.
 shell::Window& ensure_pet_window(App& app);
 
-// The user closes a window of the pet by the desktop's own means.
+// Called when the user closes a window through the desktop. If it is the pet's, the pet is switched
+// off.
 void on_close_requested(App& app, const std::string& window);
 void on_moved(App& app, const std::string& window, shell::Position position);
-// Its place may have gone or come back.
+// Called when monitors have changed, since the pet's position may have gone or come back.
 void on_rearranged(App& app);
 
 void on_start(App& app);

@@ -6,7 +6,7 @@ namespace desktop_lib::commands::desktop_pet {
 
 namespace {
 
-// How far a point lies outside of a range.
+// Returns how far a point is outside of a range, or 0 if it is inside.
 std::int64_t distance(std::int64_t at, std::int64_t start, std::int64_t length) {
     if (at < start) return start - at;
     return at < start + length ? 0 : at - (start + length) + 1;
@@ -17,7 +17,7 @@ std::int64_t shared_length(std::int64_t a, std::int64_t a_length, std::int64_t b
     return std::max<std::int64_t>(0, std::min(a + a_length, b + b_length) - std::max(a, b));
 }
 
-// Where the range is too short, at its start.
+// If `most` is less than `least`, returns `least`.
 std::int32_t clamped(std::int64_t at, std::int64_t least, std::int64_t most) {
     return static_cast<std::int32_t>(std::max(least, std::min(at, most)));
 }

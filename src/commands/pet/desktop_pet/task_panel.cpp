@@ -17,17 +17,18 @@ constexpr Event<bool> panel_expanded_event{"korvel://pet-panel-expanded"};
 constexpr double collapsed_height = 42;
 constexpr std::size_t shown_at_first = 3;
 
-// Used on the window's thread only, like the windows themselves.
+// The state of the task panel. Only for use on the window's thread, like the windows themselves.
 struct TaskPanelRuntime {
-    DesktopPetTaskPanelSnapshot panel;  // But for `compact`.
+    DesktopPetTaskPanelSnapshot panel;  // `snapshot` adds `compact`.
     bool shown = false;
-    std::optional<TaskPanelGeometry> geometry;  // Of the last layout.
+    std::optional<TaskPanelGeometry> geometry;  // The measures of the last layout.
 
     std::uint64_t drag = 0;
     bool dragging = false;
     DesktopPetDragSource drag_source = DesktopPetDragSource::pet;
     std::optional<Position> pet;
-    std::int64_t vertical_travel = 0;  // Of the pet since the panel has last changed sides.
+    // How far the pet has moved down since the panel last changed sides; negative for up.
+    std::int64_t vertical_travel = 0;
 
     bool below() const { return panel.placement == Placement::below; }
     void set_below(bool below) { panel.placement = below ? Placement::below : Placement::above; }
@@ -72,7 +73,7 @@ DesktopPetTaskPanelState set_overflow_expanded(App& app, bool expanded) {
     return apply_task_panel(app);
 }
 
-// Moving the pet down pulls the panel to its upper side, and the other way round.
+// Puts the panel above the pet when the user drags the pet down, and below it when the pet goes up.
 void follow_travel(Position pet) {
     auto& now = runtime();
     const auto before = std::exchange(now.pet, pet);
@@ -151,7 +152,7 @@ DesktopPetTaskPanelState apply_task_panel(App& app) {
     if (!monitor) throw Failure(friendly_error);
 
     auto shown = snapshot();
-    // A single row stays small too as long as the pet is carried.
+    // While the pet is dragged, the window is only as high as a bar, even with a single task.
     shown.compact = now.dragging;
     const auto height = task_panel_height(shown);
     const auto place = pet->position();

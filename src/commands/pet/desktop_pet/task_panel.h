@@ -3,8 +3,8 @@
 #include "bridge/commands.h"
 #include "commands/pet/desktop_pet/layout.h"
 
-// The small window above or below the pet with the Codex tasks that run. The pet's page keeps the
-// tasks; here they get their window. On the window's thread.
+// The task panel, a small window above or below the pet that lists Codex's tasks. The pet's page
+// knows the tasks and sends them here. Only for use on the window's thread.
 namespace desktop_lib::commands::desktop_pet {
 
 struct DesktopPetTaskPanelItem {
@@ -50,8 +50,8 @@ struct DesktopPetTaskPanelSnapshot {
     std::uint64_t total = 0;
     std::uint64_t completed = 0;
     bool expanded = false;
-    bool overflow_expanded = false;  // Also the rows behind the third.
-    bool compact = false;            // Only a bar, as long as the pet is dragged.
+    bool overflow_expanded = false;  // Shows all rows, not only the first three.
+    bool compact = false;            // Shows only a bar, while the pet is dragged.
     Placement placement = Placement::above;
 
     static constexpr auto fields = std::tuple{
@@ -75,37 +75,39 @@ struct DesktopPetTaskPanelState {
     };
 };
 
-// What the user is dragging: the pet goes along in any case.
+// What the user is dragging. In both cases, the pet moves.
 enum class DesktopPetDragSource { pet, task_panel };
 constexpr auto json_names(DesktopPetDragSource) {
     return std::array{json::named("pet", DesktopPetDragSource::pet),
                       json::named("taskPanel", DesktopPetDragSource::task_panel)};
 }
 
-// The logical height that the rows need.
+// Returns the height that the panel needs for its rows, in logical pixels.
 double task_panel_height(const DesktopPetTaskPanelSnapshot& panel);
 
-// The rows as they may be shown: short, with a title, at most 99 of them.
+// Returns the rows in a form that can be shown: at most 99, each with a title, and without long
+// texts.
 DesktopPetTaskPanelInput normalized(DesktopPetTaskPanelInput input);
 
-// The window, hidden when it is new.
+// Returns the panel's window. If there is none, creates a hidden one.
 shell::Window& ensure_task_panel_window(App& app);
 void hide_task_panel(App& app);
-// Makes the window fit its rows and the pet's place; hides it without rows or without a pet.
+// Adapts the window to its rows and to the pet's position. Hides it if there are no rows or no pet.
 DesktopPetTaskPanelState apply_task_panel(App& app);
 DesktopPetTaskPanelState task_panel_state();
 
-// ---- While the pet moves
+// ---- Following the pet
 
-// Begins a drag and gives its number. Without one, the page itself moves the window.
+// Begins a drag and returns its number. `pet` is the pet's position, if the pet has a window.
 std::uint64_t begin_dragging(DesktopPetDragSource source, std::optional<Position> pet);
-// False when the drag has ended already, or another one has begun.
+// Ends the drag. Returns false if it had already ended, or if another one has begun.
 bool end_dragging(std::uint64_t number);
 std::uint64_t current_drag();
-// The panel goes along, and changes sides when the pet leaves it no room.
+// Moves the panel along with the pet, and to the pet's other side if it has no room.
 void reposition_after_pet_move(App& app, Position pet);
 
-// Takes a finished task out of the panel after the user has looked at it. False when there is none.
+// Removes a completed task from the panel after the user has opened it. Returns false if there is
+// no such task.
 bool dismiss_completed_panel_task(const std::string& key);
 
 void add_panel_commands(Commands& commands);

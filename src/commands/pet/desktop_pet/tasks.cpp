@@ -54,7 +54,8 @@ std::string project_name_for_cwd(const std::string& cwd, const std::vector<Proje
     return trimmed.empty() ? other_tasks : std::string(trimmed);
 }
 
-// Codex's database, with which this program never interferes.
+// Opens Codex's database, but only for reading. Returns nothing if SQLite would misunderstand the
+// path.
 std::optional<sqlite::Database> open(const path& database) {
     if (!text::is_valid_utf8(database.native()) ||
         database.native().find_first_of("?#") != std::string::npos) {
@@ -108,7 +109,8 @@ void read_titles(const path& file, const std::vector<ProjectRoot>& projects,
     }
 }
 
-// Never fails: a task without a title has one of the page's.
+// Returns the titles of Codex's threads. Never fails, since the page has a title for tasks without
+// one.
 std::vector<DesktopPetThreadTitle> task_titles(const std::optional<std::string>& thread_id) {
     std::vector<DesktopPetThreadTitle> titles;
     try {
@@ -116,7 +118,7 @@ std::vector<DesktopPetThreadTitle> task_titles(const std::optional<std::string>&
         const auto projects = codex_cleanup::read_projects_from(home / ".codex-global-state.json");
         read_titles(codex::state_db_path(home), projects, thread_id, titles);
     } catch (const Failure&) {
-        // What was read until then counts.
+        // Return the titles that were read before the failure.
     }
     return titles;
 }
@@ -137,7 +139,7 @@ std::string_view step_of(const sqlite::Error& error) {
 
 struct Thread {
     std::string id;
-    std::string folder;  // May be gone.
+    std::string folder;  // The folder may not exist any more.
 };
 
 Thread find_thread(const path& file, const std::string& hash) {
@@ -163,7 +165,7 @@ Thread resolve_thread_from_hash(const path& file, const std::string& hash) {
     }
 }
 
-// In ChatGPT's application, or without it in a terminal.
+// Opens the thread in ChatGPT's desktop app, or in a terminal if that fails.
 void show(App& app, const Thread& thread, const std::optional<std::string>& terminal) {
     try {
         codex_app::open_codex_thread(thread.id);
