@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint16_t usual_port = 43128;
 constexpr std::array tunnel_domains = {"chatgpt.com", "openai.com"};
 
-// Whether the relay service connects to that host.
+// Returns whether connections to this host go through Korvel's service.
 bool is_tunnel_host(std::string_view host) {
     const auto name = text::lower_ascii(host);
     return std::ranges::any_of(tunnel_domains, [&](const std::string domain) {
@@ -76,7 +76,7 @@ class ForwardProxy {
         co_await http::carry_tunnel(exchange, *server);
     }
 
-    // Null when the relay service doesn't answer.
+    // Returns null if Korvel's service doesn't answer in time.
     Task<std::unique_ptr<http::WebSocket>> open_tunnel(std::string host) {
         auto tunnel = co_await within(
             15s,
@@ -120,7 +120,8 @@ std::uint16_t start_forward_proxy(const TunnelConfig& config, std::optional<std:
 }
 
 bool stop_forward_proxy() {
-    // First, or the desktop would ask a proxy that is gone.
+    // Restore the desktop's proxy setting first: otherwise, applications would send requests to a
+    // proxy that has stopped.
     const auto problem = system_proxy::release();
     running().with([](std::unique_ptr<ForwardProxy>& proxy) {
         if (proxy) proxy->stop();

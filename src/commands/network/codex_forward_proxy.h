@@ -2,8 +2,8 @@
 
 #include "bridge/app.h"
 
-// Leads the desktop's requests to some hosts to the relay service, which makes the connections: a
-// proxy on loopback with the script that sends them there.
+// Leads the connections that applications open to OpenAI and ChatGPT through Korvel's service. For
+// that, we run a proxy on loopback. It also serves the proxy script that names it.
 namespace desktop_lib::commands::codex_forward_proxy {
 
 struct TunnelConfig {
@@ -18,13 +18,14 @@ struct TunnelConfig {
     };
 };
 
-// These block. Gives the port; a running proxy gets the new configuration.
+// Starts the proxy, or restarts it with the new configuration. Returns its port. Blocks.
 std::uint16_t start_forward_proxy(const TunnelConfig& config,
                                   std::optional<std::uint16_t> port = {});
-// Gives the desktop's own setting back as well. False when that did not work.
+// Stops the proxy and restores the desktop's proxy setting. Returns false if the setting could not
+// be restored. Blocks.
 bool stop_forward_proxy();
 
-// How many connections were made since the start.
+// Returns how many connections the proxy has made since it was started.
 std::uint64_t tunnel_count();
 
 void on_exit(App& app);

@@ -44,7 +44,8 @@ TEST_CASE("the relay service's hosts are reached through its tunnel, others not 
         CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 403"));
     }
     if (geteuid() == 0) {
-        // Only then can a test be somebody else, here with the same port number as the user.
+        // Only root can start a program as another user. This one connects from another address,
+        // but with the same port number as the user's client above.
         const auto script = fmt::format(
             "import socket\n"
             "s = socket.create_connection(('127.0.0.1', {}), 9, ('127.0.0.2', {}))\n"
@@ -84,13 +85,13 @@ TEST_CASE(
     CHECK(system_proxy::lease(ours) == "busy");
     CHECK(system_proxy::release() == std::nullopt);
     CHECK(setting() == fmt::format("none {}", old));
-    CHECK(!network_proxy::system_proxy_info().ours);  // At once: the user may try again.
+    CHECK(!network_proxy::system_proxy_info().ours);  // Read anew: the user may try again at once.
     CHECK(!files::is_file(journal));
 
     set("auto", "http://company.example/proxy.pac");
     CHECK(system_proxy::lease(ours) == "foreign_proxy");
 
-    // What a crash leaves, and what the user may have chosen since.
+    // The proxy setting that the next start finds after a crash, and the one that it should leave.
     struct Case {
         const char *mode, *url;
         std::string expected;
@@ -118,7 +119,7 @@ TEST_CASE(
     system_proxy::undo_leftover();
     CHECK(setting() == "none ");
 
-    set("auto", ours);  // And no journal at all.
+    set("auto", ours);  // Left by an earlier run, without a journal.
     CHECK(system_proxy::lease(ours) == std::nullopt);
     CHECK(system_proxy::release() == std::nullopt);
     CHECK(setting() == "none ");

@@ -13,12 +13,13 @@ void renew(const App& app) {
     }
 }
 
-// The last run's keeper may hold ports that nobody calls any more.
+// Replaces the process that has kept the ports of the last run: some may not be needed any more.
 void on_start(App& app) {
     renew(app);
 }
 
-// Programs that we have started may still call servers whose ports stand in nobody's files.
+// Keeps our ports after the end, also those that no file names: programs that we have started may
+// still send requests there.
 void on_exit(App& app) {
     renew(app);
 }

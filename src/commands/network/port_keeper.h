@@ -2,11 +2,12 @@
 
 #include "bridge/app.h"
 
-// After our end Codex and others still send to our ports. Somebody else who listened there could
-// answer for the model, and have commands run.
+// Keeps our servers' ports after this program has ended. Codex and other programs still send
+// requests there. Another user who listened on such a port could answer in the model's place, and
+// so make Codex run commands.
 namespace desktop_lib::commands::port_keeper {
 
-// For a server whose port has just got into other programs' files.
+// Also keeps the ports of new servers. Call this when other programs' files name such a port.
 void renew(const App& app);
 
 void on_start(App& app);

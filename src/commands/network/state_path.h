@@ -4,7 +4,8 @@
 
 namespace desktop_lib::commands::network_route {
 
-// Where the route in use is kept, and beside it the network's other settings. Creates nothing.
+// Returns the path of the file that holds the network route in use. The network's other settings
+// are files beside it. Creates nothing.
 std::filesystem::path state_path();
 
 }  // namespace desktop_lib::commands::network_route

@@ -16,7 +16,7 @@ using files::Path;
 
 namespace {
 
-// What the desktop is told about a script.
+// The desktop's proxy mode, and the address of its proxy script.
 struct Setting {
     std::string mode, url;
     bool operator==(const Setting&) const = default;
@@ -24,18 +24,18 @@ struct Setting {
 
 class DesktopSettings {
  public:
-    // The schema has to be there: asking for a missing one ends the process.
+    // Create this only if the schema is installed: otherwise, `g_settings_new` ends the process.
     DesktopSettings() : settings_(g_settings_new("org.gnome.system.proxy")) {
         g_settings_delay(settings_.get());
     }
 
     Setting read() const { return {text("mode"), text("autoconfig-url")}; }
-    // False when the desktop doesn't let us, or somebody else was quicker.
+    // Returns false if the setting is locked, or another program has changed it at the same time.
     bool write(const Setting& setting) const {
         const bool written =
             g_settings_set_string(settings_.get(), "autoconfig-url", setting.url.c_str()) &&
             g_settings_set_string(settings_.get(), "mode", setting.mode.c_str());
-        // Both at once: a crash can't leave one without the other.
+        // Apply both values together, so that a crash can't leave one without the other.
         g_settings_apply(settings_.get());
         g_settings_sync();
         return written && read() == setting;
@@ -48,7 +48,7 @@ class DesktopSettings {
     shell::Reference<GSettings> settings_;
 };
 
-// The user's own setting while ours holds.
+// The user's setting ("foreign"), kept while the desktop uses our script at `pac_url`.
 struct Journal {
     std::string pac_url;
     bool foreign_enabled = false;
@@ -74,8 +74,8 @@ std::optional<files::Lock> take_lock() {
     return files::Lock::take(folder() / "system-proxy-v2.lock", 0ms, files::Links::refuse);
 }
 
-// Gives back what still is as we have set it, and leaves what the user has chosen since. Keeps the
-// journal when that doesn't work.
+// Restores the user's setting from the journal, except for what the user has changed since. If that
+// fails, keeps the journal.
 Problem restore(const Path& journal) {
     const auto text = files::read_if_exists(journal, 64 << 10);
     if (!text) return std::nullopt;
@@ -85,7 +85,8 @@ Problem restore(const Path& journal) {
     try {
         before = json::read<Journal>(*text);
     } catch (const Failure&) {
-        // Of a damaged one this much is known: a script of ours is not the user's.
+        // The journal is damaged. A script of ours can't be the user's choice, so remove it at
+        // least.
         if (info.ours) before.pac_url = *info.pac_url;
     }
     const DesktopSettings desktop;
@@ -101,8 +102,8 @@ Problem restore(const Path& journal) {
 }
 
 struct Lease {
-    std::optional<files::Lock> lock;  // While it lasts.
-    bool refused = false;             // The program ends.
+    std::optional<files::Lock> lock;  // Held until the lease ends.
+    bool refused = false;             // Set when the program ends.
 };
 Guarded<Lease>& current() {
     static Guarded<Lease> lease;
@@ -115,7 +116,8 @@ Problem change(const std::string& pac_url) {
     if (!info.probed) return "unsupported";
     if (info.fixed || (info.pac && !info.ours)) return "foreign_proxy";
     const DesktopSettings desktop;
-    // A script of ours without a journal is left from an earlier run, and not what the user wants.
+    // If our script is set although there was no journal, an earlier run has left it. The user
+    // wants no proxy then.
     const auto before = info.ours ? Setting{"none", ""} : desktop.read();
     try {
         files::write_atomic(journal_path(), json::to_text(Journal{pac_url, before.mode != "none",
@@ -178,7 +180,7 @@ void on_start(App&) {
     std::thread(undo_leftover).detach();
 }
 
-// What can't be given back now stands in the journal, for the next start.
+// If the setting can't be restored, the journal stays, and the next start tries again.
 void on_exit(App&) {
     current().with([](Lease& lease) {
         lease.refused = true;

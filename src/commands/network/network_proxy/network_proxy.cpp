@@ -35,7 +35,8 @@ struct ProxyPreference {
 
 constexpr Event<ProxyPreference> proxy_changed{"network-proxy-changed"};
 
-// Whoever looks at this file, reads or writes it holds the lock.
+// Returns the path of the file with the user's preference. Take `preference_lock` before using the
+// file.
 std::filesystem::path path() {
     return network_route::state_path().replace_filename("network-proxy.json");
 }
@@ -45,7 +46,7 @@ std::mutex& preference_lock() {
     return lock;
 }
 
-// A missing file stands for the default.
+// Returns the default if the file is missing.
 ProxyPreference read_preference() {
     try {
         const auto text = files::read_if_exists(path(), 64 << 10);
@@ -67,8 +68,8 @@ void save_preference(const ProxyPreference& preference) {
 constexpr auto variable_names = std::array{"http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY",
                                            "all_proxy",  "ALL_PROXY",  "no_proxy",    "NO_PROXY"};
 
-// Where the application leaves what its environment says. Proxies may have passwords: only the
-// user can read it, and it goes when there are none.
+// Returns the path of the file with the application's proxy variables. They may contain passwords,
+// so only the user can read the file. Without variables, it is deleted.
 std::filesystem::path environment_path() {
     return path().replace_filename("network-environment.json");
 }
@@ -136,7 +137,8 @@ ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& 
 
 namespace {
 
-// Codex asks for the name in large letters first, and then takes what it finds.
+// Returns an environment variable as Codex finds it: the name in capital letters counts first, even
+// if its value is empty.
 std::string variable(const std::string& name) {
     if (const auto value = codex_environment::variable(name)) return *value;
     return codex_environment::variable(text::lower_ascii(name)).value_or("");
@@ -145,7 +147,7 @@ std::string variable(const std::string& name) {
 std::string proxy_of_environment(bool secure) {
     auto proxy = variable(secure ? "HTTPS_PROXY" : "HTTP_PROXY");
     if (proxy.empty()) proxy = variable("ALL_PROXY");
-    // Desktops write it so for any version; libcurl would speak the fourth.
+    // On desktops, "socks:" stands for any version of SOCKS, but libcurl would use version 4.
     if (proxy.starts_with("socks:")) proxy.replace(0, 5, "socks5h");
     return proxy;
 }
@@ -162,7 +164,7 @@ std::string system_proxy(const std::string& url) {
     if (!fixed.empty()) return fixed;
     if (!settings.socks.empty()) return settings.socks;
     if (settings.pac_url.empty()) return {};
-    // Lasts until the process ends.
+    // Never destroyed, because requests may use it until the process ends.
     static const auto* bridge = new PacBridge([] { return system_settings().pac_url; });
     return bridge->address();
 }
@@ -182,7 +184,7 @@ void add_commands(Commands& commands) {
     commands.in_background("network_proxy_preference", preference);
     commands.in_background("set_network_proxy_mode", set_mode, "mode", "cliRequestId");
     commands.in_background("system_proxy_info", system_proxy_info);
-    // It goes before what the desktop's settings say.
+    // A proxy that the environment names takes precedence over the desktop's settings.
     commands.in_background("environment_names_proxy",
                            [] { return !proxy_of_environment(true).empty(); });
 }

@@ -3,25 +3,28 @@
 #include "bridge/commands.h"
 #include "net/http_client.h"
 
-// Which way requests leave this machine: straight, or through the system's proxy.
+// Decides how requests leave this computer: directly, or through the system's proxy.
 namespace desktop_lib::commands::network_proxy {
 
-// Creates the file at the start. Never fails.
+// Creates the settings file if it is missing, and saves the environment for
+// `take_over_environment`. Never throws.
 void on_start(App& app);
 
-// Programs of ours that others start, as Codex does with the team's tools, don't get the variables
-// of the application's environment that name proxies. This takes them over. Never fails.
+// Sets the environment variables that name proxies, as the application has them. For our programs
+// that other programs start, as Codex does with the team's tools: they don't inherit these
+// variables. Never throws.
 void take_over_environment();
 
-// The start of every client for the outside: the proxy is chosen anew for each request, by what the
-// user and the system want at that moment. The caller adds limits and a name:
+// Returns the options for clients that send requests to other computers. The proxy is chosen anew
+// for each request, by the current settings of the user and the system. The caller adds limits and
+// a name:
 //
 //     auto options = network_proxy::builder();
 //     options.limit = 30s;
 //     const http::Client client(std::move(options));
 http::ClientOptions builder();
 
-// The same choice for one address. Throws a Failure when there is none that may be used.
+// Returns the proxy for one address. Throws a Failure if the user's settings can't be read.
 http::ProxyChoice proxy_for(const std::string& url);
 
 void add_commands(Commands& commands);

@@ -24,7 +24,7 @@ Task<std::string> read_source(std::string url) {
     const auto follow = [](const Url&, const Url& to) {
         return to.is_http() ? std::optional(to.text()) : std::nullopt;
     };
-    // Requests wait for it, and give up after ten to fifteen seconds.
+    // Requests wait for the script and give up after 10 to 15 seconds, so don't wait long for it.
     const auto answer =
         co_await http::Client().fetch({.url = url, .limit = 5s, .follow = follow}, most);
     if (!answer.ok()) {
@@ -37,9 +37,9 @@ constexpr auto no_script = "what lies at the proxy script's address is no script
 
 }  // namespace
 
-// Read anew after ten minutes. While that fails, as it does outside of the office, the script that
-// was read last counts. A page in its place, as networks show to guests, is not read at each
-// request.
+// Returns the script, which is read again after ten minutes. If that fails, as it does outside of
+// the office, the old script stays in use. A page in its place, such as the login page of a guest
+// network, is read only once a minute.
 Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
     const auto held = co_await mutex_.lock();
     const auto url = script_url_();
@@ -87,7 +87,7 @@ void PacBridge::sort(std::vector<http::ProxyChoice>& proxies) {
 
 namespace {
 
-// What concerns only the connection to the client.
+// Returns whether a header concerns only the connection to the client, and is not forwarded.
 bool belongs_to_connection(const std::string& name) {
     constexpr std::string_view names[] = {
         "connection", "keep-alive",        "proxy-connection", "proxy-authorization",
@@ -126,7 +126,8 @@ Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyCho
                                        .headers = passed_on(exchange.headers()),
                                        .body = std::move(body)});
     } catch (const http::RequestError& error) {
-        // Once it has left, another way would send it twice.
+        // Try another proxy only if no connection was made. Otherwise, the request could be sent
+        // twice.
         if (!error.connecting) throw;
         co_return false;
     }
@@ -147,7 +148,8 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
         if (!body) throw Failure("the request's body is incomplete or too large");
     }
     for (const auto& proxy : proxies) {
-        // Clients wait ten to fifteen seconds: one that is silent must leave time for the next.
+        // Clients wait 10 to 15 seconds, so a proxy that doesn't respond must leave time for the
+        // next.
         const auto limit = &proxy == &proxies.back() ? 15s : 4s;
         const auto start = times::steady_now();
         const bool done = tunnel ? co_await http::carry_tunnel(exchange, proxy, limit)

@@ -11,20 +11,21 @@
 
 namespace desktop_lib::commands::network_proxy {
 
-// A proxy on this machine that passes each request on as a proxy script says. Where the script is
-// missing or fails, the request fails. Callable from any thread.
+// A proxy on this computer that forwards each request to the proxies that a proxy script names. If
+// the script is missing or fails, the request fails. Callable from any thread.
 class PacBridge {
  public:
-    // `script_url` is asked for each request.
+    // `script_url` is called for each request, since the system's settings may change.
     explicit PacBridge(std::function<std::string()> script_url);
 
-    // "http://korvel:PASSWORD@127.0.0.1:PORT": other users of this machine reach the port too.
+    // Returns "http://korvel:PASSWORD@127.0.0.1:PORT". The password keeps out other users of this
+    // computer, who can reach the port, too.
     std::string address() const;
 
  private:
     struct Loaded {
         std::string url;
-        std::shared_ptr<PacScript> script;  // Null: what lies there is none.
+        std::shared_ptr<PacScript> script;  // Null if the file at `url` is no script.
         times::Steady good_until;
     };
 
@@ -32,14 +33,14 @@ class PacBridge {
     Task<bool> serve_by_script(http::Exchange& exchange);
     Task<std::vector<http::ProxyChoice>> proxies_for(std::string url);
     Task<std::shared_ptr<PacScript>> current_script();
-    // Those that said nothing lately go last.
+    // Moves proxies that didn't respond lately to the end.
     void sort(std::vector<http::ProxyChoice>& proxies);
 
     const std::function<std::string()> script_url_;
-    const std::string user_;  // With the password.
+    const std::string user_;  // "korvel:PASSWORD"
     TaskMutex mutex_;
-    Loaded loaded_;                                         // Guarded by the mutex.
-    Guarded<std::map<std::string, times::Steady>> silent_;  // Since when, by the proxy's address.
+    Loaded loaded_;                                         // Guarded by `mutex_`.
+    Guarded<std::map<std::string, times::Steady>> silent_;  // Time of each proxy's last timeout.
     http::Server server_;
 };
 

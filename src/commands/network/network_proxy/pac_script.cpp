@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "bridge/embedded.h"
 
-// Exported by the library, but in none of its headers.
+// JavaScriptCore exports this function, but none of its headers declares it.
 extern "C" void JSContextGroupSetExecutionTimeLimit(JSContextGroupRef group, double seconds,
                                                     bool (*should_end)(JSContextRef, void*),
                                                     void* context);
@@ -57,7 +57,8 @@ JSValueRef resolve(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t c
     return value_of(context, numeric(found->ai_addr));
 }
 
-// The address that this machine has towards others. Nothing is sent.
+// Returns this computer's address in the network. Connecting a UDP socket sends nothing: it only
+// makes the system choose the address.
 JSValueRef own_address(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t,
                        const JSValueRef[], JSValueRef*) {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -71,7 +72,7 @@ JSValueRef own_address(JSContextRef context, JSObjectRef, JSObjectRef, std::size
     return value_of(context, known ? numeric(generic) : "127.0.0.1");
 }
 
-// "PROXY a:80; SOCKS b:1080; DIRECT"
+// Reads a script's answer, such as "PROXY a:80; SOCKS b:1080; DIRECT".
 std::vector<http::ProxyChoice> read_answer(std::string_view answer) {
     const std::map<std::string, std::string, std::less<>> schemes = {
         {"proxy", "http"},    {"http", "http"},      {"https", "https"},
@@ -124,14 +125,15 @@ struct PacScript::Engine {
         void operator()(const OpaqueJSContextGroup* group) const { JSContextGroupRelease(group); }
         void operator()(OpaqueJSContext* context) const { JSGlobalContextRelease(context); }
     };
-    // Members of their own: a page that is no script ends the constructor.
+    // These members release their objects even if the constructor throws, as it does when the
+    // source is no script.
     const std::unique_ptr<const OpaqueJSContextGroup, Release> owned_group{JSContextGroupCreate()};
     const std::unique_ptr<OpaqueJSContext, Release> owned_context{
         JSGlobalContextCreateInGroup(owned_group.get(), nullptr)};
     const JSGlobalContextRef context = owned_context.get();
 };
 
-// An engine for one answer.
+// Borrows an engine from the script for one call.
 struct PacScript::Loan {
     explicit Loan(PacScript& script) : script(script) {
         std::unique_lock lock(script.mutex_);
@@ -157,10 +159,10 @@ struct PacScript::Loan {
 
     static constexpr std::size_t most_engines = 16;
     PacScript& script;
-    std::unique_ptr<Engine> engine;  // Null: to be made.
+    std::unique_ptr<Engine> engine;  // Null if the caller has to create it.
 };
 
-// Scripts are mostly ASCII; some have comments in an old encoding.
+// Replaces bytes that aren't UTF-8: some scripts contain comments in an old encoding.
 PacScript::PacScript(const std::string& source) : source_(text::to_valid_utf8(source)) {
     Loan(*this).engine = std::make_unique<Engine>(source_);
 }

@@ -10,16 +10,17 @@
 
 namespace desktop_lib::commands::network_proxy {
 
-// A proxy auto-configuration script: foreign code that names the proxies for an address. It gets at
-// most a second for each answer and reaches nothing but name look-ups. Callable from any thread,
-// and blocks.
+// A proxy auto-configuration script, which names the proxies for an address. It is code from
+// outside: it may compute for at most a second for each address, and can do nothing but look up
+// names. Callable from any thread. Blocks.
 class PacScript {
  public:
-    // Throws a Failure when it is of no use.
+    // Throws a Failure if the source is no script.
     explicit PacScript(const std::string& source);
     ~PacScript();
 
-    // In the order in which they are to be tried. Throws a Failure when the script gives none.
+    // Returns the proxies in the order in which to try them. Throws a Failure if the script names
+    // none.
     std::vector<http::ProxyChoice> proxies_for(const std::string& url, const std::string& host);
 
  private:
@@ -27,7 +28,8 @@ class PacScript {
     struct Loan;
 
     const std::string source_;
-    // A script may look up a name for many seconds; others get an engine of their own meanwhile.
+    // Calls from several threads get an engine each, because a script may spend many seconds on
+    // looking up a name.
     std::mutex mutex_;
     std::condition_variable returned_;
     std::vector<std::unique_ptr<Engine>> idle_;

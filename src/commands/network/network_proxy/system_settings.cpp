@@ -30,7 +30,7 @@ std::vector<std::string> texts_of(GSettings* settings, const char* key) {
 }
 
 struct Place {
-    std::string host;  // Empty: there is no such proxy.
+    std::string host;  // Empty if there is no such proxy.
     int port = 0;
 
     std::string address(std::string_view scheme, std::string_view user = "") const {
@@ -44,7 +44,7 @@ Place place_in(GSettings* settings, const char* child) {
     return {text_of(part.get(), "host"), g_settings_get_int(part.get(), "port")};
 }
 
-// "name:password@", or nothing where the proxy asks for none.
+// Returns "name:password@", or nothing if the proxy needs no password.
 std::string user_of_http_proxy(GSettings* settings) {
     const Settings part(g_settings_get_child(settings, "http"));
     if (!g_settings_get_boolean(part.get(), "use-authentication")) return {};
@@ -60,17 +60,17 @@ std::string user_of_http_proxy(GSettings* settings) {
 void read_fixed_proxies(GSettings* settings, SystemSettings& result) {
     const auto http = place_in(settings, "http"), socks = place_in(settings, "socks");
     auto https = place_in(settings, "https");
-    // The only one that is named serves all.
+    // If only the HTTP proxy is set, it serves all requests.
     if (https.host.empty() && socks.host.empty()) https = http;
 
-    // The settings hold one user, for the proxy of plain requests.
+    // The settings contain only one user and password. They belong to the HTTP proxy.
     const auto user = user_of_http_proxy(settings);
     result.http = http.address("http", user);
     result.https = https.address("http", https == http ? user : "");
     result.socks = socks.address("socks5h");
 }
 
-// Plasma has settings of its own, which GLib knows only with add-ons that few have.
+// Reads the settings of KDE Plasma. GLib finds them only with an add-on that few systems have.
 void read_plasma_proxies(SystemSettings& result) {
     const shell::Reference<GKeyFile, g_key_file_unref> file(g_key_file_new());
     const auto path = std::filesystem::path(g_get_user_config_dir()) / "kioslaverc";
@@ -79,7 +79,7 @@ void read_plasma_proxies(SystemSettings& result) {
         const shell::GText text(g_key_file_get_string(file.get(), "Proxy Settings", key, nullptr));
         return std::string(text ? text.get() : "");
     };
-    // "http://host 3128"
+    // Turns Plasma's "http://host 3128" into "http://host:3128", with the given scheme.
     const auto address = [&](const char* key, std::string_view scheme) {
         auto text = value(key);
         if (const auto start = text.find("://"); start != text.npos) text.erase(0, start + 3);
@@ -106,7 +106,7 @@ bool is_plasma() {
 }
 
 SystemSettings read_settings() {
-    // Asking for settings that are not installed would end the process.
+    // Look for the schema first: if it isn't installed, `g_settings_new` ends the process.
     auto* installed = g_settings_schema_source_get_default();
     const shell::Reference<GSettingsSchema, g_settings_schema_unref> schema(
         installed ? g_settings_schema_source_lookup(installed, schema_name, true) : nullptr);
@@ -135,7 +135,7 @@ SystemSettings system_settings() {
     };
     static Guarded<std::optional<Read>> last;
     return last.with([](std::optional<Read>& last) {
-        // Every request asks.
+        // Read the settings at most once a second, because every request needs them.
         const auto now = times::steady_now();
         if (!last || now - last->at > 1s) last = {read_settings(), now};
         return last->settings;

@@ -8,23 +8,25 @@
 
 namespace desktop_lib::commands::network_proxy {
 
-// The proxy that the desktop's settings name.
+// The proxy settings of the desktop.
 struct SystemSettings {
-    bool known = false;   // There are such settings here.
-    std::string pac_url;  // Of a script that chooses for each address.
-    // Fixed proxies, "http://host:port" or "http://user:password@host:port", by what they are for.
+    bool known = false;   // False if the desktop has no such settings.
+    std::string pac_url;  // The address of a proxy script.
+    // Fixed proxies for each kind of request, such as "http://host:port" or
+    // "http://user:password@host:port". Empty if there is none.
     std::string http, https, socks;
     std::vector<std::string> exceptions;
 };
 
-// At most a second old.
+// Returns the settings, which may be up to a second old.
 SystemSettings system_settings();
 
-// The hosts of a list such as "localhost, .example.com".
+// Returns the hosts in a list such as "localhost, .example.com".
 std::vector<std::string> hosts_in(std::string_view list);
 
-// Whether requests to the address go past the proxy. An exception names a host with all below it,
-// an address or a range: "example.com", "*.example.com", "10.0.0.0/8".
+// Returns whether one of the exceptions lets requests to this address go without a proxy. An
+// exception is a host, which includes its subdomains, an address or a range: "example.com",
+// "*.example.com", "10.0.0.0/8".
 bool is_excepted(const std::string& url, const std::vector<std::string>& exceptions);
 
 struct SystemProxyInfo {
@@ -43,7 +45,7 @@ struct SystemProxyInfo {
     };
 };
 
-// As it is now.
+// Returns the current settings. Unlike `system_settings`, never returns old ones.
 SystemProxyInfo system_proxy_info();
 
 }  // namespace desktop_lib::commands::network_proxy

@@ -15,7 +15,7 @@ namespace {
 
 constexpr int bearable_failures = 2;
 
-// How long the route takes to answer, or nothing when it doesn't.
+// Returns how many milliseconds the route takes to answer, or nothing if it doesn't answer.
 Task<std::optional<double>> measure(const http::Client& client, std::string origin) {
     auto headers = client_headers();
     headers.add("cache-control", "no-cache");
@@ -47,12 +47,13 @@ Task<std::vector<RouteSample>> measure_all(std::vector<std::string> origins) {
     co_return samples;
 }
 
-// The origin to try again with when the state is no longer the one that the request saw.
+// Returns the origin for another attempt if another route has replaced the failed one, or nothing
+// if the origin is still the same.
 std::optional<std::string> changed_origin(const Current& state, const RouteToken& failed) {
     return state.origin != failed.origin ? state.origin : std::nullopt;
 }
 
-// Goes over to the best of the measured routes.
+// Switches to the best of the measured routes, and returns its origin for another attempt.
 std::optional<std::string> take_best(App& app, const RouteToken& failed,
                                      const std::vector<RouteSample>& samples) {
     std::optional<RouteState> changed;
@@ -94,7 +95,7 @@ void model_result(App& app, const std::optional<RouteToken>& route,
     } catch (const Failure&) {
         return;
     }
-    // While the user is offline every request fails: one search at a time says enough.
+    // Run only one search at a time: without a network, every request fails.
     static std::atomic<bool> searching = false;
     if (!look_for_another || searching.exchange(true)) return;
     const auto change = [](App& app, RouteToken failed) -> Task<void> {

@@ -22,7 +22,7 @@ TEST_CASE("three failures of the network in a row change the route") {
         co_await go_on.wait();
         co_await exchange.answer(200, {}, R"({"ok":true})");
     });
-    // Other tests know no route.
+    // Remove the routes at the end, because other tests expect none.
     struct Undone {
         ~Undone() {
             current().with([](Current& state) { state = {}; });
@@ -61,7 +61,7 @@ TEST_CASE("three failures of the network in a row change the route") {
     CHECK(json::read<RouteState>(event.get()).origin == good);
     CHECK(relay_base("") == good + "/v1");
 
-    // Many that fail together, as without a network, search together.
+    // Requests that fail at the same time, as without a network, start only one search.
     measured = 0;
     go_on = {};
     while (measured == 0) model_result(app, request_route(), "net_dns");

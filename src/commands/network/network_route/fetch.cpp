@@ -70,7 +70,7 @@ Url with_origin(const Url& url, const std::string& origin) {
     return moved;
 }
 
-// Only to the same server: nobody else gets the token.
+// Follows redirects only to the same server, because no other may get the session's token.
 std::optional<std::string> stay(const Url& from, const Url& to) {
     return to.is_http() && to.origin() == from.origin() ? std::optional(to.text()) : std::nullopt;
 }
@@ -91,7 +91,7 @@ Task<FetchedAnswer> fetch_on_route(std::string url, std::string method,
     const auto route = use_active_route ? request_route() : std::nullopt;
     auto target = Url::parse(url);
     if (target && route) target = with_origin(*target, route->origin);
-    // Requests carry the session's token.
+    // Refuse addresses where others could read the session's token.
     if (!target || !deployment::is_private(*target)) fail("other", route);
 
     http::Request request{
@@ -114,7 +114,7 @@ Task<std::optional<RouteState>> fail_over(App& app, RouteToken failed) {
     co_return origin ? std::optional(current().copy().for_pages()) : std::nullopt;
 }
 
-// ---- The catalog
+// ---- The catalog of routes
 
 enum class Source { published, site };
 
@@ -131,7 +131,7 @@ void print_cause(const Failure& failure) {
 Task<std::string> read_catalog(Source source) {
     constexpr std::size_t most = 1 << 20;
     if (deployment::development()) {
-        // Tests and developers place their routes there.
+        // In development mode, developers and tests write the routes into this file.
         const auto path = state_path().replace_filename("relay-routes.dev.json");
         co_return co_await blocking([&] { return files::read(path, most); });
     }

@@ -28,7 +28,7 @@ struct StoredRoute {
     };
 };
 
-// Nothing when there is no readable state.
+// Returns nothing if the file is missing or can't be read.
 std::optional<StoredRoute> read_stored() {
     try {
         auto stored = json::read<StoredRoute>(files::read(state_path(), 4 << 20));
@@ -120,7 +120,7 @@ std::optional<std::string> persisted_origin() {
                                                                          : std::nullopt;
 }
 
-// ---- Choosing
+// ---- Choosing a route
 
 RouteEntry best_route(const RoutePreferences& preferences, const std::vector<RouteSample>& samples,
                       const std::optional<std::string>& manual_id,
@@ -165,7 +165,7 @@ RouteChoice choose(const std::vector<RouteSample>& samples,
     return {route.id, origin_of(route)};
 }
 
-// ---- Changing
+// ---- Changing the routes
 
 enum class RouteChangeStatus { applied, superseded };
 constexpr auto json_names(RouteChangeStatus) {

@@ -3,8 +3,8 @@
 #include "bridge/commands.h"
 #include "net/http_client.h"
 
-// The routes to the relay service: several addresses that lead to the same place. One of them is in
-// use; when it fails, another takes over.
+// The network routes: several addresses at which Korvel's service can be reached. One of them is in
+// use; if it fails, another takes over.
 namespace desktop_lib::commands::network_route {
 
 struct RouteEntry {
@@ -35,7 +35,7 @@ struct RouteCatalog {
 
 struct RoutePreferences {
     RouteCatalog catalog;
-    std::vector<RouteEntry> custom;  // The user's own.
+    std::vector<RouteEntry> custom;  // Added by the user.
     std::optional<std::string> manual_id;
 
     static constexpr auto fields = std::tuple{
@@ -45,7 +45,8 @@ struct RoutePreferences {
     };
 };
 
-// The route that a request took. An origin is scheme, host and port: "https://relay.example".
+// The network route that a request took. An origin is scheme, host and port:
+// "https://relay.example".
 struct RouteToken {
     std::string origin;
     std::uint64_t revision = 0;
@@ -56,7 +57,7 @@ struct RouteToken {
     };
 };
 
-// What pages see of the routes.
+// The state of the network routes, as pages see it.
 struct RouteState {
     std::optional<std::string> origin;
     std::vector<std::string> origins;
@@ -77,33 +78,36 @@ struct RouteState {
 
 inline constexpr Event<RouteState> route_changed{"desktop-network-route-changed"};
 
-// Takes over the saved state at the start. Never fails.
+// Loads the saved state. Never throws.
 void on_start(App& app);
 
-// ---- The route in use. None of these fails.
+// ---- The route in use. None of these functions throws.
 
 std::optional<std::string> origin();
-// Where the model service lies: the origin with "/v1", or `fallback` while there is no route.
+// Returns the address of Korvel's model service: the origin with "/v1", or `fallback` if there is
+// no route.
 std::string relay_base(const std::string& fallback);
 std::optional<RouteToken> request_route();
-// The saved origin, for processes that never called `on_start`.
+// Returns the saved origin, for processes that never called `on_start`.
 std::optional<std::string> persisted_origin();
 
-// What tells the service which program asks.
+// Returns the headers that tell Korvel's service which program sends a request.
 http::Headers client_headers();
 
 // ---- Failover
 
-// How a model request on this route went. Three failures of the network in a row look for another
-// route in the background.
+// Reports how a model request on this route has ended. After three network failures in a row, looks
+// for another route in the background.
 void model_result(App& app, const std::optional<RouteToken>& route,
                   std::optional<std::string_view> failure_code);
 
-// Measures all routes and goes over to the best. Gives the origin to try again with: nothing when
-// there is none, or when the route had been changed before to the same. One runs at a time.
+// Measures all routes, switches to the best one and returns its origin, for another attempt. If
+// another route has already replaced the failed one, returns that route's origin instead. Returns
+// nothing if no route answers, or if the failed one was chosen again. Calls run one after the
+// other.
 Task<std::optional<std::string>> fallback(App& app, RouteToken failed);
 
-// The word for pages: "timeout", "connect", "request" or "other".
+// Returns the cause as pages know it: "timeout", "connect", "request" or "other".
 std::string_view cause_of(const http::RequestError& error);
 
 void add_commands(Commands& commands);

@@ -25,7 +25,8 @@ bool is_service_host(std::string_view host) {
            (host.ends_with(domain) && host[host.size() - domain.size() - 1] == '.');
 }
 
-// Neither private nor reserved for special purposes.
+// Returns whether this is an IPv4 address that is neither private nor reserved for special
+// purposes.
 bool is_public_ipv4(const std::string& host) {
     std::array<std::uint8_t, 4> parts;
     if (inet_pton(AF_INET, host.c_str(), parts.data()) != 1) return false;
@@ -79,7 +80,8 @@ void check_catalog(const RouteCatalog& catalog) {
     require(std::ranges::count(catalog.routes, true, &RouteEntry::primary) == 1);
 }
 
-// An address of the user's own may stand in a newer catalog too.
+// Doesn't compare the user's routes with the catalog's: a newer catalog may contain an address that
+// the user has added before.
 void check_preferences(const RoutePreferences& preferences) {
     check_catalog(preferences.catalog);
     require(preferences.custom.size() <= 20);

@@ -2,21 +2,21 @@
 
 #include "commands/network/network_route/network_route.h"
 
-// Which routes may be used. In development mode only those on this machine, else only those of the
-// relay service and the user's own.
+// Which network routes may be used. In development mode, these are addresses on this computer;
+// otherwise, those of Korvel's service and those that the user has added.
 namespace desktop_lib::commands::network_route {
 
-// Throw a Failure that says what is wrong.
+// These throw a Failure if the routes are malformed or may not be used.
 void check_catalog(const RouteCatalog& catalog);
 void check_preferences(const RoutePreferences& preferences);
 
-// The catalog's routes, then the user's own.
+// Returns the catalog's routes, followed by those that the user has added.
 std::vector<RouteEntry> routes_of(const RoutePreferences& preferences);
 std::string origin_of(const RouteEntry& route);
-// The primary route's origin, or the built-in one where the preferences have none that may be used:
-// those in the file may have been refused, and stay all the same.
+// Returns the origin of the primary route, or a built-in one if the preferences contain none that
+// may be used. That can happen, because invalid preferences are loaded from the file nevertheless.
 std::string primary_origin(const RoutePreferences& preferences);
-// Whether the text is an origin that may be in use.
+// Returns whether the text is an origin to which we may send requests.
 bool is_usable_origin(const std::string& origin);
 
 }  // namespace desktop_lib::commands::network_route

@@ -45,7 +45,7 @@ TEST_CASE("routes lead to the service, the user's own to any host, always encryp
         {"https://r2.korvel-service.example/v2", false, false},
         {"https://r2.korvel-service.example/v1?a", false, false},
         {"https://user@r2.korvel-service.example/v1", false, false},
-        {"https://relay.korvel-service.example:443/v1/", false, true},  // There already.
+        {"https://relay.korvel-service.example:443/v1/", false, true},  // Same as the first route.
     };
     for (const auto& [base_url, allowed, allowed_as_own] : cases) {
         CAPTURE(base_url);

@@ -5,13 +5,14 @@
 
 namespace desktop_lib::commands::network_route {
 
-// The state itself, as the module's files share it. The file holds the same.
+// The state of the network routes, for the files in this folder. Saved in a file, except for
+// `failures`.
 struct Current {
     std::optional<std::string> origin;
     std::uint64_t revision = 0;
     std::optional<RoutePreferences> preferences;
 
-    std::map<std::string, std::uint8_t> failures;  // In a row, by origin. Not kept.
+    std::map<std::string, std::uint8_t> failures;  // In a row, by origin. Not saved.
 
     bool is_at(const RouteToken& route) const {
         return origin == route.origin && revision == route.revision;
@@ -19,10 +20,10 @@ struct Current {
     RouteState for_pages() const;
 };
 
-// Callable from any thread.
+// Returns the state that all files in this folder share. Callable from any thread.
 Guarded<Current>& current();
 
-// Writes the file.
+// Writes the state to its file.
 void save(const Current& state);
 
 struct RouteSample {
@@ -35,8 +36,9 @@ struct RouteSample {
     };
 };
 
-// The best of the routes: the manual one if it was measured, else the fastest. Without measurements
-// the manual one, the one in use or the primary, whichever there is first.
+// Returns the best route: the user's choice (`manual_id`) if it was measured, else the fastest.
+// Without measurements, returns the first that exists of the user's choice, the route in use and
+// the primary route.
 RouteEntry best_route(const RoutePreferences& preferences, const std::vector<RouteSample>& samples,
                       const std::optional<std::string>& manual_id,
                       const std::optional<std::string>& origin_in_use);

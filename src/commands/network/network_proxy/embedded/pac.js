@@ -41,12 +41,13 @@ function shExpMatch(text, pattern) {
 
 function alert() {}
 
-// "var": scripts may bring functions of these names.
+// Use `var`, because scripts may define functions with the same names.
 var { weekdayRange, dateRange, timeRange } = (() => {
   const days = ["SUN", "MON", "TUE", "WED", "THU", "FRI", "SAT"];
   const months = ["JAN", "FEB", "MAR", "APR", "MAY", "JUN", "JUL", "AUG", "SEP", "OCT", "NOV", "DEC"];
 
-  // The arguments without a "GMT" at the end, and the parts of the present time that they mean.
+  // Returns the arguments without a final "GMT", and a function for the parts of the current time,
+  // in UTC if there was a "GMT".
   function read(given) {
     const now = new Date();
     const gmt = given.at(-1) === "GMT";
@@ -54,7 +55,7 @@ var { weekdayRange, dateRange, timeRange } = (() => {
     return [gmt ? given.slice(0, -1) : given, part];
   }
 
-  // Ranges may reach over the end: from Friday to Monday.
+  // A range may wrap around, as from Friday to Monday.
   function isBetween(first, now, last) {
     return first <= last ? first <= now && now <= last : now >= first || now <= last;
   }
@@ -86,7 +87,7 @@ var { weekdayRange, dateRange, timeRange } = (() => {
       const [parts, part] = read(given);
       const half = parts.length === 1 ? 1 : parts.length / 2;
       const seconds = ([hour, minute = 0, second = 0]) => hour * 3600 + minute * 60 + second;
-      // The last hour or minute counts to its end.
+      // A range includes the whole of its last hour or minute.
       const rest = [3599, 59, 0][half - 1];
       const now = seconds([part("Hours"), part("Minutes"), part("Seconds")]);
       return isBetween(seconds(parts.slice(0, half)), now, seconds(parts.slice(-half)) + rest);
