@@ -4,7 +4,7 @@
 
 namespace desktop_lib::commands::provider_oauth {
 
-// Only ChatGPT's accounts can be used. The others stand in files of earlier versions.
+// Only ChatGPT accounts can be used. The other providers occur in files of earlier versions.
 enum class Provider { chatgpt, copilot, grok };
 constexpr auto json_names(Provider) {
     return std::array{json::named("chatgpt", Provider::chatgpt),
@@ -12,7 +12,7 @@ constexpr auto json_names(Provider) {
                       json::named("grok", Provider::grok)};
 }
 
-// What ties a relay service to a signed-in account of the same owner.
+// Names the signed-in account that a relay service uses. Both have the same owner.
 struct Binding {
     Provider provider;
     std::string account_id;

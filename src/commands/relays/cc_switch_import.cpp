@@ -17,7 +17,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// No key among this: that goes from the one file to the other without passing the page.
+// A relay service in CC Switch, as the page sees it: without the key, which is copied from file to
+// file.
 struct CcSwitchCandidate {
     std::string id;
     std::string name;
@@ -51,7 +52,7 @@ struct CcSwitchScan {
 struct CcSwitchImportItem {
     std::string id;
     std::string name;
-    std::string base_url;  // What the page has shown.
+    std::string base_url;  // Not used: the address comes from CC Switch's database.
 
     static constexpr auto fields = std::tuple{
         json::required("id", &CcSwitchImportItem::id),
@@ -92,7 +93,7 @@ std::filesystem::path database_path() {
     return paths::home_folder().value_or("") / ".cc-switch/cc-switch.db";
 }
 
-// The address of the provider that is active in a "config.toml".
+// Returns the address of the provider that a Codex configuration ("config.toml") uses.
 std::string address_in(const std::string& config) {
     try {
         const auto document = toml::parse(config);
@@ -125,7 +126,7 @@ std::vector<Provider> read_providers() {
     return providers;
 }
 
-// ---- Looking
+// ---- Listing the services
 
 CcSwitchCandidate candidate_of(const Provider& provider) {
     CcSwitchCandidate candidate{.id = provider.id,
@@ -161,11 +162,11 @@ std::string website_of(const Provider& provider) {
     try {
         return custom_relay::normalize_website_url(provider.website_url);
     } catch (const Failure&) {
-        return "";  // It only serves as a link.
+        return "";  // Do without the website: it is only a link.
     }
 }
 
-// Address and key both come from the database: a page can't have a key sent to another address.
+// Takes the address from the database, not from the page, which could have the key sent anywhere.
 void import_provider(CustomRelayStore& store, const std::string& owner, const std::string& name,
                      const Provider& provider) {
     const auto allowed_name = custom_relay::sanitize_name_for_import(name);

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Takes the relay services over that the user has set up for Codex in CC Switch, another program.
+// Imports the relay services that the user has set up for Codex in CC Switch, another program.
 namespace desktop_lib::commands::cc_switch_import {
 
 void add_commands(Commands& commands);

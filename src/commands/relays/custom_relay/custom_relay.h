@@ -2,8 +2,9 @@
 
 #include "bridge/commands.h"
 
-// The relay services that users add themselves: an address with a key, or an account of theirs.
-// store.h holds them, rules.h says what they may be, editing.h changes them.
+// The page's commands for relay services. A relay service is an address with a key, or one of the
+// user's ChatGPT accounts. services/store.h stores them, services/rules.h checks them, and
+// editing.h changes them.
 namespace desktop_lib::commands::custom_relay {
 
 void add_commands(Commands& commands);

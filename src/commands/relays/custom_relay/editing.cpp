@@ -44,7 +44,7 @@ void remove_service(App& app, CustomRelayAccount& account, const std::string& id
     account.services.erase(service);
 }
 
-// Nothing unless the order names each service exactly once.
+// Returns the services in the order of `ids`, or nothing if `ids` doesn't name each exactly once.
 std::optional<std::vector<CustomRelayService>> in_order(std::vector<CustomRelayService> services,
                                                         const std::vector<std::string>& ids) {
     if (ids.size() != services.size()) return std::nullopt;

@@ -31,15 +31,15 @@ struct ReorderCustomRelay {
     };
 };
 
-// Checks the service and puts it into the store, which the caller then writes, or drops after a
-// Failure. Gives the service's id.
+// Checks the service and puts it into the store. Returns the service's id. The caller writes the
+// store to its file, or drops it if this throws a Failure.
 std::string apply_save(CustomRelayStore& store, const std::string& owner,
                        const SaveCustomRelayConfig& config);
 
 CustomRelaySummary read_config(App& app, const std::string& owner_user_id);
 SavedCustomRelay save_config(App& app, const std::string& owner_user_id,
                              const SaveCustomRelayConfig& config);
-// Fine when there is no such service.
+// Also succeeds if there is no such service.
 CustomRelaySummary delete_config(App& app, const std::string& owner_user_id, const std::string& id);
 CustomRelaySummary reorder_services(App& app, const std::string& owner_user_id,
                                     const ReorderCustomRelay& order);

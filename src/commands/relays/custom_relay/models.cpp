@@ -27,7 +27,7 @@ Task<CustomRelayService> chosen_service(App& app, const std::string& owner,
     co_return co_await provider_oauth::resolve_service(app, owner, std::move(service));
 }
 
-// Their names in the answer's order, each once.
+// Returns the models' names in their order, each only once.
 std::vector<std::string> parse_models_body(std::string_view body) {
     const auto answer = json::try_parse(body).value_or(json::Value());
     const auto* items = answer.array() ? answer.array() : answer["data"].array();

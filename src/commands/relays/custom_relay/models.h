@@ -5,7 +5,7 @@
 
 namespace desktop_lib::commands::custom_relay {
 
-// A service that is not saved yet.
+// A service that the user has typed in, but not saved yet.
 struct ModelListDraft {
     std::string base_url;
     std::string api_key;
@@ -17,11 +17,11 @@ struct ModelListDraft {
 };
 
 struct CustomRelayModelList {
-    std::optional<std::uint16_t> status_code;  // Of a refusal.
+    std::optional<std::uint16_t> status_code;  // Set if the service has refused the request.
     bool ok = false;
     std::vector<std::string> models;
     std::string default_model;
-    std::optional<std::string> message;  // Why there are none.
+    std::optional<std::string> message;  // Why there are no models.
 
     static constexpr auto fields = std::tuple{
         json::optional("statusCode", &CustomRelayModelList::status_code),
@@ -32,7 +32,8 @@ struct CustomRelayModelList {
     };
 };
 
-// The models of the draft, else of the saved service. What the service answers is never a failure.
+// Returns the models of the draft, or else of the saved service. If the service refuses or can't be
+// reached, the list says so: that is no Failure.
 Task<CustomRelayModelList> list_models(App& app, std::string owner_user_id,
                                        std::optional<std::string> id,
                                        std::optional<ModelListDraft> draft);

@@ -80,7 +80,7 @@ void extract_image_reply(const Value& answer, CustomRelayTestReport& report) {
     report.reply_image = report.reply_image_data || first["url"].string();
 }
 
-// ---- Telling the user
+// ---- Messages for the user
 
 std::string classify_test_status(int status, const std::string& model, std::string_view path) {
     if (status == 400 || status == 422) {
@@ -152,7 +152,8 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
 
     const auto body = co_await read_text(*answer, report.image_test ? largest_picture : 2'000'000);
     report.status = answer->status;
-    // A picture takes its time, and other commands wait for this thread.
+    // Parse the response on another thread: a picture may be large, and other tasks need this
+    // thread.
     co_await blocking([&] { read_answer(body, service, report); });
 }
 

@@ -5,11 +5,11 @@
 
 namespace desktop_lib::commands::custom_relay {
 
-// How a saved service answered one small request.
+// The result of sending a small request to a saved service.
 struct CustomRelayTestReport {
     bool ok = false;
     std::optional<std::uint16_t> status;
-    std::uint64_t latency_ms = 0;  // Until the answer began.
+    std::uint64_t latency_ms = 0;  // Until the response began.
     std::string model;
     std::optional<std::string> message;  // Why it failed.
     bool image_test = false;
@@ -32,8 +32,8 @@ struct CustomRelayTestReport {
     };
 };
 
-// Asks a text model for a word and an image model for a picture. Codex's own model when none is
-// named.
+// Tests a service: asks a text model for a short reply, or an image model for a picture. Without
+// `model`, tests the one that Codex uses.
 Task<CustomRelayTestReport> test_service(App& app, std::string owner_user_id, std::string id,
                                          std::optional<std::string> model);
 

@@ -12,8 +12,8 @@ namespace desktop_lib::commands::custom_relay {
 
 namespace {
 
-// How many bytes the key takes at the start of this, escaped as in JSON or not; 0 when something
-// else stands there.
+// Returns how many bytes the key takes at the start of `body`, where it may be escaped as in JSON.
+// Returns 0 if `body` doesn't start with the key.
 std::size_t length_of_key(std::string_view body, std::string_view key) {
     auto rest = body;
     for (const char letter : key) {
@@ -60,7 +60,8 @@ std::string endpoint_url(std::string_view base, std::string_view path) {
 Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http::Request request,
                                          std::chrono::seconds limit) {
     static const http::Client client(network_proxy::builder());
-    // The key goes to the host that was checked when the address was saved.
+    // Use the address as our own parser reads it, so that the key goes to the host that was checked
+    // when the address was saved.
     if (const auto url = Url::parse(request.url)) request.url = url->text();
     request.headers.add("authorization", "Bearer " + service.api_key);
     request.connect_limit = std::chrono::seconds(10);
@@ -88,7 +89,7 @@ std::string codex_config_model() {
         const auto model = toml::parse(text).root()["model"].string();
         if (model && !model->empty()) return *model;
     } catch (const Failure&) {
-        // Codex may not be set up at all.
+        // Codex may not be set up yet.
     }
     return "gpt-5.2";
 }

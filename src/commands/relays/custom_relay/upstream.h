@@ -3,23 +3,25 @@
 #include "commands/relays/services/store.h"
 #include "net/http_client.h"
 
-// What requests to a user's relay service have in common.
+// Helpers for requests to the relay services that users have added.
 namespace desktop_lib::commands::custom_relay {
 
-// "/v1" comes between the two unless the base ends with it.
+// Joins a service's address and a path, with "/v1" in between unless the address ends with it.
 std::string endpoint_url(std::string_view base, std::string_view path);
 
-// With the service's key. Fails when there is no way to send a request at all.
+// Sends the request with the service's key. Throws a RequestError if the service doesn't respond,
+// and a Failure for the user if the request can't be sent at all.
 Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http::Request request,
                                          std::chrono::seconds limit);
 
-// The answer's text; empty when it is longer or breaks off.
+// Reads the response's body. Returns an empty text if it is longer than `most` or breaks off.
 Task<std::string> read_text(http::Stream& answer, std::size_t most = 2'000'000);
 
-// For log lines and messages: some services repeat the key in their answers.
+// Replaces the service's key by "***". For log lines and messages, because some services repeat the
+// key in their responses.
 std::string without_key(std::string_view text, const CustomRelayService& service);
 
-// The model that Codex is set to. Never fails.
+// Returns the model that Codex's configuration names, or a default. Never throws.
 std::string codex_config_model();
 
 }  // namespace desktop_lib::commands::custom_relay

@@ -31,8 +31,8 @@ bool is_store(const std::string& text) {
 Store read_store(const std::filesystem::path& path) {
     std::optional<std::string> text;
     try {
-        // With new tokens the old ones are void, also when the program ended before the new ones
-        // had taken their place.
+        // The last run may have ended after it had written new tokens, but before they replaced the
+        // file. Use the new tokens, because the old ones are void.
         files::finish_replacement(path, is_store);
         text = files::read_if_exists(path);
     } catch (const Failure&) {
@@ -50,7 +50,8 @@ bool lasts(const Account& account) {
     return account.expires_at > now() + renew_before_s;
 }
 
-// A clock that was ahead may not end it for days.
+// Returns whether renewing is paused after a failure. A pause that ends far in the future was set
+// while the clock was wrong, and doesn't count.
 bool pauses(const Account& account) {
     const auto left = account.refresh_blocked_until - now();
     return left > 0 && left <= pause_after_failure_s;
@@ -80,7 +81,8 @@ void Manager::save_if_changed(Room room) {
     try {
         if (!room) room = std::make_unique<files::Replacement>(path_);
         room->write(json::to_text(store_));
-        // A full btrfs may have room for them and none for replacing the file.
+        // On a full btrfs, there may be no room for replacing the file. Keep the new tokens beside
+        // it then: `read_store` finds them.
         if (has_new_tokens) room->keep();
         room->take_place();
     } catch (const Failure&) {
@@ -167,7 +169,7 @@ Task<Account> Manager::valid_account(OwnedBinding binding) {
 
 Task<Account> Manager::valid_account_after_rejection(OwnedBinding binding,
                                                      std::string refused_token) {
-    // Another request may have renewed the tokens since.
+    // Another request may have renewed the tokens since the refusal, so any other token is good.
     return usable_account(std::move(binding),
                           [refused = std::move(refused_token)](const Account& account) {
                               return account.access_token != refused;
@@ -180,7 +182,7 @@ Task<Account> Manager::renewed_account(OwnedBinding binding) {
 
 Task<Account> Manager::usable_account(OwnedBinding binding,
                                       std::function<bool(const Account&)> is_good) {
-    // Whoever had to wait here finds the new tokens.
+    // Only one task at a time renews the tokens. Those that wait here find the new ones.
     auto turn = co_await refresh_lock(binding.binding.account_id).lock();
     const auto account = co_await blocking([&] {
         {
@@ -192,12 +194,12 @@ Task<Account> Manager::usable_account(OwnedBinding binding,
     if (account.reauth) throw Failure(sign_in_again);
     if (is_good(account) && lasts(account)) co_return account;
     if (pauses(account)) throw Failure(not_now);
-    // The service may have replaced the refresh token by the time the caller gives up: its answer
-    // must not be lost.
+    // Renew the tokens even if the caller is stopped meanwhile: the service may already have
+    // replaced the refresh token, so its response must not be lost.
     co_return co_await to_the_end(renew(account, std::move(turn)));
 }
 
-// One that is under way while this lives.
+// Counts a renewal as in progress while this object exists.
 class Manager::Renewal {
  public:
     explicit Renewal(Manager& manager) : manager_(manager) {
@@ -220,13 +222,14 @@ void Manager::finish(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     finishing_ = true;
     renewed_.wait_for(lock, patience, [this] { return renewing_ == 0; });
-    // What could not be saved before may find room now.
+    // Try again to save what could not be saved before.
     save_if_changed();
 }
 
 Task<Account> Manager::renew(Account account, TaskMutex::Held) {
     const Renewal under_way(*this);
-    // The service takes a refresh token once, so its answer must find room on the disk.
+    // A refresh token works only once. So first make sure that there is space on the disk for the
+    // new tokens.
     auto room = co_await blocking([&] { return make_room(); });
     auto renewed = account;
     std::optional<Failure> failure;
@@ -235,7 +238,7 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
         ++renewed.generation;
         renewed.refresh_blocked_until = 0;
     } catch (const Unreachable&) {
-        throw;  // Whoever asks next may try at once.
+        throw;  // No pause: the next caller may try at once.
     } catch (const Failure& reason) {
         failure = reason;
         renewed.refresh_blocked_until = now() + pause_after_failure_s;
@@ -251,7 +254,7 @@ Account Manager::commit_refresh(const Account& before, const Account& after, Roo
     const std::scoped_lock lock(mutex_);
     auto* stored = find(before.owner, before.id);
     if (!stored) throw Failure(sign_in_again);
-    // A new sign-in meanwhile has brought better tokens.
+    // The user has signed in again meanwhile. Keep the tokens of that sign-in.
     if (stored->generation != before.generation) return *stored;
     *stored = after;
     change_and_save(std::move(room));
@@ -296,13 +299,14 @@ void Manager::confirm_reset(const std::string& account_id, const std::string& id
     save_if_changed();
 }
 
-// ---- The one of this process
+// ---- The application's Manager
 
 namespace {
 
-// An account without a service goes, unless its service was lost.
+// Removes accounts that no service uses, or creates services for them if the list of services was
+// lost.
 void match_services(App& app, Manager& manager) {
-    // Nobody signs in between the two steps.
+    // Lock the services, so that nobody can sign in between these two steps.
     const std::scoped_lock lock(custom_relay::mutation_lock());
     std::optional<std::vector<OwnedBinding>> bindings;
     try {
@@ -350,7 +354,7 @@ Manager& manager(App& app) {
     const std::scoped_lock lock(first_use);
     if (!instance) {
         const auto path = custom_relay::accounts_path(custom_relay::store_path(app));
-        // Tasks use it until the process ends.
+        // Never destroyed, because tasks use it until the process ends.
         instance = new Manager(path, auth::refresh);
         app.background().start(keep_fresh(app, *instance));
     }

@@ -5,16 +5,18 @@
 #include "commands/relays/account_binding.h"
 #include "net/runtime.h"
 
-// The accounts that users have signed in for their relay services, kept in "provider-oauth.json"
-// with their tokens. Times are whole seconds since 1970.
+// The accounts with which users have signed in for their relay services. They are kept in
+// "provider-oauth.json", together with their tokens. Times are whole seconds since 1970.
 namespace desktop_lib::commands::provider_oauth {
 
-// Callers compare with them to learn that only a new sign-in helps.
+// Messages of Failures. Callers compare a Failure's message with them, to find out whether the user
+// must sign in again.
 inline constexpr auto sign_in_again = "账号授权已失效，请在 Pivra 中重新登录该账号。";
 inline constexpr auto another_account = "登录账号或工作区与原账号不一致，请添加为新的供应商。";
 inline constexpr auto not_supported = "此账号登录方式已停止支持，当前仅支持 ChatGPT。";
 
-// Nobody was there to be asked, so nothing has been done: it may work later.
+// Thrown if the server couldn't be reached. Nothing has happened there, so a later attempt may
+// succeed.
 class Unreachable : public Failure {
     using Failure::Failure;
 };
@@ -25,19 +27,20 @@ struct Account {
     std::string id;
     std::string owner;
     Provider provider = Provider::chatgpt;
-    std::string identity;  // The user and the workspace, with a colon between.
+    std::string identity;  // "USER:WORKSPACE", as ChatGPT identifies them.
     std::string label;
     std::string access_token;
     std::string refresh_token;
-    std::string github_token;  // Of providers that can't be used any more, like the next.
+    // These two belong to providers that can't be used.
+    std::string github_token;
     std::int64_t github_expires_at = 0;
     std::int64_t expires_at = 0;
     std::string token_endpoint;
     std::string api_base;
-    bool reauth = false;           // Only a new sign-in helps.
-    std::uint64_t generation = 0;  // Changes with the tokens.
+    bool reauth = false;           // The user must sign in again.
+    std::uint64_t generation = 0;  // Changes whenever the tokens change.
 
-    // Not saved: no attempt to renew the tokens before that.
+    // The tokens are not renewed before this time, because the last attempt failed. Not saved.
     std::int64_t refresh_blocked_until = 0;
 
     static constexpr auto fields = std::tuple{
@@ -60,8 +63,8 @@ struct Account {
     OwnedBinding binding() const { return {owner, {provider, id}}; }
 };
 
-// A reset credit that was asked to be spent. Saved before the request leaves, so that nothing makes
-// us spend a second one in its place.
+// A reset credit that we are spending to restore an account's usage. It is saved before the request
+// is sent, so that a retry uses the same id and can't spend a second credit.
 struct PendingReset {
     std::string id;
     bool applied = false;  // The service has confirmed it.
@@ -82,46 +85,48 @@ struct Store {
     };
 };
 
-// Owns the accounts and keeps their tokens fresh. One for the whole process, until it ends.
-// Callable from any thread; what is no Task blocks while the file is written.
+// Owns the accounts and keeps their tokens fresh. The application has one, which lasts until the
+// process ends. Callable from any thread. Functions that don't return a Task block while they write
+// the file.
 //
-// A change that can't be saved stays in memory, its caller gets a Failure, and the next change is
-// saved together with it.
+// If a change can't be saved, the caller gets a Failure, but the change stays in memory. It is
+// saved together with the next one.
 class Manager {
  public:
-    // Gets new tokens for an account. Fails with `sign_in_again` or `another_account` when there
-    // will never be any, as Unreachable when nobody was asked.
+    // Gets new tokens for an account. Throws a Failure with `sign_in_again` or `another_account` if
+    // the user must sign in again, and Unreachable if the account service couldn't be reached.
     using Refresh = std::function<Task<void>(Account&)>;
 
     Manager(std::filesystem::path path, Refresh refresh);
 
-    // The account as it is, whatever its tokens are worth.
+    // Returns the account as it is stored, even if its tokens have expired.
     Account account(const OwnedBinding& binding);
     std::vector<Account> accounts();
 
-    // Puts it in the place of the one with the same owner and id, if there is one.
+    // Adds the account, or replaces the one with the same owner and id.
     void put(const Account& account);
     void remove(const std::string& owner, const std::string& account_id);
     // Removes all accounts that no service uses.
     void retain_bindings(const std::vector<OwnedBinding>& bindings);
 
-    // The account with a token that lasts for a while. However many ask, the tokens are renewed
-    // once.
+    // Returns the account with a token that is valid for a while. Renews the tokens if necessary,
+    // but only once for all tasks that wait for them.
     Task<Account> valid_account(OwnedBinding binding);
-    // The same after the service has refused a token.
+    // Like `valid_account`, but doesn't return the token that the service has refused.
     Task<Account> valid_account_after_rejection(OwnedBinding binding, std::string refused_token);
-    // The same with new tokens in any case.
+    // Like `valid_account`, but always renews the tokens.
     Task<Account> renewed_account(OwnedBinding binding);
 
-    // For the end of the program: begins no renewal any more and waits, at most so long, for those
-    // under way. Their old tokens are void already.
+    // For the end of the program. Starts no more renewals, and waits for those in progress, at most
+    // as long as `patience`: their new tokens must be saved, because the old ones are void.
     void finish(std::chrono::milliseconds patience);
 
-    // Fails when the tokens are not those of that generation any more.
+    // Throws a Failure if the account's tokens have changed since this generation.
     void check_generation(const OwnedBinding& binding, std::uint64_t generation);
 
     std::optional<PendingReset> pending_reset(const std::string& account_id);
-    // On disk when this returns. Fails unless the account still has the tokens of that generation.
+    // Saves that this credit is being spent. Once this returns, the file has reached the disk.
+    // Throws a Failure if the account's tokens have changed since this generation.
     void begin_reset(const OwnedBinding& binding, std::uint64_t generation, const std::string& id);
     void confirm_reset(const std::string& account_id, const std::string& id);
 
@@ -129,7 +134,7 @@ class Manager {
     class Renewal;
     Task<Account> usable_account(OwnedBinding binding, std::function<bool(const Account&)> is_good);
     Task<Account> renew(Account account, TaskMutex::Held turn);
-    // What takes the file's place next, with room for all that it may hold.
+    // The next version of the file, for which enough space is already reserved on the disk.
     using Room = std::unique_ptr<files::Replacement>;
     Room make_room();
     Account commit_refresh(const Account& before, const Account& after, Room room);
@@ -142,9 +147,9 @@ class Manager {
     const std::filesystem::path path_;
     const Refresh refresh_;
 
-    std::mutex mutex_;  // Guards the next four.
+    std::mutex mutex_;  // Guards the next four members.
     Store store_;
-    bool changed_ = false;  // Since it was last saved.
+    bool changed_ = false;  // `store_` has changes that aren't saved.
     int renewing_ = 0;
     bool finishing_ = false;
     std::condition_variable renewed_;
@@ -153,8 +158,8 @@ class Manager {
     std::map<std::string, TaskMutex> refresh_locks_;  // By the account's id.
 };
 
-// Reads the accounts and begins to keep their tokens fresh when it is called first. Fails when they
-// can't be read; then the next call tries again.
+// Returns the application's Manager. The first call reads the accounts and begins to keep their
+// tokens fresh. Throws a Failure if the accounts can't be read; the next call tries again.
 Manager& manager(App& app);
 
 }  // namespace desktop_lib::commands::provider_oauth

@@ -45,7 +45,7 @@ struct Accounts {
         });
     }
 
-    // The token that one gets, or the refusal.
+    // Returns the access token that the task gets, or the message of its failure.
     static std::string outcome(Task<Account> task) {
         try {
             return Runtime::shared().run(std::move(task)).access_token;
@@ -105,7 +105,8 @@ TEST_CASE("however many ask at once, the tokens are renewed once") {
     }
     CHECK(good == 10);
 
-    // Two requests were refused with the same token: the second takes what the first has got.
+    // Two requests were refused with the same token. The second one gets the token that the first
+    // one has renewed.
     auto& manager = *accounts.manager;
     CHECK(accounts.outcome(manager.valid_account_after_rejection(accounts.ann, "access-1")) ==
           "access-2");
@@ -127,7 +128,8 @@ TEST_CASE("a failed renewal is tried again after half a minute, a refused accoun
         accounts.service = [&](Account&) -> Task<void> { co_return throw Failure(reason); };
 
         CHECK(ask() == "busy");
-        // The answer had a new refresh token: the old one would not be accepted again.
+        // The response contained a new refresh token. It must be saved, because the old one would
+        // not be accepted again.
         CHECK(accounts.saved_refresh_token() == "refresh-1");
         accounts.clock.advance(29s);
         CHECK(ask() == "账号授权暂时无法刷新，请稍后重试。");
@@ -159,7 +161,7 @@ TEST_CASE("a renewal that failed while the clock was ahead is tried again when i
     const auto renew = [&] {
         return accounts.outcome(accounts.manager->renewed_account(accounts.ann));
     };
-    // No certificate is good then.
+    // With a wrong clock, no certificate is valid, so the renewal fails.
     accounts.service = [](Account&) -> Task<void> { co_return throw Failure("busy"); };
     accounts.clock.advance(24h);
     CHECK(renew() == "busy");

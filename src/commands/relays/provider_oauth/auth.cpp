@@ -27,8 +27,8 @@ const http::Client& client() {
     return client;
 }
 
-// What a token says about its user. Whoever issued it came over an encrypted connection, so that
-// its signature adds nothing.
+// Returns the data about the user that a token contains. The signature isn't checked, because the
+// token came directly from its issuer over an encrypted connection.
 Value claims(std::string_view token) {
     const auto start = token.find('.');
     if (start == token.npos) return {};
@@ -188,13 +188,15 @@ std::string codex_backend() {
 
 Task<void> refresh(Account& account) {
     if (account.provider != Provider::chatgpt) throw Failure(not_supported);
-    // Not the address in the file: whoever can edit that must not get the tokens.
+    // Don't use the address in the accounts file: anyone who can edit the file could get the
+    // tokens.
     const auto reply = co_await request_json(post_form(
         deployment::outside(token_address()), {{"grant_type", "refresh_token"},
                                                {"refresh_token", account.refresh_token},
                                                {"client_id", deployment::codex_client_id}}));
     ensure_success(reply);
-    // The old one is void from here on, whatever else is wrong with the answer.
+    // Take the new refresh token first: the old one is void, even if the rest of the response is
+    // invalid.
     const auto* refresh_token = reply.value["refresh_token"].string();
     if (refresh_token && !refresh_token->empty()) account.refresh_token = *refresh_token;
     apply_tokens(account, reply.value);

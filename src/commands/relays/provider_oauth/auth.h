@@ -4,11 +4,11 @@
 #include "commands/relays/provider_oauth/accounts.h"
 #include "net/http_client.h"
 
-// Requests to OpenAI's account service and to ChatGPT's backend. Every Failure has a text for the
-// user; the log gets statuses only, never what was sent or answered.
+// Requests to OpenAI's account service and to ChatGPT's backend. Every Failure has a message for
+// the user. The log contains only status codes, never the content of requests and responses.
 namespace desktop_lib::commands::provider_oauth::auth {
 
-// Tells why a request got no answer.
+// Throws Unreachable if the server couldn't be reached, and another Failure otherwise.
 [[noreturn]] void fail(const http::RequestError& error);
 
 struct Reply {
@@ -17,7 +17,8 @@ struct Reply {
 };
 
 Task<std::unique_ptr<http::Stream>> send(http::Request request);
-// Refuses answers of more than 2,000,000 bytes. The body of an error may be anything.
+// Throws a Failure if the body is larger than 2,000,000 bytes or isn't JSON. With an error status,
+// anything but JSON counts as null.
 Task<Reply> read_json(http::Stream& answer);
 Task<Reply> request_json(http::Request request);
 
@@ -29,19 +30,21 @@ void ensure_success(const Reply& reply);
 
 // ---- Reading answers
 
-// Fails when there is no such text, or one with control characters.
+// Returns the text with this key. Throws a Failure if it is missing, empty or has control
+// characters.
 std::string text_field(const json::Value& value, std::string_view key);
-// Also takes a number that is written as text.
+// Returns the number with this key, also if it is written as text, or else `otherwise`.
 std::int64_t number(const json::Value& value, std::string_view key, std::int64_t otherwise);
 
-// Gives the account new tokens with all that they say about it. An account that has an identity
-// keeps it: tokens of another user or workspace are refused. Changes nothing when it fails.
+// Gives the account the tokens from the account service's response, and the user's data that they
+// contain. If the account already has an identity, tokens of another user or workspace are refused.
+// If this throws a Failure, the account is unchanged.
 void apply_tokens(Account& account, const json::Value& answer);
 
-// Where tokens come from, and where ChatGPT answers Codex.
+// These return the address that issues tokens, and the address at which ChatGPT serves Codex.
 std::string token_address();
 std::string codex_backend();
-// New tokens for old ones.
+// Replaces the account's tokens by new ones.
 Task<void> refresh(Account& account);
 
 }  // namespace desktop_lib::commands::provider_oauth::auth

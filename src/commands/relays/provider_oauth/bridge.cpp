@@ -15,8 +15,9 @@ constexpr std::size_t most_bytes = 64 << 20;
 
 constexpr auto unknown_path = "该账号连接暂不支持此功能。";
 
-// The server through which programs on this machine use accounts as if they were services with a
-// key. What tells the accounts apart is the token. Runs from its first use until the process ends.
+// A server for programs on this computer. It lets them use a ChatGPT account as if it were a
+// service with a key. Each account has its own key, here called token. The server runs from its
+// first use until the process ends.
 class Bridge {
  public:
     explicit Bridge(Manager& manager)
@@ -26,7 +27,7 @@ class Bridge {
 
     std::string address() const { return fmt::format("http://127.0.0.1:{}/v1", server_.port()); }
 
-    // The same for all services that use the account.
+    // Returns the account's token. All services that use the account have the same one.
     std::string token_for(const OwnedBinding& binding) {
         return tokens_.with([&](Tokens& tokens) {
             std::erase_if(tokens, [&](const auto& entry) { return !exists(entry.second); });
@@ -78,14 +79,14 @@ class Bridge {
         const auto path = exchange.path();
         const bool is_known = endpoint_of("GET", path) || endpoint_of("POST", path);
         if (!is_known) co_return co_await refuse(exchange, 404, unknown_path);
-        // Codex tries a WebSocket there first.
+        // Codex first tries a WebSocket here. This answer makes it use HTTP.
         if (exchange.method() == "GET" && path == "/v1/responses") {
             co_return co_await refuse(exchange, 426, "当前连接使用 HTTP，请重新建立请求。");
         }
         const auto endpoint = endpoint_of(exchange.method(), path);
         if (!endpoint) co_return co_await exchange.answer(405);
 
-        // Pages in browsers reach this machine too.
+        // Refuse requests from web pages, which can reach this computer through the user's browser.
         if (exchange.headers().find("origin")) {
             co_return co_await refuse(exchange, 403, "账号连接仅供本机工具使用。");
         }
@@ -101,7 +102,8 @@ class Bridge {
             failed = failure.message();
         }
         if (failed == sign_in_again) co_return co_await refuse(exchange, 401, failed);
-        // The account may have done what was asked: nobody should ask elsewhere again.
+        // ChatGPT may have carried out the request nevertheless. "unknown" keeps the proxy from
+        // sending it to another service.
         co_await refuse(exchange, 502, failed, {{"x-korvel-provider-outcome", "unknown"}});
     }
 

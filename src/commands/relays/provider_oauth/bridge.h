@@ -5,8 +5,8 @@
 
 namespace desktop_lib::commands::provider_oauth {
 
-// The address and the key at which the service can be used. One that uses an account is reached
-// through this program.
+// Returns the service with the address and key to use. If it uses an account, these lead to a
+// server in this program, which forwards requests to ChatGPT.
 Task<custom_relay::CustomRelayService> resolve_service(App& app, std::string owner,
                                                        custom_relay::CustomRelayService service);
 

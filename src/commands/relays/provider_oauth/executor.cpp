@@ -23,7 +23,7 @@ constexpr auto broken_off = "供应商响应提前结束，请检查任务状态
 constexpr auto not_done = "供应商未能完成本次请求，请检查任务状态后重试。";
 constexpr auto no_stream = "供应商返回的流式响应格式不正确。";
 
-// ---- Asking
+// ---- Sending the request
 
 Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedRequest& request) {
     static const http::Client client = [] {
@@ -52,7 +52,8 @@ Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedR
     }
 }
 
-// The answer to the account, with new tokens if the first ones are refused.
+// Returns the backend's response. If the backend refuses the account's token, tries again with a
+// new one.
 Task<std::unique_ptr<http::Stream>> ask(Manager& manager, const OwnedBinding& binding,
                                         const PreparedRequest& request) {
     auto account = co_await manager.valid_account(binding);
@@ -75,7 +76,7 @@ Task<std::unique_ptr<http::Stream>> ask_when_reachable(Manager& manager,
     }
 }
 
-// An answer of the backend, some of which may have been looked at.
+// A response of the backend. `is_event_stream` reads its beginning in advance.
 class Upstream {
  public:
     explicit Upstream(std::unique_ptr<http::Stream> answer) : answer_(std::move(answer)) {}
@@ -85,7 +86,7 @@ class Upstream {
     http::Headers headers() const { return session_headers(answer_->headers); }
     http::Stream& stream() { return *answer_; }
 
-    // The next piece, nothing at the end. Lasts until the next call.
+    // Returns the next piece, or nothing at the end. The piece is valid until the next call.
     Task<std::optional<std::string_view>> read() {
         if (!seen_.empty()) {
             piece_ = std::exchange(seen_, "");
@@ -103,7 +104,7 @@ class Upstream {
         co_return body;
     }
 
-    // The backend doesn't always say what it sends.
+    // Returns whether the response is a stream of events, even if its content type doesn't say so.
     Task<bool> is_event_stream() {
         const auto type = text::lower_ascii(answer_->headers.get("content-type"));
         if (type.contains("text/event-stream")) co_return true;
@@ -134,7 +135,7 @@ class Upstream {
     std::string seen_, piece_;
 };
 
-// ---- Answering
+// ---- Answering the client
 
 Task<void> answer_json(http::Exchange& exchange, int status, http::Headers headers,
                        const Value& body) {
@@ -165,7 +166,7 @@ Task<void> answer_whole(Upstream& upstream, http::Exchange& exchange) {
     co_await answer_json(exchange, 200, upstream.headers(), *body);
 }
 
-// A request for a stream that was answered with one piece of JSON.
+// Answers the client if the backend has sent a single JSON value instead of a stream.
 Task<void> answer_unstreamed(Upstream& upstream, const PreparedRequest& request,
                              http::Exchange& exchange) {
     const auto parsed = json::try_parse(co_await upstream.read_whole());
@@ -189,7 +190,8 @@ Task<void> answer_unstreamed(Upstream& upstream, const PreparedRequest& request,
     }
 }
 
-// The client wants one answer, the backend only streams.
+// Answers a client that doesn't want a stream. The last event of the backend's stream contains the
+// whole response.
 Task<void> answer_collected(Upstream& upstream, http::Exchange& exchange) {
     http::EventDecoder decoder(longest_event(false));
     while (const auto piece = co_await upstream.read()) {

@@ -5,8 +5,8 @@
 
 namespace desktop_lib::commands::provider_oauth {
 
-// Has ChatGPT's backend do what the client asks, and answers the client. A Failure comes before
-// anything was answered.
+// Sends the request to ChatGPT's backend and answers the client with the response. If this throws a
+// Failure, nothing has been sent to the client yet.
 Task<void> execute(Manager& manager, OwnedBinding binding, PreparedRequest request,
                    http::Exchange& exchange);
 

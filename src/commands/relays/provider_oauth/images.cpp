@@ -28,7 +28,7 @@ Value whole_number(std::string_view text) {
     return *number;
 }
 
-// A field without a file, as what it stands for.
+// Converts a form field that isn't a file into the JSON value that it stands for.
 Value value_of(const Part& part) {
     if (!text::is_valid_utf8(part.data)) throw Failure("图片请求的文字编码不正确。");
     if (is_one_of(part.name, {"n", "partial_images", "output_compression"})) {
@@ -79,7 +79,7 @@ Value image_edit_of(const codex_http_proxy::multipart::Form& form) {
     }
     if (pictures.empty()) return request;
 
-    // Those that are named come before those that were sent.
+    // Put the pictures that the field "images" lists before those that the form contains as files.
     if (auto* named = request.find("images")) {
         if (!named->array()) throw Failure("图片列表格式不正确。");
         pictures.insert(pictures.begin(), named->array()->begin(), named->array()->end());

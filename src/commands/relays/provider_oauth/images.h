@@ -5,7 +5,7 @@
 
 namespace desktop_lib::commands::provider_oauth {
 
-// A form that asks for changes to pictures, as the JSON that ChatGPT's backend takes.
+// Converts a form that asks for changes to pictures into the JSON that ChatGPT's backend expects.
 json::Value image_edit_of(const codex_http_proxy::multipart::Form& form);
 
 }  // namespace desktop_lib::commands::provider_oauth

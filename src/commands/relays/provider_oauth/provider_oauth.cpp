@@ -25,7 +25,7 @@ struct OAuthStatus {
     };
 };
 
-// The account that a service uses.
+// Returns the account that a service uses.
 Task<OwnedBinding> binding_of(App& app, std::string owner_user_id, std::string service_id) {
     const auto owner = custom_relay::checked_owner(owner_user_id);
     const auto service =
@@ -52,7 +52,7 @@ Task<quota::Snapshot> read_quota(App& app, std::string owner_user_id, std::strin
 Task<quota::ResetResult> reset_quota(App& app, std::string owner_user_id, std::string service_id,
                                      std::string request_id, std::string confirmation) {
     const auto binding = co_await binding_of(app, owner_user_id, service_id);
-    // The page sends it once the user has agreed to spend a credit.
+    // The page sends this text once the user has agreed to spend a credit.
     if (confirmation != "SPEND_ONE_RATE_LIMIT_CREDIT" || !crypto::parse_uuid(request_id)) {
         throw Failure("请核对账号和恢复次数后再确认。");
     }
@@ -70,7 +70,8 @@ void on_start(App& app) {
 }
 
 void on_exit(App& app) {
-    // As long as the account service may take to answer: without that answer the account is lost.
+    // Wait as long as the account service may take to respond. If its new tokens were lost, the
+    // user would have to sign in again.
     manager(app).finish(35s);
 }
 

@@ -2,13 +2,13 @@
 
 #include "bridge/commands.h"
 
-// ChatGPT accounts as relay services: accounts.h keeps them, sign_in.h brings new ones, quota.h
-// tells what is left of their usage.
+// Lets relay services use ChatGPT accounts. accounts.h keeps the accounts, sign_in.h adds new ones,
+// and quota.h shows how much they may still be used.
 namespace desktop_lib::commands::provider_oauth {
 
-// Reads the accounts and keeps them fresh from now on. Never fails.
+// Reads the accounts and begins to keep their tokens fresh. Never throws.
 void on_start(App& app);
-// For the end of the program: waits a moment for tokens that are being renewed.
+// Waits until tokens that are being renewed have arrived, at most 35 seconds.
 void on_exit(App& app);
 
 void add_commands(Commands& commands);

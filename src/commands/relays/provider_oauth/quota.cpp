@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// What is known of one account's usage. Whoever reads or resets it holds the lock until done.
+// The last known usage of one account. Hold the lock while reading or resetting the usage.
 struct State {
     TaskMutex lock;
     std::optional<Snapshot> snapshot;
@@ -43,7 +43,7 @@ std::shared_ptr<State> state_of(const OwnedBinding& binding) {
 Task<auth::Reply> request(const Account& account, std::string_view path,
                           std::optional<Value> body = std::nullopt) {
     auto headers = upstream_headers(account, {}, false);
-    // The backend wants both.
+    // The backend expects this value besides the one that `upstream_headers` sets.
     headers.add("openai-beta", "codex-1");
     http::Request request{
         .url = deployment::outside(fmt::format("{}/backend-api/wham{}", deployment::chatgpt, path)),
@@ -57,7 +57,7 @@ Task<auth::Reply> request(const Account& account, std::string_view path,
 
 struct Fetched {
     Value value;
-    std::uint64_t generation = 0;  // Of the tokens that it was asked with.
+    std::uint64_t generation = 0;  // Identifies the tokens of the request.
 };
 
 Task<Fetched> get(Manager& manager, const OwnedBinding& binding, std::string_view path) {
@@ -126,7 +126,7 @@ Task<void> spend(const Account& account, const std::string& request_id) {
                                             json::Object{{"redeem_request_id", request_id}});
         if (auth::is_success(reply)) co_return;
     } catch (const Failure&) {
-        // It may have arrived all the same.
+        // The service may have received the request nevertheless.
     }
     throw Failure(unconfirmed);
 }

@@ -3,10 +3,10 @@
 #include "commands/relays/provider_oauth/accounts.h"
 #include "net/task.h"
 
-// How much of an account's usage is left, and the credits that restore it.
+// How much an account may still be used, and the credits that reset its usage.
 namespace desktop_lib::commands::provider_oauth::quota {
 
-// A stretch of time within which so much may be used.
+// A period, such as five hours, in which the account may be used only up to a limit.
 struct Window {
     std::string id;
     std::string name;
@@ -29,9 +29,9 @@ struct Window {
 struct ResetCredits {
     std::optional<std::uint64_t> available;
     std::optional<std::uint64_t> applicable;  // Can be used now.
-    std::optional<std::int64_t> expires_at;   // The first of the next.
+    std::optional<std::int64_t> expires_at;   // The earliest of `expirations`.
     std::vector<std::int64_t> expirations;
-    std::optional<std::string> error;  // Why they could not be read.
+    std::optional<std::string> error;  // Why the credits could not be read.
 
     static constexpr auto fields = std::tuple{
         json::optional("available", &ResetCredits::available),
@@ -49,7 +49,7 @@ struct Snapshot {
     std::optional<std::string> credit_balance;
     bool unlimited_credits = false;
     ResetCredits resets;
-    std::optional<std::string> pending_reset_id;  // Asked for, and not yet confirmed.
+    std::optional<std::string> pending_reset_id;  // The service hasn't confirmed this reset yet.
 
     static constexpr std::string_view contract_name = "QuotaSnapshot";
     static constexpr auto fields = std::tuple{
@@ -75,14 +75,14 @@ struct ResetResult {
     };
 };
 
-// What the backend tells. Fail when it makes no sense.
+// These read the backend's responses. They throw a Failure if a response makes no sense.
 Snapshot parse(const json::Value& usage, std::int64_t now);
 ResetCredits parse_resets(const json::Value& answer, std::int64_t now);
 
-// Kept for half a minute unless `force` is set.
+// Returns the account's usage. The result is reused for half a minute, unless `force` is set.
 Task<Snapshot> load(Manager& manager, OwnedBinding binding, bool force);
 
-// Spends one credit. The same id never spends a second one, however often it is sent.
+// Spends one credit. Calling this again with the same id never spends a second one.
 Task<ResetResult> reset(Manager& manager, OwnedBinding binding, std::string request_id);
 
 }  // namespace desktop_lib::commands::provider_oauth::quota

@@ -10,14 +10,14 @@ namespace {
 
 constexpr std::size_t most_extra_limits = 64;
 
-// A number, also one written as text.
+// Reads a number, which may be written as text.
 std::optional<double> number(const Value& value) {
     const auto* text = value.string();
     if (!text) return value.number();
     return text::to_number<double>(*text);
 }
 
-// Rounded down; what is too large becomes the largest.
+// Rounds a number down. Returns the largest possible value if the number is too large.
 std::optional<std::uint64_t> count(const Value& value) {
     const auto amount = number(value);
     if (!amount || !std::isfinite(*amount) || *amount < 0) return std::nullopt;
@@ -26,7 +26,7 @@ std::optional<std::uint64_t> count(const Value& value) {
                                 : static_cast<std::uint64_t>(*amount);
 }
 
-// Seconds since 1970, or a date with time.
+// Reads a time: seconds since 1970, or a text in RFC 3339 format.
 std::optional<std::int64_t> timestamp(const Value& value) {
     if (const auto seconds = value.integer()) {
         return *seconds > 0 ? seconds : std::nullopt;
@@ -78,7 +78,8 @@ void add_windows(std::vector<Window>& windows, const std::string& prefix, const 
     }
 }
 
-// As few digits as tell the number, never an exponent: "12.5", "100000000000000000000000".
+// Writes the balance with as few digits as possible and without an exponent: "12.5",
+// "100000000000000000000000".
 std::optional<std::string> balance_text(const Value& balance) {
     const auto amount = number(balance);
     if (!amount || !std::isfinite(*amount) || *amount < 0) return std::nullopt;
@@ -88,7 +89,8 @@ std::optional<std::string> balance_text(const Value& balance) {
                            std::to_chars(buffer, buffer + sizeof buffer, *amount, format).ptr);
     };
     if (*amount < 1e16) return written(std::chars_format::fixed);
-    // The fixed form of larger ones shows digits that only the binary form has.
+    // For larger numbers, the fixed format would add meaningless digits, so take those of the
+    // scientific format and fill up with zeros.
     const auto text = written(std::chars_format::scientific);
     const auto e = text.find('e');
     auto digits = text.substr(0, e);
@@ -131,7 +133,7 @@ Snapshot parse(const Value& usage, std::int64_t now) {
     try {
         snapshot.resets = parse_resets(usage["rate_limit_reset_credits"], now);
     } catch (const Failure&) {
-        // They have an address of their own, which is asked next.
+        // `fetch` requests the reset credits separately after this.
     }
     return snapshot;
 }

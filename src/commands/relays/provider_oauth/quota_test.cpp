@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::int64_t noon = 1'772'884'800;
 
-// What is told of a rate limit with one window.
+// Returns what `parse` reads from a rate limit with one window.
 std::string window(const std::string& limit, const std::string& window) {
     const auto usage =
         json::parse("{\"rate_limit\":{" + limit + "\"primary_window\":{" + window + "}}}");

@@ -47,7 +47,7 @@ Value read_body(Endpoint endpoint, const http::Headers& headers, const http::Bod
     return std::move(*value);
 }
 
-// Leaves out what the backend refuses from Codex, and adds what it demands.
+// Removes fields that the backend refuses, and adds those that it requires.
 void normalize(Endpoint endpoint, Object& body) {
     const auto remove = [&](std::initializer_list<std::string_view> keys) {
         for (const auto key : keys) body.erase(key);
@@ -79,7 +79,8 @@ void normalize(Endpoint endpoint, Object& body) {
             "prompt_cache_retention", "safety_identifier", "stream_options"});
 }
 
-// The backend shows models only to versions of Codex that know them.
+// Returns the version of Codex that we tell the backend, which lists models only for versions that
+// know them.
 std::string announced_version(Endpoint endpoint, std::string_view query,
                               const http::Headers& headers) {
     constexpr auto known_good = "0.154.0";

@@ -18,7 +18,7 @@ const Value& first_present(const Value& first, const Value& second) {
     return first.is_null() ? second : first;
 }
 
-// What the service says, unless it could hold a token or a key.
+// Returns the service's error message, unless it could contain a token or a key.
 std::optional<std::string> safe_error_text(const Value& value) {
     const auto& member = value["message"].string() ? value["message"] : value["detail"];
     const auto text = text::with_single_blanks((value.string() ? value : member).text());
@@ -81,7 +81,7 @@ ErrorDetails upstream_error_details(const Value& answer, int status) {
     const auto& error = first_present(told, answer);
     auto details = usual_details(status);
 
-    // An event's own type is no reason.
+    // Use "type" as the code only inside of an error, because an event has a type, too.
     const auto& code = error["code"].string() || told.is_null() ? error["code"] : error["type"];
     if (is_name(code.text(), "-._") && safe_error_text(code)) details.code = *code.string();
     if (auto text = safe_error_text(error)) {
@@ -180,7 +180,7 @@ bool terminal_failed(const Value& event) {
 
 namespace {
 
-// As it stands in a stream.
+// Writes the event in the format of an event stream.
 std::string encode_event(const Value& event) {
     const auto type = event["type"].text();
     return fmt::format("{}data: {}\n\n",

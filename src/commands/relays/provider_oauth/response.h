@@ -4,53 +4,56 @@
 #include "net/event_stream.h"
 #include "net/http.h"
 
-// What happens to the answers of ChatGPT's backend on their way to Codex. Errors get texts that are
-// fit to be shown: the backend's own may hold tokens.
+// Converts responses of ChatGPT's backend for Codex. Error messages that could contain a token are
+// replaced.
 namespace desktop_lib::commands::provider_oauth {
 
 using namespace korvel;
 
-// Why a request failed, as model services tell it.
+// An error in the form that model services use.
 struct ErrorDetails {
     std::string code, message;
 };
-// Reads an event or an answer; what is missing or unfit comes from the status.
+// Reads the error in an event or a response. Parts that are missing or may not be shown are
+// replaced by general ones for the status.
 ErrorDetails upstream_error_details(const json::Value& answer, int status);
 bool has_json_error(const json::Value& answer);
-// {"error": {…}}
+// Returns {"error": {…}}.
 json::Value error_body(const ErrorDetails& details);
 
-// The few headers that Codex needs.
+// Returns only those of the backend's headers that Codex needs.
 http::Headers session_headers(const http::Headers& upstream);
 
-// The ids in the backend's catalogue that the user may choose.
+// Returns the ids of the models that the user may choose, from the backend's list of models.
 std::vector<std::string> models(const json::Value& catalogue);
 
 // ---- Events
 
-// The event with its type, nothing for the mark at the end of some streams. Fails when it is no
-// JSON.
+// Returns the event's JSON with its type, or nothing for "[DONE]", which ends some streams. Throws
+// a Failure if the event isn't JSON.
 std::optional<json::Value> event_value(const http::Event& event);
 
-// Replaces what a failure tells. True for an event after which no other is expected.
+// Replaces the event's error details by those that may be shown. Returns whether it is the last
+// event of its stream.
 bool sanitize_event(json::Value& event);
-// Whether such an event says that the response failed.
+// Returns whether the last event of a stream says that the response failed.
 bool terminal_failed(const json::Value& event);
 
-// A whole stream that tells of a finished response, and of a failed one.
+// These return a whole stream, which consists of a single event: "completed" or "failed".
 std::string completed_stream(const json::Value& response);
 std::string failed_stream(const json::Value& answer, int status);
 
-// Passes a stream of events on. It always ends with an event that says how: where the backend's
-// stream breaks off, one of ours.
+// Forwards a stream of events. The client always gets a last event that tells how the response has
+// ended: if the backend's stream breaks off, we write one ourselves.
 class EventRelay {
  public:
-    // Requests for images tell how many are to come; the events of others end by themselves.
+    // With `images`, the stream ends after so many images. Otherwise, the backend's last event ends
+    // it.
     explicit EventRelay(std::optional<std::uint64_t> images = std::nullopt);
 
-    // What is to be sent on after this piece; may be empty.
+    // Takes a piece of the backend's stream. Returns what to send to the client, maybe nothing.
     std::string push(std::string_view piece);
-    // The last event of a stream that broke off.
+    // Returns the last event for a stream that broke off.
     std::string interrupt();
     bool ended() const { return ended_; }
 
@@ -65,7 +68,7 @@ class EventRelay {
     bool ended_ = false;
 };
 
-// The most that one event may take.
+// Returns the size limit for a single event.
 std::size_t longest_event(bool images);
 
 }  // namespace desktop_lib::commands::provider_oauth

@@ -73,7 +73,7 @@ TEST_CASE("a stream always ends with an event that says how") {
           first_sent + interrupted(8, "r"));
     CHECK(passed(EventRelay(), {"data: [DONE]\n\n"}) == interrupted(0));
 
-    // What the service says of a failure is replaced, the rest stays.
+    // The error details from the service are replaced. The rest of the event stays.
     CHECK(passed(EventRelay(),
                  {"event: response.failed\ndata: {\"type\":\"x\",\"response\":"
                   "{\"id\":\"r\",\"error\":{\"message\":\"eyJ\"}},\"message\":1}\n\n"}) ==

@@ -24,16 +24,16 @@ struct SignIn {
     const std::string device_auth_id, user_code;
     const std::int64_t expires_at;
 
-    TaskMutex polling;  // Held by the one poll that runs; guards the next three.
+    TaskMutex polling;  // Held during a poll. Guards the next three members.
     std::int64_t interval;
     std::int64_t next_poll_at;
     std::optional<Account> account;  // Signed in, but not stored yet.
 
-    std::mutex ending;  // Held while the account is stored.
+    std::mutex ending;  // Held while the account is stored. Guards `cancelled`.
     bool cancelled = false;
 };
 
-// By their ids.
+// Returns the sign-ins in progress, by their ids.
 Guarded<std::map<std::string, std::shared_ptr<SignIn>>>& in_progress() {
     static auto* all = new Guarded<std::map<std::string, std::shared_ptr<SignIn>>>;
     return *all;
@@ -85,12 +85,12 @@ Task<DeviceCode> request_device_code() {
         .interval = std::clamp<std::int64_t>(auth::number(answer, "interval", 5), 1, 60)};
 }
 
-// What the account service gives out once the user has agreed.
+// A code that the account service issues once the user has agreed. It can be exchanged for tokens.
 struct Grant {
     std::string code, verifier;
 };
 
-// Nothing while the user has not decided.
+// Asks the account service for the code. Returns nothing if the user has not decided yet.
 Task<std::optional<Grant>> ask_for_grant(SignIn& sign_in) {
     const auto answer = co_await auth::send(auth::post_json(
         deployment::outside(account_service("/api/accounts/deviceauth/token")),
@@ -134,14 +134,15 @@ Task<Account> exchange(Grant grant, std::string owner) {
 
 // ---- Storing the account and its service
 
-// Gives the account the place of the one that the service has used.
+// Gives the new account the id of the service's old account, so that it replaces that one.
 void take_over(Account& account, const CustomRelayService& service, Manager& manager) {
     account.id = service.oauth->account_id;
     const auto accounts = manager.accounts();
     const auto present = std::ranges::find_if(accounts, [&](const Account& other) {
         return other.owner == account.owner && other.id == account.id;
     });
-    // The file of accounts may have been lost: then the service has no other way back.
+    // If the accounts file was lost, accept any account: the service can't be repaired in another
+    // way.
     if (present == accounts.end()) return;
     if (present->identity != account.identity) throw Failure(another_account);
     account.generation = present->generation + 1;
@@ -155,7 +156,8 @@ CustomRelayService new_service(const std::string& name, const CustomRelayAccount
             .slug_key = custom_relay::slug_key_from(name, bucket.services)};
 }
 
-// Fails unless a sign-in may create a service of that name, or renew the one that is named.
+// Throws a Failure if a sign-in may not create a service with this name, or may not renew the
+// service with this id.
 void check_target(App& app, const std::string& owner, const std::string& name,
                   const std::optional<std::string>& service_id, Provider provider) {
     if (provider != Provider::chatgpt) throw Failure(not_supported);
@@ -197,12 +199,13 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
         accounts.put(account);
         custom_relay::write_store(path, store);
     } catch (const Failure&) {
-        // An account that no service uses is of no use. One with its service keeps the new tokens.
+        // Remove a new account again, because no service uses it. If the service existed before,
+        // its account keeps the new tokens.
         if (!id) {
             try {
                 accounts.remove(owner, account.id);
             } catch (const Failure&) {
-                // Gone from memory, and from the file with the next change.
+                // The account is no longer in memory, and the next change removes it from the file.
             }
         }
         throw;
@@ -211,7 +214,7 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
 }
 
 SavedCustomRelay finish(App& app, SignIn& sign_in) {
-    // Cancelling comes either before this or after it.
+    // Lock this, so that the user can't cancel the sign-in while the account is being stored.
     const std::scoped_lock lock(sign_in.ending);
     if (sign_in.cancelled || sign_in.expires_at <= now()) {
         throw Failure("登录请求已取消或过期，请重新登录。");
@@ -284,7 +287,7 @@ Task<LoginPoll> poll_sign_in(App& app, std::string owner_user_id, std::string lo
         }
     }
 
-    // After a failed save the account is there already: its code is good only once.
+    // Use the account of an earlier poll that failed to save it, because its code works only once.
     if (!sign_in->account && now() >= sign_in->next_poll_at) {
         sign_in->next_poll_at = now() + sign_in->interval;
         if (auto grant = co_await ask_for_grant(*sign_in)) {

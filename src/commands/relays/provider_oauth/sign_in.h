@@ -4,8 +4,9 @@
 #include "commands/relays/services/store.h"
 #include "net/task.h"
 
-// Signing in to ChatGPT with a device code: the user types it on a page of the account service
-// while we ask there whether it has happened. What is in progress is gone with the process.
+// Signing in to ChatGPT with a device code. The user enters the code on a page of the account
+// service, while we ask that service again and again whether it has happened. If the process ends,
+// the user has to start again.
 namespace desktop_lib::commands::provider_oauth {
 
 struct LoginStart {
@@ -42,16 +43,18 @@ struct LoginPoll {
     };
 };
 
-// For a new service of that name, or for the one that is named.
+// Starts a sign-in for a new service with this name, or for the existing service with this id.
 Task<LoginStart> start_sign_in(App& app, std::string owner_user_id, Provider provider,
                                std::string name, std::optional<std::string> service_id);
-// Once the user has agreed, stores the account and ties the service to it.
+// Asks the account service whether the user has agreed. If so, stores the account, and creates or
+// updates the relay service that uses it.
 Task<LoginPoll> poll_sign_in(App& app, std::string owner_user_id, std::string login_id);
-// At any moment; a poll that is under way then comes to nothing.
+// Cancels a sign-in at any time. If a poll is in progress, it fails.
 void cancel_sign_in(const std::string& owner_user_id, const std::string& login_id);
 
-// After the list of services was lost: gives each account a new one, so that its user sees that he
-// is signed in, and can sign out. The caller holds the lock of the services.
+// Creates a service for each account after the list of services was lost. Otherwise, the user would
+// still be signed in without seeing it, and couldn't sign out. The caller holds
+// `custom_relay::mutation_lock`.
 void restore_services(App& app, const std::vector<Account>& accounts);
 
 }  // namespace desktop_lib::commands::provider_oauth

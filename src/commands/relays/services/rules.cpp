@@ -54,7 +54,7 @@ std::string normalize_name(std::string_view name) {
     return text::with_single_blanks(visible);
 }
 
-// Lower-case words joined with "-": "My Relay!" is "my-relay".
+// Returns the name in lower case, with "-" between the words: "My Relay!" becomes "my-relay".
 std::string slug_of(std::string_view name) {
     std::string slug;
     for (const auto character : text::characters(text::trim(name))) {
@@ -125,7 +125,7 @@ void check_room(const CustomRelayAccount& account) {
 
 std::string slug_key_from(std::string_view name, const std::vector<CustomRelayService>& others) {
     const auto is_free = [&](const std::string& key) {
-        // Korvel's own service goes by this one.
+        // "korvel" refers to Korvel's own service.
         return key != "korvel" && std::ranges::none_of(others, [&](const auto& service) {
                    return relay_key_of(service) == key;
                });
@@ -165,7 +165,8 @@ std::string normalize_base_url(std::string_view address) {
         throw Failure("API 地址必须使用 HTTPS；仅本机 localhost 可使用 HTTP");
     }
     const auto url = Url::parse(address);
-    // Programs disagree on where the host ends when there is a backslash: the key could go astray.
+    // Refuse a backslash in the host: programs disagree on where such a host ends, so the key could
+    // be sent to another server.
     const auto host = address.substr(0, address.find_first_of("/?#", address.find("://") + 3));
     if (!url || host.contains('\\')) throw Failure("请填写有效的 API 地址");
     if (url->has_credentials() || url->query || url->fragment) {

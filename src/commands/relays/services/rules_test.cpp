@@ -7,7 +7,7 @@ using namespace desktop_lib::commands::custom_relay;
 
 namespace {
 
-// The stored text, or the refusal.
+// Returns the text as it would be stored, or the message of the refusal.
 std::string outcome(std::string (*rule)(std::string_view), const std::string& typed) {
     try {
         return rule(typed);

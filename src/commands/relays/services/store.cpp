@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::size_t most_owners = 16;
 
-// The user reads a sentence; the cause goes to the log.
+// If `action` fails, logs the cause and throws a Failure with this message for the user.
 template <class F>
 auto or_log_and_fail(F action, std::string_view log_start, const std::string& message) {
     try {

@@ -6,8 +6,8 @@
 #include "bridge/app.h"
 #include "commands/relays/account_binding.h"
 
-// The relay services that users add themselves, kept in "custom-relay.json". Nothing stays in
-// memory: every call reads the file anew. All of this blocks.
+// The relay services that users have added, kept in "custom-relay.json". They aren't cached: every
+// function reads the file again. These functions block.
 namespace desktop_lib::commands::custom_relay {
 
 struct CustomRelayService {
@@ -30,10 +30,10 @@ struct CustomRelayService {
     };
 };
 
-// What one signed-in user has.
+// The relay services of one Korvel user.
 struct CustomRelayAccount {
     std::string owner_user_id;
-    std::uint64_t korvel_position = 0;  // So many services stand above Korvel's own one.
+    std::uint64_t korvel_position = 0;  // How many services are listed above Korvel's own.
     std::vector<CustomRelayService> services;
 
     static constexpr auto fields = std::tuple{
@@ -45,8 +45,9 @@ struct CustomRelayAccount {
 
 struct CustomRelayStore {
     std::uint8_t version = 3;
-    std::vector<CustomRelayAccount> accounts;  // Whoever changed something last is last.
-    // True when the file before this one was lost: what that one knew may still be wanted.
+    std::vector<CustomRelayAccount> accounts;  // Sorted by their last change, oldest first.
+    // True if this store replaces one that was lost. The accounts that its services used may still
+    // be needed.
     std::optional<bool> follows_lost_one;
 
     static constexpr auto fields = std::tuple{
@@ -55,15 +56,17 @@ struct CustomRelayStore {
         json::left_out("followsLostOne", &CustomRelayStore::follows_lost_one),
     };
 
-    // Null when the owner has none.
+    // Returns the user's services, or null if none were ever stored.
     const CustomRelayAccount* bucket(const std::string& owner) const;
-    // Moves the owner's to the end or creates it there. A new one may push the oldest out.
+    // Returns the user's services for a change. Moves them to the end of `accounts`, or creates
+    // them there, which may remove the oldest entry.
     CustomRelayAccount& bucket_for_write(const std::string& owner);
-    // Drops what has no owner and puts positions into their range.
+    // Removes entries without an owner, and limits each `korvel_position` to the number of
+    // services.
     void normalize();
 };
 
-// ---- For pages: no key ever leaves with these
+// ---- For pages: these records never contain a key
 
 struct CustomRelayServiceSummary {
     std::string id;
@@ -109,31 +112,33 @@ CustomRelaySummary summary_of(const CustomRelayStore& store, const std::string& 
 
 // ---- The file
 
-// Held from before the file is read until its change is written. Taken before any lock of the
-// account manager.
+// Keep this locked from before you read the file until the change is written. Lock it before any
+// lock of the account manager.
 std::mutex& mutation_lock();
 
-// Creates the folder.
+// Returns the path of "custom-relay.json". Creates its folder.
 std::filesystem::path store_path(App& app);
-// The file of the signed-in accounts, beside it.
+// Returns the path of the file with the signed-in accounts, which is in the same folder.
 std::filesystem::path accounts_path(std::filesystem::path store_path);
-// A missing file is an empty store. A damaged one is a Failure and stays as it is.
+// Returns an empty store if the file is missing. Throws a Failure if the file is damaged, and
+// leaves it unchanged.
 CustomRelayStore read_store(const std::filesystem::path& path);
 void write_store(const std::filesystem::path& path, const CustomRelayStore& store);
 
 // ---- Looking things up
 
-// The signed-in user's id as pages send it, trimmed. Fails when there is none.
+// Returns the user's id without blanks around it. Throws a Failure if it is empty: then nobody is
+// signed in to Korvel.
 std::string checked_owner(const std::string& owner_user_id);
 
-// Fails when the owner has no such service.
+// Throws a Failure if the owner has no such service.
 CustomRelayService find_service(App& app, const std::string& owner, const std::string& id);
 
-// Names the service in model names: the key, "--" and the model.
+// Returns the key by which model names refer to the service, such as "work" in "work--gpt-5".
 std::string relay_key_of(const CustomRelayService& service);
 
-// The accounts that services use. Nothing when the file, or the one before it, was lost: then
-// nobody knows which accounts are still wanted.
+// Returns the accounts that relay services use. Returns nothing if the list of services was lost,
+// because then we don't know which accounts are still needed.
 std::optional<std::vector<provider_oauth::OwnedBinding>> oauth_bindings(App& app);
 
 }  // namespace desktop_lib::commands::custom_relay
