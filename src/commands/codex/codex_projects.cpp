@@ -7,7 +7,7 @@ namespace desktop_lib::commands::codex_projects {
 
 namespace {
 
-// Codex may be writing.
+// How long to wait while Codex is writing to its database.
 constexpr std::chrono::seconds busy_limit{5};
 
 std::optional<sqlite::Database> open_readonly(const codex::Path& path) {
@@ -20,8 +20,8 @@ std::optional<sqlite::Database> open_readonly(const codex::Path& path) {
 
 using TwoTexts = std::tuple<std::string, std::string>;
 
-// Rows that hold something else are left out. Where reading breaks off, what came before counts;
-// a missing table is an empty one.
+// Reads rows that consist of two texts, and leaves out all others. If reading fails, returns the
+// rows before the error, or nothing if the table doesn't exist.
 std::vector<TwoTexts> read_pairs(const sqlite::Database& database, std::string_view sql) {
     std::vector<TwoTexts> pairs;
     try {
@@ -31,7 +31,7 @@ std::vector<TwoTexts> read_pairs(const sqlite::Database& database, std::string_v
             }
         }
     } catch (const sqlite::Error&) {
-        // Another version of Codex, or it keeps its database locked.
+        // The database belongs to another version of Codex, or Codex keeps it locked.
     }
     return pairs;
 }
@@ -63,8 +63,8 @@ std::optional<std::string> project_id_in_database(const sqlite::Database& databa
     }
 }
 
-// Codex's app has filed older threads under ids of its own, and says which project each of these is
-// now: for every host one list, and the last host counts.
+// Returns the project of an older thread, for which Codex's app has stored an old project id. The
+// app lists the current id for each old one, separately for each host; the last host counts.
 std::optional<std::string> project_id_in_app_state(const codex::Path& codex_home,
                                                    const std::string& thread_id) {
     const auto state =

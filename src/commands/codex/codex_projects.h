@@ -6,8 +6,8 @@
 
 #include "commands/codex/home.h"
 
-// The projects of Codex's desktop app: named groups of folders in its state database. Only read.
-// Everything here blocks and never fails: what can't be read is no project.
+// The projects of Codex's desktop app: named groups of folders in its state database, which we only
+// read. All functions block and never throw: what can't be read is left out.
 namespace desktop_lib::commands::codex_projects {
 
 struct CodexProject {

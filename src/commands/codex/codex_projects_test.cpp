@@ -22,7 +22,7 @@ constexpr auto app_state = R"({
   }
 })";
 
-// "p1 One: /a /b"
+// Returns the project as text, such as "p1 One: /a /b".
 std::string text_of(const std::optional<CodexProject>& project) {
     if (!project) return "-";
     return fmt::format("{} {}: {}", project->id, project->name, fmt::join(project->roots, " "));

@@ -26,7 +26,7 @@ Path user_skills_root() {
 
 namespace {
 
-// The number in "state_5.sqlite".
+// Returns the number in a name such as "state_5.sqlite".
 std::optional<std::uint32_t> generation_of(std::string_view name) {
     constexpr std::string_view start = "state_", end = ".sqlite";
     if (!name.starts_with(start) || !name.ends_with(end)) return {};
@@ -61,14 +61,16 @@ namespace {
 
 constexpr std::size_t most_backups = 10;
 
-// The oldest copy without anything of the user's own that no older one holds.
+// Returns the index of the backup to delete: the oldest one whose part of the user's own is empty
+// or also in an older backup.
 std::size_t most_dispensable(const std::vector<Path>& backups, OwnPart own_part) {
     std::set<std::string> kept;
     for (std::size_t i = 0; i + 1 < backups.size(); ++i) {
         const auto part = own_part(files::read_if_exists(backups[i]).value_or(""));
         if (part.empty() || !kept.insert(part).second) return i;
     }
-    // The first one is from before Korvel came.
+    // Each backup is needed. Delete the second one, because the first is from before Korvel was
+    // installed.
     return 1;
 }
 
@@ -86,7 +88,8 @@ void prune(const Path& folder, const std::string& source_name, OwnPart own_part)
             backups.push_back(std::move(entry));
         }
     }
-    // The time in their names has the same number of digits, so the oldest come first.
+    // The names contain the time, always with the same number of digits, so this puts the oldest
+    // first.
     std::ranges::sort(backups);
 
     const auto remove = [&](std::size_t index) {
@@ -94,14 +97,15 @@ void prune(const Path& folder, const std::string& source_name, OwnPart own_part)
         std::filesystem::remove(backups[index], ignored);
         backups.erase(backups.begin() + static_cast<std::ptrdiff_t>(index));
     };
-    // Every start of the service makes some, mostly of the same few texts.
+    // Delete older backups with the same content. Each start of Korvel's service makes some, mostly
+    // of the same few texts.
     for (std::size_t i = backups.size() - 1; i-- > 0;) {
         if (same_content(backups[i], backups.back())) remove(i);
     }
     while (backups.size() > most_backups) remove(most_dispensable(backups, own_part));
 }
 
-// Puts a sentence around the system's reason.
+// Runs `work`. If it fails, throws a Failure with the system's reason in `text`.
 template <class F>
 void with_text(fmt::format_string<const std::string&> text, F&& work) {
     try {

@@ -5,44 +5,45 @@
 #include <string>
 #include <string_view>
 
-// Where Codex keeps its files. Codex home is looked up anew on every call: tests and users move it.
+// Where Codex keeps its files. The folder for them, Codex home, is determined anew by every call,
+// because users and tests can change it.
 namespace desktop_lib::commands::codex {
 
 using Path = std::filesystem::path;
 
-// What CODEX_HOME says, as it stands there; else ".codex" in the user's home folder. It may not
-// exist yet. Fails with "无法定位用户主目录" when there is neither.
+// Returns CODEX_HOME unchanged if it is set, else ".codex" in the user's home folder. The folder
+// may not exist yet. Throws a Failure with "无法定位用户主目录" if there is no home folder.
 Path codex_dir();
-// The same as Codex itself sees it, to whom an empty CODEX_HOME says nothing.
+// Like `codex_dir`, but ignores an empty CODEX_HOME, as Codex itself does.
 Path codex_own_dir();
 
-// Where Codex, like other agents, finds the skills of the user's own: "~/.agents/skills". It may
-// not exist. Fails when there is no home folder.
+// Returns "~/.agents/skills", where Codex and other agents look for the user's own skills. The
+// folder may not exist. Throws a Failure if there is no home folder.
 Path user_skills_root();
 
-// Codex's current state database. Codex leaves older ones beside it.
+// Returns Codex's current state database. Codex leaves older databases beside it.
 Path state_db_path(const Path& codex_home);
 
-// The folder in Codex home where Codex holds a lock for each thread that it has open, on
-// "<id>.lock".
+// A folder in Codex home. Codex locks "<id>.lock" there for each thread that it has open.
 constexpr auto thread_locks = "thread-writer-locks";
 
-// The list of models that Codex reads while Korvel serves it. It may not exist.
+// Returns the path of the list of models that Korvel writes for Codex. The file may not exist.
 Path model_catalog_path();
 
-// Some people keep Codex's files elsewhere and link to them. The link stays, the file behind it is
-// edited. Fails when the link leads nowhere.
+// Returns the file to which a link leads, or `path` itself. Use this before replacing a file,
+// because some users keep Codex's files elsewhere and link to them. Throws a Failure if the link is
+// broken.
 Path file_behind(const Path& path);
 
-// What of a file's text belongs to the user and is lost with its last copy, such as a key. Empty
-// when nothing does.
+// A function that returns the user's own part of a file's text, such as a key, or an empty text.
+// Only a backup can restore that part.
 using OwnPart = std::string (*)(const std::string& text);
 
-// Copies a file into a private folder that keeps ten different copies of each name: the newest, and
-// of everything that is the user's own the oldest that holds it. Fine when there is no such file.
-// Fails in full sentences.
+// Copies a file, if it exists, into a private folder. For each file name, the folder keeps ten
+// different copies: the newest ones, and the oldest copy of each part that is the user's own.
+// Throws a Failure with a message for the user.
 void backup_file_in(const Path& folder, const Path& source, OwnPart own_part);
-// The same for Codex's own files, into a folder in Codex home.
+// Like `backup_file_in`, with a folder in Codex home. For Codex's own files.
 void backup_file(const Path& source, OwnPart own_part);
 
 }  // namespace desktop_lib::commands::codex

@@ -28,7 +28,7 @@ std::string display_name_for_path(const std::string& path) {
     return name && !text::trim(*name).empty() ? text::to_valid_utf8(*name) : path;
 }
 
-// As they stand in "config.toml", by name.
+// Returns the projects in "config.toml", sorted by name.
 std::vector<ProjectFolder> configured_projects() {
     std::optional<toml::Document> config;
     try {
@@ -36,7 +36,7 @@ std::vector<ProjectFolder> configured_projects() {
     } catch (const toml::ParseError& error) {
         throw Failure(fmt::format("解析当前工具项目配置失败: {}", error.message()));
     } catch (const Failure&) {
-        // What can't be read names no projects.
+        // If the file can't be read, there are no configured projects.
     }
     std::multimap<std::pair<std::string, std::string>, ProjectFolder> by_name;
     if (!config || !config->root()["projects"].is_table()) return {};
@@ -60,7 +60,7 @@ void add_texts(const json::Value& list, std::vector<std::string>& texts) {
     }
 }
 
-// The folders in the app's own state; nothing when it has no such lists.
+// Returns the folders that Codex's app has saved, or nothing if it has saved no such lists.
 std::optional<std::vector<std::string>> project_paths_of_app(const Path& codex_home) {
     const auto state =
         json::try_parse_file(codex_home / ".codex-global-state.json").value_or(nullptr);
@@ -87,8 +87,9 @@ std::optional<std::string> canonical_folder(const std::string& path) {
     }
 }
 
-// The folders that Codex's app shows, in its order; without the app those in "config.toml", by
-// name. Each once, and only what still exists. Fails when "config.toml" is broken.
+// Returns the folders that Codex's app shows, in the app's order. Without the app, returns those in
+// "config.toml", sorted by name. Leaves out repeated and missing folders. Throws a Failure if
+// "config.toml" can't be parsed.
 std::vector<ProjectFolder> project_folders() {
     const auto codex_home = codex_dir();
     const auto configured = configured_projects();

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// The folders that the user works in with Codex.
+// The folders in which the user works with Codex.
 namespace desktop_lib::commands::codex {
 
 void add_project_commands(Commands& commands);

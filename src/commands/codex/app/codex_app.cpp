@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::string_view identifier = "com.openai.codex";
 
-// The texts in a bundle's Info.plist.
+// Reads the texts in "Info.plist", which describes an application's bundle.
 class Information {
  public:
     explicit Information(const path& bundle) {
@@ -54,7 +54,7 @@ bool is_codex(const path& bundle) {
     }
 }
 
-// What the system's search knows, one path a line.
+// Asks the system's search for the application. Its output has one path on each line.
 std::vector<path> search_bundles() {
     std::vector<path> found;
     try {
@@ -96,7 +96,7 @@ struct ModelRuntime {
     };
 };
 
-// ---- Installing and updating it, which only its own systems can
+// ---- Installing and updating the application, which is impossible on this system
 
 constexpr auto unsupported_text = "Korvel 不安装 ChatGPT 桌面应用";
 
@@ -175,8 +175,8 @@ std::vector<AppProcess> running_processes(const path& bundle) {
     const auto folder = paths::canonical(bundle);
     for (const auto process : processes::all()) {
         if (!paths::is_inside(processes::program_of(process), folder)) continue;
-        // We start Codex from inside the application too. That is our work and not the
-        // application's.
+        // Leave out processes that we have started ourselves: we also use the Codex program in the
+        // bundle.
         if (processes::parent_of(process) == getpid()) continue;
         const auto words = processes::command_line_of(process);
         found.push_back({process, std::ranges::count(words, "app-server") > 0});

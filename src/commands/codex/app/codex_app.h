@@ -4,7 +4,7 @@
 
 #include "bridge/commands.h"
 
-// Codex's own desktop application: whether it is there, whether it runs, opening it.
+// Codex's own desktop application: finds it, checks whether it runs, and opens it.
 namespace desktop_lib::commands::codex_app {
 
 struct CodexAppStatus {
@@ -27,22 +27,23 @@ struct CodexAppStatus {
     };
 };
 
-// The application's bundle. Never fails. Blocks, like all of this.
+// Returns the application's folder ("bundle"), if it is installed. Never throws. Like all of these
+// functions, blocks.
 std::optional<std::filesystem::path> installed_app_path();
 
-// The Codex program inside the bundle.
+// Returns the Codex program inside the bundle.
 std::optional<std::filesystem::path> executable();
 
 CodexAppStatus detect();
 
-// What runs from inside the bundle, without what we have started there ourselves.
+// A running process whose program is in the bundle. Processes that we have started are left out.
 struct AppProcess {
     int id;
     bool is_app_server;
 };
 std::vector<AppProcess> running_processes(const std::filesystem::path& bundle);
 
-// The running app-servers of the installed application, by their process ids.
+// Returns the process ids of the installed application's app-servers.
 std::vector<int> app_servers();
 
 // Opens the bundle, or brings the running application to the front.

@@ -29,8 +29,8 @@ bool comes_true(std::chrono::milliseconds limit, const std::function<bool()>& co
     return true;
 }
 
-// Asks one process of the bundle to quit. The descriptor stands for this very process: its number
-// may belong to another one by now.
+// Asks one process of the bundle to quit. Uses a descriptor of the process, because the system may
+// give its id to another process once it has ended.
 void ask_to_quit(int id, const path& folder) {
     const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
     if (!process || !paths::is_inside(processes::program_of(id), folder)) return;

@@ -7,7 +7,7 @@
 namespace desktop_lib::commands::codex_app_restart {
 
 struct RestartOutcome {
-    bool killed = false;  // It ran, and has been ended.
+    bool killed = false;  // The application was running and has ended.
     bool reconnected = false;
     std::string detail;  // For the user.
 
@@ -18,8 +18,8 @@ struct RestartOutcome {
     };
 };
 
-// Ends Codex's desktop application, opens it again and waits until it works. One at a time. Blocks
-// for up to half a minute.
+// Ends Codex's desktop application, opens it again and waits until it works. Throws a Failure if
+// another restart is in progress. Blocks for up to a minute.
 RestartOutcome restart_codex_app(const std::filesystem::path& bundle);
 
 }  // namespace desktop_lib::commands::codex_app_restart

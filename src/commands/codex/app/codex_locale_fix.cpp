@@ -28,7 +28,7 @@ struct LocaleFixOutcome {
     std::vector<DetectedItem> detected;
     std::optional<std::string> system_proxy_reason;
     bool can_override = false;
-    bool awaiting_confirmation = false;  // The proxy goes on until the user has looked.
+    bool awaiting_confirmation = false;  // The proxy runs until the user confirms.
 
     static constexpr auto fields = std::tuple{
         json::required("ok", &LocaleFixOutcome::ok),
@@ -40,7 +40,8 @@ struct LocaleFixOutcome {
     };
 };
 
-// Until the application's page has come through, and nothing more follows.
+// Waits until Codex's application has loaded its page through our proxy. Returns false if it
+// doesn't use the proxy.
 bool traffic_came(App& app) {
     constexpr std::chrono::milliseconds patience = 60s, quiet = 5s, look = 250ms;
     const auto start = times::steady_now();
@@ -58,7 +59,7 @@ bool traffic_came(App& app) {
     return true;
 }
 
-// The reason for which it did not work, if it did not.
+// Returns the reason why the fix has failed, or nothing if it has worked.
 std::optional<std::string> run(App& app, const std::filesystem::path& bundle) {
     app.emit(stage_event, {"restart"});
     if (!codex_app_restart::restart_codex_app(bundle).reconnected) return "restart_failed";
@@ -75,7 +76,8 @@ LocaleFixOutcome fix(App& app, const TunnelConfig& config,
     app.emit(stage_event, {"checking"});
     const auto bundle = codex_app::installed_app_path();
     if (!bundle) return {.reason = "not_installed"};
-    // An earlier run may still wait for a page that is gone. Its proxy is none of the user's own.
+    // Stop the proxy of an earlier fix that the user has never confirmed. Otherwise, `preflight`
+    // would report it as a proxy that is already there.
     if (!codex_forward_proxy::stop_forward_proxy()) return {.reason = "restore_failed"};
     auto found = preflight();
     if (found.reason && found.reason != acknowledged) {

@@ -2,8 +2,9 @@
 
 #include "bridge/commands.h"
 
-// Codex's desktop application takes the language of its page from the network: for a moment its
-// requests go through the relay service, until the page is there in the user's language.
+// Codex's desktop application takes the language of its page from the network. To get the page in
+// the user's language, we restart the application and lead its connections through Korvel's service
+// for a moment.
 namespace desktop_lib::commands::codex_locale_fix {
 
 struct DetectedItem {
@@ -16,8 +17,8 @@ struct DetectedItem {
     };
 };
 
-// What speaks against it: a proxy of the user's own, or a network that needs no help. The reason is
-// a code that the page knows; absent when nothing does. Blocks.
+// The result of a check before the fix. `reason` is a code for what speaks against the fix: a proxy
+// of the user's own, or a network that doesn't need it. Absent if nothing does. The check blocks.
 struct Preflight {
     std::optional<std::string> reason;
     std::vector<DetectedItem> detected;

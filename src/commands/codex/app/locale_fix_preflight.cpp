@@ -32,7 +32,7 @@ void find_system_proxy(Preflight& found) {
     if (!found.detected.empty()) found.reason = "foreign_proxy";
 }
 
-// By the names of what runs.
+// Looks for running proxy programs by their names.
 void find_programs(Preflight& found) {
     std::set<std::string> names;
     for (const auto process : processes::all()) {
@@ -51,7 +51,7 @@ void find_virtual_networks(Preflight& found) {
         try {
             state = files::read(network / "operstate", 64);
         } catch (const Failure&) {
-            // Then it counts as down.
+            // If the state can't be read, the network counts as down.
         }
         if (!tunnel || text::trim(state) == "down" || state.empty()) continue;
         found.detected.push_back({"virtual_network", name});
@@ -59,7 +59,7 @@ void find_virtual_networks(Preflight& found) {
     }
 }
 
-// Whoever reaches the page needs no help.
+// Adds a reason if ChatGPT can be reached, because the language fix isn't needed then.
 void ask_page(Preflight& found) {
     const auto address = deployment::outside(deployment::chatgpt);
     try {
@@ -67,7 +67,7 @@ void ask_page(Preflight& found) {
         found.detected.push_back({"network_response", Url::parse(address)->host});
         if (!found.reason) found.reason = "network_reachable";
     } catch (const Failure&) {
-        // As expected.
+        // As expected: the language fix is for networks that can't reach ChatGPT.
     }
 }
 

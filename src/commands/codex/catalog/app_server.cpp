@@ -52,7 +52,7 @@ Task<json::Array> query(std::filesystem::path executable, std::filesystem::path 
         if (models) co_return std::move(*models);
         throw Failure("模型列表校验超时，请检查本机工具是否可以正常运行");
     } catch (const ProgramEnded&) {
-        // How it ended says more.
+        // Report below how the program has ended, because that says more.
     }
     const auto exit = co_await server.stop();
     throw Failure(fmt::format(

@@ -6,8 +6,9 @@
 
 namespace desktop_lib::commands::codex_catalog {
 
-// The models that this Codex offers with the configuration in that Codex home, hidden ones too, in
-// the words of its app-server. Fails in full sentences. Blocks, 15 seconds at most.
+// Asks Codex's app-server for all models, including hidden ones, and returns the entries of its
+// response. Codex uses the configuration in `codex_home`. Throws a Failure with a message for the
+// user. Blocks for up to a minute.
 json::Array query_model_list(const std::filesystem::path& executable,
                              const std::filesystem::path& codex_home);
 

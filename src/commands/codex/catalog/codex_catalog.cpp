@@ -21,7 +21,7 @@ namespace {
 
 constexpr auto pointer_key = "model_catalog_json";
 
-// What our list was made from.
+// The Codex program from whose models our list was made.
 struct CatalogMeta {
     std::string path;
     std::uint64_t len = 0;
@@ -56,7 +56,7 @@ std::optional<CatalogMeta> read_meta() {
     }
 }
 
-// What Codex's configuration names as its list of models.
+// Returns the path at which Codex looks for its list of models, according to its configuration.
 std::optional<std::string> read_pointer() {
     try {
         const auto config = codex_config::read();
@@ -78,18 +78,18 @@ void edit_pointer(const std::function<void(codex_config::Session&)>& change, boo
                        change);
 }
 
-// The models that the menu has shown so far.
+// Returns the models that Codex's menu has shown so far.
 std::vector<std::string> listed_before(const Source& source) {
     if (is_ours(read_pointer())) {
-        // One that we can't read Codex can't read either.
+        // If we can't read our list, neither can Codex: it shows its own models then.
         const auto present = json::try_parse_file(codex::model_catalog_path()).value_or(nullptr);
         if (const auto* entries = present["models"].array()) return listed(*entries);
     }
     return listed(source.models);
 }
 
-// Lets Codex itself read the list. With a broken one its app-server falls back to Codex's own
-// models, so one more that nobody else knows must come back too.
+// Throws a Failure if Codex refuses the list. If the list is broken, Codex's app-server returns its
+// own models instead. To notice that, we add a model with a unique name and look for it.
 void try_out(const path& executable, const Models& models, const path& cache) {
     const std::string unique = "korvel-probe";
     auto entries = models.entries();
@@ -164,7 +164,7 @@ bool holds(const path& file, const std::string& text) {
     }
 }
 
-// ---- Whether the list still fits
+// ---- Checking whether the list is outdated
 
 struct RefreshStatus {
     bool managed = false;
@@ -184,14 +184,14 @@ RefreshStatus refresh_status() {
         try {
             return *meta != meta_of(codex::resolve_catalog_source_bin(), std::nullopt);
         } catch (const Failure&) {
-            // Without Codex there is nothing newer.
+            // Without an installed Codex, there can't be a newer list.
             return false;
         }
     };
     return {is_ours(read_pointer()), outdated()};
 }
 
-// Codex shows its own models again.
+// Makes Codex show its own models again.
 void clear_codex_model_catalog() {
     if (!files::is_folder(codex::codex_dir())) return;  // Codex has never run.
     edit_pointer(
@@ -204,11 +204,11 @@ void clear_codex_model_catalog() {
 }
 
 struct AppliedCatalog {
-    std::size_t injected = 0;  // The models of services.
+    std::size_t injected = 0;  // Models of relay services.
     std::string path;
     std::size_t total_models = 0;
     std::vector<std::string> added_models;  // New in the menu.
-    std::vector<int> running_app_servers;   // Processes that don't know them yet.
+    std::vector<int> running_app_servers;   // Processes that still use the old list.
 
     static constexpr auto fields = std::tuple{
         json::required("injected", &AppliedCatalog::injected),
@@ -244,11 +244,13 @@ AppliedCatalog apply_codex_model_catalog(
         try {
             try_out(*source.executable, models, app.folders().cache);
         } catch (const Failure& failure) {
-            // With a list that it refuses, Codex may not even start. The one in force is fine if
-            // this very Codex has taken it.
+            // Codex may not start with a list that it refuses, so remove our list from its
+            // configuration. It may stay there only if this same Codex program has accepted it
+            // before.
             if (source.fallback_version || read_meta() != meta) clear_codex_model_catalog();
             if (!source.fallback_version) throw;
-            // A Codex too old to tell its models may also refuse ours. It works without them.
+            // A Codex that is too old to return its models may refuse our list, too. It works with
+            // its own models.
             log_line("[codex-catalog] Codex keeps its own list: {}", failure.message());
             return {.path = result.path, .running_app_servers = result.running_app_servers};
         }

@@ -3,9 +3,9 @@
 #include "bridge/commands.h"
 #include "commands/codex/catalog/models.h"
 
-// The list of models that Codex shows, with the ones of our services in it. Codex reads it from a
-// file that its configuration names, and doesn't start when that file is missing or broken: so a
-// list is tried before it is used, and stays as long as something names it.
+// The list of models that Codex shows, including those of relay services. Codex's configuration
+// names the file that contains it. If that file is missing or broken, Codex doesn't start. So each
+// new list is tested with Codex first, and the file stays as long as a configuration may name it.
 namespace desktop_lib::commands::codex_catalog {
 
 struct ModelWindows {
@@ -17,7 +17,7 @@ struct ModelWindows {
         json::required("minWindow", &ModelWindows::min_window),
     };
 };
-// Blocks.
+// Returns how much context the models in Codex's menu can use. Blocks.
 ModelWindows read_codex_model_windows(App& app,
                                       const std::optional<std::vector<std::string>>& menu_models);
 

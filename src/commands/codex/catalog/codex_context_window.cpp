@@ -10,7 +10,7 @@ namespace {
 constexpr auto settings_file = "settings.json";
 constexpr auto settings_key = "codex.contextWindowOverride";
 
-// Requests beyond this cost twice as much.
+// A request with more tokens than this costs twice as much.
 constexpr std::uint64_t billing_threshold = 272'000;
 
 struct ContextWindowSetting {
@@ -71,7 +71,7 @@ void save_setting(App& app, const WindowConfig& config,
 WindowConfig read_config(App& app) {
     try {
         const auto saved = app.shell().settings().file(settings_file).get(settings_key);
-        // Older versions saved the number alone.
+        // Earlier versions saved only a number, which counts for all models.
         if (const auto window = saved.unsigned_integer()) return {.global = window};
         return json::decode<WindowConfig>(saved);
     } catch (const Failure&) {

@@ -7,7 +7,7 @@
 
 #include "bridge/commands.h"
 
-// How much context the user lets Codex's models take.
+// The user's setting for how much context Codex's models may use.
 namespace desktop_lib::commands::codex_context_window {
 
 enum class WindowMode { global, per_model };
@@ -29,7 +29,7 @@ struct WindowConfig {
     };
 };
 
-// The saved setting. Never fails: what can't be read is no setting.
+// Returns the saved setting, or the default if it can't be read. Never throws.
 WindowConfig read_config(App& app);
 
 void add_commands(Commands& commands);

@@ -13,7 +13,7 @@ namespace {
 constexpr auto model_key = "model";
 constexpr auto effort_key = "model_reasoning_effort";
 
-// A blank text says as much as none.
+// Treats a blank text like a missing one.
 std::optional<std::string> meant(const std::optional<std::string>& text) {
     return text && !text::trim(*text).empty() ? text : std::nullopt;
 }
@@ -22,7 +22,7 @@ void check_offered(const Request& request) {
     using zelvo_models::CodexModelOption;
     const auto model = meant(request.selection.model);
     const auto effort = meant(request.selection.effort);
-    // Without a model Codex takes its own choice.
+    // Without a model, Codex uses its default model: check the effort against that.
     const auto option = model
                             ? std::ranges::find(request.menu, *model, &CodexModelOption::id)
                             : std::ranges::find(request.menu, true, &CodexModelOption::is_default);
@@ -49,7 +49,8 @@ std::vector<zelvo_models::CodexModelOption> read_menu() {
     }
 }
 
-// The configuration without model and effort. Fails when it is no TOML.
+// Returns what the edit must not change: all but model and effort. Throws a Failure if the text
+// isn't TOML.
 std::string normalize(const std::string& config_text) {
     auto config = toml::parse(config_text);
     config.root().remove(model_key);
@@ -74,7 +75,7 @@ bool set_codex_model_defaults(const Defaults& selection, const Defaults& expecte
             });
         } catch (const codex_config::EditError& error) {
             using enum codex_config::Step;
-            // These speak to the user themselves.
+            // The messages of these errors are already written for the user.
             if (error.step == mutate || error.step == locked || error.step == verify) throw;
             log_line("保存 Codex 默认设置失败: {}", error.debug_text());
             throw Failure("无法保存当前工具默认设置，原配置已保留，请稍后重试。");

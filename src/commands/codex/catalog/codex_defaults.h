@@ -7,10 +7,10 @@
 // The model and the reasoning effort with which Codex starts.
 namespace desktop_lib::commands::codex_defaults {
 
-// A type of its own: who gives a wrong argument reads this name.
+// A separate type, because its name appears in the error message for a wrong argument.
 struct Defaults : zelvo_models::CodexModelSelection {};
 
-// What the user wants, and what the page showed when the user chose it.
+// The user's choice, and what the page showed when the user made it.
 struct Request {
     Defaults selection;
     Defaults expected;
@@ -18,8 +18,9 @@ struct Request {
     std::vector<zelvo_models::CodexModelOption> menu;
 };
 
-// Sets both in an edit of Codex's configuration. False when they were set already. Fails when the
-// menu doesn't offer them, or when somebody else has changed them meanwhile.
+// Sets the model and the effort in an edit of Codex's configuration. Returns false if they were set
+// already. Throws a Failure if the menu doesn't offer them, or if the configuration has changed
+// since the page showed it.
 bool update(codex_config::Session& session, const Request& request);
 
 void add_commands(Commands& commands);

@@ -28,7 +28,7 @@ json::Value* find(json::Array& entries, std::string_view slug) {
 
 void show(json::Object& entry) {
     entry.set("visibility", "list");
-    // Else nobody who signs in with a key sees it.
+    // Otherwise, Codex hides the model from users who sign in with a key.
     entry.set("supported_in_api", true);
 }
 
@@ -36,7 +36,7 @@ bool has(const std::vector<std::string>& list, std::string_view text) {
     return std::ranges::find(list, text) != list.end();
 }
 
-// Without blanks at the ends, empty ones and repeats.
+// Returns the names without surrounding blanks, empty names and repetitions.
 std::vector<std::string> cleaned(const std::vector<std::string>& names) {
     std::vector<std::string> result;
     for (const auto& name : names) {
@@ -79,8 +79,8 @@ std::vector<std::string> listed(const json::Array& entries) {
 
 Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
 
-// The model that Codex itself takes an unknown one for: the longest name that begins its own, which
-// may stand in one folder: "lab/gpt-5.5-mine".
+// Codex treats an unknown model like a known one whose name it starts with, the longest if there
+// are several. Returns that model, or null. A folder may precede the name: "lab/gpt-5.5-mine".
 const json::Value* Models::kin_of(std::string_view model) const {
     const json::Value* kin = nullptr;
     for (const auto& entry : base_) {
@@ -96,10 +96,11 @@ const json::Value* Models::kin_of(std::string_view model) const {
     return is_word && !name.contains('/') ? kin_of(name) : nullptr;
 }
 
-// What Codex makes of a model that is like none of its own: any service understands the requests.
+// Returns an entry as Codex creates it for a model that resembles none of its own. Every service
+// understands the requests that Codex then sends.
 json::Object Models::plain_entry() const {
     auto entry = embedded_model("plain-model.json");
-    // Earlier versions of Codex refuse a list without these.
+    // Earlier versions of Codex refuse a list whose entries lack these members.
     for (const auto* key : {"supports_reasoning_summaries", "supports_parallel_tool_calls"}) {
         if (base_[0][key].boolean()) entry.set(key, false);
     }
@@ -113,14 +114,14 @@ json::Object Models::entry_for(const std::string& model) const {
         entry.set("display_name", model);
         entry.erase("description");
     }
-    // These praise or replace the model that was copied.
+    // Remove these members, because they advertise the copied model or its successor.
     entry.erase("upgrade");
     entry.erase("availability_nux");
     show(entry);
     return entry;
 }
 
-// Behind all others.
+// Adds a model at the end of the menu.
 void Models::add(const std::string& slug, json::Object entry) {
     const auto last = priority_of(*std::ranges::max_element(entries_, {}, priority_of));
     entry.set("slug", slug);
@@ -144,7 +145,7 @@ void Models::show_only(const std::vector<std::string>& slugs) {
     }
 }
 
-// What Codex itself says about an effort, or null when it doesn't know it.
+// Returns Codex's own description of a reasoning effort, or null if Codex doesn't know it.
 const json::Value* Models::find_level(std::string_view effort) const {
     for (const auto& entry : base_) {
         const auto* levels = entry["supported_reasoning_levels"].array();
@@ -183,8 +184,9 @@ void Models::inject(const CatalogInjectionSpec& spec) {
         auto entry = entry_for(name);
         const auto slug = fmt::format("{}--{}", spec.relay_key, name);
         if (find(entries_, slug)) continue;
-        // Where this differs, Codex has the former model sum a conversation up before the next one
-        // goes on. When the service is off, nobody knows this one.
+        // If the user changes to a model with another `comp_hash`, Codex lets the old model
+        // summarize the conversation first. That would fail once the service is off, because nobody
+        // knows that model then.
         entry.erase("comp_hash");
         entry.set("display_name",
                   fmt::format("{} · {}", spec.relay_label, *entry.find("display_name")->string()));

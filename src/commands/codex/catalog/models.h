@@ -2,8 +2,8 @@
 
 #include "base/json/records.h"
 
-// Lists of models in the form that Codex reads. An entry has many members, more with each version
-// of Codex, and they decide how Codex speaks with the model's service.
+// Lists of models in the format that Codex reads. An entry has many members, which decide how Codex
+// uses the model's service. Each version of Codex adds some.
 namespace desktop_lib::commands::codex_catalog {
 
 struct ModelReasoning {
@@ -50,25 +50,28 @@ struct ModelWindow {
     };
 };
 
-// Makes a list from Codex's own one.
+// Builds a list of models, starting with Codex's own list.
 class Models {
  public:
-    // Needs at least one entry.
+    // `base` is Codex's own list, with at least one entry.
     explicit Models(json::Array base);
 
-    // The menu shows exactly these; those that Codex doesn't know are added. Empty changes nothing.
+    // Makes Codex's menu show exactly these models, and adds those that Codex doesn't know. Does
+    // nothing if `slugs` is empty.
     void show_only(const std::vector<std::string>& slugs);
-    // Adds a service's models behind all others.
+    // Adds the models of a relay service at the end of the menu.
     void inject(const CatalogInjectionSpec& spec);
-    // Gives models the windows that the user wants, as far as they can have them.
+    // Gives models the context windows that the user wants, within the range that each model
+    // allows.
     void set_windows(const std::map<std::string, std::uint64_t>& windows);
 
     const json::Array& entries() const { return entries_; }
-    // What `show_only` was asked for and `inject` has added.
+    // The slugs of all models that `show_only` and `inject` were called for.
     const std::vector<std::string>& wanted() const { return wanted_; }
     std::size_t injected() const { return injected_; }
 
-    // Of the models in the menu. Models that don't tell are left out.
+    // Returns the context windows of the models in the menu. Leaves out models without this
+    // information.
     std::vector<ModelWindow> windows() const;
 
  private:
@@ -86,9 +89,9 @@ class Models {
 };
 
 std::string slug_of(const json::Value& entry);
-// One that the program carries, with instructions that suit any model.
+// Returns a model that is built into this program, with instructions that suit any model.
 json::Object embedded_model(std::string_view file);
-// The slugs of the models that Codex's menu shows.
+// Returns the slugs of the models that Codex's menu shows.
 std::vector<std::string> listed(const json::Array& entries);
 
 }  // namespace desktop_lib::commands::codex_catalog

@@ -15,7 +15,7 @@ namespace {
 constexpr auto unknown_version = "0.154.0";
 constexpr std::size_t largest_list = 64 << 20;
 
-// What a Codex has told, kept in the cache folder.
+// A Codex program's list of models, as it is saved in the cache folder.
 struct ToldModels {
     std::string path;
     std::uint64_t len = 0;
@@ -51,7 +51,8 @@ std::optional<ToldModels> read_told(const path& file) {
 
 std::optional<json::Array> ask(const path& executable) {
     try {
-        // In a home of its own: the user's configuration could keep Codex from answering.
+        // Use an empty Codex home, because the user's configuration could keep Codex from
+        // answering.
         const files::TemporaryFolder home("korvel-codex-");
         const auto result = process::run(
             {executable, {"debug", "models", "--bundled"}, {{"CODEX_HOME", home.path()}}},
@@ -71,7 +72,7 @@ void keep(const path& file, const ToldModels& told) {
         files::make_folders(file.parent_path());
         files::write_atomic(file, json::to_text(told));
     } catch (const Failure& failure) {
-        // Asked again next time.
+        // Without the file, Codex is asked again next time.
         log_line("[codex-catalog] {}", failure.message());
     }
 }
@@ -93,7 +94,7 @@ Stamp stamp_of(const path& file) {
                     static_cast<std::uint64_t>(std::max<std::int64_t>(info->modified_ns, 0))};
         }
     } catch (const Failure&) {
-        // Like a missing one.
+        // Treat a file that can't be read like a missing one.
     }
     return {paths::text_of(file)};
 }

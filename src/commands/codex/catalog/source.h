@@ -7,7 +7,7 @@
 
 namespace desktop_lib::commands::codex_catalog {
 
-// A file as it was when somebody looked.
+// Identifies the state of a file: if the file changes, so does its stamp.
 struct Stamp {
     std::string path;
     std::uint64_t len = 0;
@@ -21,11 +21,13 @@ Stamp stamp_of(const std::filesystem::path& path);
 struct Source {
     std::optional<std::filesystem::path> executable;
     json::Array models;
-    // Set when the installed Codex didn't tell its list: the version of what stands in for it.
+    // Set if the installed Codex hasn't returned its list. `models` comes from another version of
+    // Codex then, which is named here.
     std::optional<std::string> fallback_version;
 };
 
-// Asks the installed Codex, unless it is the one that has told before. Never fails. Blocks.
+// Asks the installed Codex for its models. Reuses its last response until the program changes.
+// Never throws. Blocks.
 Source read_source(App& app);
 
 }  // namespace desktop_lib::commands::codex_catalog

@@ -53,7 +53,7 @@ std::string read_config(const std::filesystem::path& codex_home) {
     }
 }
 
-// What a thread uses where that differs from the defaults.
+// Replaces the defaults in `current` by the model and the effort that the thread uses.
 void apply_thread(const std::filesystem::path& codex_home, std::string_view thread,
                   CodexModelSelection& current) {
     using namespace std::chrono_literals;
@@ -74,7 +74,7 @@ void apply_thread(const std::filesystem::path& codex_home, std::string_view thre
             return;
         }
     } catch (const Failure&) {
-        // The defaults hold.
+        // If the thread can't be read, keep the defaults.
     }
 }
 

@@ -12,7 +12,7 @@ struct CodexModelOption {
     std::string name;
     std::vector<std::string> efforts;
     std::string default_effort;
-    bool is_default = false;  // Codex's own choice; not sent.
+    bool is_default = false;  // Codex's default model. Pages don't get this.
 
     static constexpr auto fields = std::tuple{
         json::required("id", &CodexModelOption::id),
@@ -32,15 +32,16 @@ struct CodexModelSelection {
     };
 };
 
-// The visible models of Codex's menu, in its order. Asks Codex only when it, its configuration or
-// our list of models has changed. Fails in full sentences. Blocks.
+// Returns the visible models of Codex's menu, in its order. Asks Codex only if the program, its
+// configuration or our list of models has changed. Throws a Failure with a message for the user.
+// Blocks.
 std::vector<CodexModelOption> model_options(const std::filesystem::path& executable,
                                             const std::filesystem::path& codex_home);
 
-// One entry of Codex's answer; nothing when it can't be chosen.
+// Reads one entry of Codex's response. Returns nothing if the user can't choose this model.
 std::optional<CodexModelOption> option_of(const json::Value& entry);
 
-// What a "config.toml" sets. Never fails.
+// Returns the model and the effort that a "config.toml" sets. Never throws.
 CodexModelSelection config_defaults(const std::string& config_text);
 
 void add_commands(Commands& commands);

@@ -19,7 +19,7 @@ namespace {
 
 constexpr auto servers_key = "mcp_servers";
 constexpr auto entry_key = "korvel_hub";
-// What the entry was called in earlier versions, which didn't mark it.
+// The name of our entry in earlier versions, which didn't mark it as ours.
 constexpr auto old_entry_key = "ask_teammate";
 
 constexpr auto sync_lost_text = "配置团队查询工具的任务未能完成。";
@@ -39,9 +39,9 @@ struct HubCodexToolsStatus {
     };
 };
 
-// ---- The entry
+// ---- The entry in Codex's configuration
 
-// Only an entry with our mark is ours.
+// Returns whether the entry has our mark. All others belong to the user.
 bool is_managed(const toml::Item& server) {
     return server.is_table() && server["env"]["KORVEL_HUB_MANAGED"].string() == "1";
 }
@@ -69,7 +69,8 @@ void write_entry(toml::Item& root, const std::string& key) {
     auto& entry = servers.ensure_table(entry_key);
     entry.set("command", paths::text_of(program_path()));
     entry.set("args", toml::array({"--hub-mcp"}));
-    // Codex starts the server outside of our environment, and it has to find the same route.
+    // Codex doesn't pass our environment on to the server. These variables let it find the network
+    // route in use.
     entry.set(
         "env",
         toml::inline_table({
@@ -104,7 +105,7 @@ std::string without_entries(const std::string& config) {
     }
 }
 
-// ---- Giving
+// ---- Installing the tools
 
 std::string sync_text(const EditError& error) {
     switch (error.step) {
@@ -123,7 +124,8 @@ std::string sync_text(const EditError& error) {
     }
 }
 
-// Leaves a file alone that says the right thing already: each change costs one of its few copies.
+// Edits Codex's configuration, but doesn't write it without a change: each write makes a backup,
+// and only few are kept.
 void edit_config(codex_config::Intent intent, const std::function<void(toml::Item& root)>& change) {
     intent.scope = codex_config::Projected{without_entries};
     codex_config::edit(intent, [&](codex_config::Session& session) {
@@ -145,7 +147,7 @@ void install_entry(const std::string& key) {
 HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     if (!is_hub_key(key)) throw Failure("团队查询身份无效，请刷新连接后重试。");
     install_entry(key);
-    // Codex hands the key over in an environment, which can't hold every text.
+    // Codex passes the key on in an environment variable, which can't contain a null character.
     if (key.contains('\0')) throw Failure(sync_lost_text);
     use_key(key);
 
@@ -153,7 +155,8 @@ HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     try {
         directory = fetch_directory();
     } catch (const Failure&) {
-        // The tools work without it, and the commands of the last time may still be right.
+        // The tools work without the list of teammates' sources, and the slash commands of the last
+        // sync may still be right.
         return {.prompt_names = written_prompts(commands::codex::codex_dir())};
     }
     return {.directory_synced = true,
@@ -161,7 +164,7 @@ HubCodexToolsStatus sync_codex_tools(const std::string& key) {
             .prompt_names = sync_prompts(directory.sources)};
 }
 
-// ---- Taking away
+// ---- Removing the tools
 
 std::string cleanup_text(const EditError& error) {
     switch (error.step) {

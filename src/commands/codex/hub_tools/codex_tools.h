@@ -2,12 +2,13 @@
 
 #include "bridge/commands.h"
 
-// Gives Codex the tools through which it asks the user's teammates: an entry in its configuration,
-// which starts this program as their server, and a slash command for each knowledge role.
+// Gives Codex tools for asking the user's teammates. For that, an entry in Codex's configuration
+// makes it start this program as a tool server, and there is a slash command for each knowledge
+// role.
 namespace desktop_lib::hub_mcp {
 
-// Takes both away again. What the user has written himself stays. Fails with a sentence for the
-// user. Blocks.
+// Removes the entry and the slash commands, but nothing that the user has written. Throws a Failure
+// with a message for the user. Blocks.
 void cleanup_codex_tools();
 
 void add_commands(Commands& commands);

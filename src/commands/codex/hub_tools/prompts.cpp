@@ -14,10 +14,10 @@ namespace {
 constexpr std::string_view managed_marker = "<!-- managed-by:korvel-hub -->";
 constexpr std::string_view extension = ".md";
 constexpr auto manifest_name = ".korvel-hub-prompts.json";
-// Far more than we ever write.
+// Read no larger files, because those that we write are much smaller.
 constexpr std::size_t most_bytes = 1 << 20;
 
-// What the last sync has written.
+// The prompts that the last sync has written.
 struct PromptManifest {
     std::uint32_t version = 0;
     std::vector<std::string> files;
@@ -45,13 +45,13 @@ bool is_managed(const Path& file) {
 }
 
 void remove_if_managed(const Path& folder, const std::string& name) {
-    // The manifest lies open to everybody: its names lead nowhere else.
+    // Other programs can change the manifest, so don't follow its names out of this folder.
     if (name.contains('/') || Path(name).extension() != extension) return;
     if (!is_managed(folder / name)) return;
     try {
         files::remove_file(folder / name);
     } catch (const Failure&) {
-        // It does no harm; the next sync tries again.
+        // The file does no harm, and the next sync tries again.
     }
 }
 
@@ -68,7 +68,7 @@ std::vector<std::string> commands_of(const std::vector<std::string>& files) {
 
 // ---- Names
 
-// Lower-case ASCII letters and digits, joined by hyphens.
+// Returns the name's ASCII letters and digits in lower case, with hyphens between the words.
 std::string slugified(std::string_view name) {
     constexpr std::size_t most_letters = 36;
     std::string slug;
@@ -91,7 +91,7 @@ std::string key_of(const DirectorySource& source) {
     return slug.empty() ? fmt::format("source-{}", source.id.substr(0, 8)) : slug;
 }
 
-// What the hub sends, as part of a plain file name that no file system finds too long.
+// Makes a text from the hub safe as a part of a file name: without slashes and not too long.
 std::string safe_part(std::string_view text) {
     auto part = text::to_valid_utf8(text);
     std::ranges::replace_if(
@@ -99,7 +99,7 @@ std::string safe_part(std::string_view text) {
     return part.size() <= 180 ? part : std::string(text::first_characters(part, 45));
 }
 
-// The wanted name, or one like it where a file of the user's or another prompt has that name.
+// Returns the wanted name, or a similar one if another prompt or a file of the user has that name.
 std::string available_name(const Path& folder, std::string_view key, std::string_view suffix,
                            const std::set<std::string>& chosen) {
     const auto is_free = [&](const std::string& name) {
@@ -188,7 +188,7 @@ void remove_prompts(const Path& codex_home) {
     try {
         files::remove_file(folder / manifest_name);
     } catch (const Failure&) {
-        // Without its files it means nothing.
+        // The manifest does no harm without the files that it lists.
     }
 }
 

@@ -4,20 +4,20 @@
 
 #include "commands/hub/mcp/directory.h"
 
-// Codex's slash commands that ask the user's teammates: a file for each in Codex's folder
-// "prompts". Files that begin without our mark are the user's and stay as they are.
+// Slash commands in Codex for asking the user's teammates. Each is a file ("prompt") in Codex's
+// folder "prompts". Files that don't begin with our mark belong to the user and are never changed.
 namespace desktop_lib::hub_mcp {
 
 using Path = std::filesystem::path;
 
-// Writes one prompt for all roles and one for each source, and removes those of earlier times.
-// Gives the commands: "/prompts:ask-team". Fails with a sentence for the user. Blocks.
+// Writes one prompt for all roles and one for each source, and removes outdated ones. Returns the
+// commands, such as "/prompts:ask-team". Throws a Failure with a message for the user. Blocks.
 std::vector<std::string> sync_prompts(const std::vector<DirectorySource>& sources);
 
-// The commands that the last sync has written.
+// Returns the commands that the last sync has written.
 std::vector<std::string> written_prompts(const Path& codex_home);
 
-// Removes all prompts that are ours. What can't be removed stays.
+// Removes all of our prompts, except those that can't be removed.
 void remove_prompts(const Path& codex_home);
 
 }  // namespace desktop_lib::hub_mcp

@@ -34,10 +34,10 @@ CodexCliStatus codex_cli_status() {
     };
 }
 
-// ---- Codex's own diagnosis
+// ---- Codex's self-check
 
 struct CodexDoctorSummary {
-    std::optional<std::string> source;  // "app" or "cli", by where the program lies.
+    std::optional<std::string> source;  // "app" or "cli", depending on the program's path.
     std::optional<std::string> codex_version;
     std::optional<std::int64_t> schema_version;
     std::vector<std::string> lines;
@@ -70,14 +70,15 @@ CodexDoctorSummary codex_doctor_summary() {
     const auto programs = remote::codex_spawn_candidates();
     if (programs.empty()) return {};
     try {
-        // It ends with a failure when a check has failed: the report counts all the same.
+        // Ignore the exit status: it reports a failure if one of the checks has failed, but the
+        // report is complete nevertheless.
         const auto result =
             process::run({programs[0], {"doctor", "--json"}, codex::loopback_variables()},
                          codex::time_to_answer);
         const auto report = json::try_parse(result.output);
         if (report && (*report)["checks"].object()) return summary_of(*report, programs[0]);
     } catch (const SystemFailure&) {
-        // A program that can't be started reports nothing.
+        // The program can't be started, so there is no report.
     }
     return {};
 }

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Codex on the command line: what is installed, how it does, opening it in a terminal.
+// Codex's command-line tool: finds it, lets it check itself, and opens it in a terminal.
 namespace desktop_lib::commands::codex_cli {
 
 void add_commands(Commands& commands);

@@ -13,7 +13,7 @@ namespace {
 
 using files::Path;
 
-// "v22.1.0" as numbers, so that it comes after "v9.0.0".
+// Returns a version such as "v22.1.0" as numbers, so that it is sorted after "v9.0.0".
 std::vector<int> version_of(const Path& folder) {
     std::vector<int> numbers;
     const auto name = folder.filename().native();
@@ -34,7 +34,7 @@ std::vector<Path> nvm_folders(const Path& home) {
 
 namespace {
 
-// The copy inside the desktop application belongs to that.
+// Returns whether the program is the copy that belongs to Codex's desktop application.
 bool is_in_application(const Path& program) {
     std::error_code ignored;
     const auto resolved = std::filesystem::canonical(program, ignored);
@@ -66,7 +66,7 @@ namespace {
 
 struct ToolState {
     bool installed = false;
-    bool applied = false;  // it uses what Korvel has written
+    bool applied = false;  // Codex works through Korvel.
     std::optional<std::string> path;
 
     static constexpr auto fields = std::tuple{

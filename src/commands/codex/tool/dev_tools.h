@@ -6,13 +6,13 @@
 
 #include "bridge/commands.h"
 
-// The tools that Korvel works with: Codex on the command line.
+// The tools that Korvel works with: Codex's command-line tool.
 namespace desktop_lib::commands::dev_tools {
 
-// Where `codex` is, as found: in PATH, else where installers put it. Never fails.
+// Returns the path of `codex`, found in PATH or else where installers put it. Never throws.
 std::optional<std::filesystem::path> codex_cli_path();
 
-// Where the user's versions of Node.js keep their programs, the newest first. Never fails.
+// Returns the folders with the user's versions of Node.js from nvm, the newest first. Never throws.
 std::vector<std::filesystem::path> nvm_folders(const std::filesystem::path& home);
 
 void add_commands(Commands& commands);

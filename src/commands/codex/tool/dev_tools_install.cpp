@@ -55,7 +55,7 @@ constexpr Event<InstallLog> log_event{"dev-tool-install-log"};
 
 using Variables = std::map<std::string, std::optional<std::string>>;
 
-// Makes a program take the proxy that we would take.
+// Returns environment variables that make a program use the same proxy for this address as we do.
 Variables proxy_variables(const std::string& url) {
     const auto proxy = network_proxy::proxy_for(url).url;
     Variables variables;
@@ -66,7 +66,7 @@ Variables proxy_variables(const std::string& url) {
     return variables;
 }
 
-// Without the codes that colour a terminal.
+// Removes the codes that a terminal uses for colours.
 std::string plain(std::string_view line) {
     std::string result;
     for (std::size_t i = 0; i < line.size(); ++i) {
@@ -80,7 +80,7 @@ std::string plain(std::string_view line) {
     return text::to_valid_utf8(result);
 }
 
-// Cuts the output of a program into lines while it arrives.
+// Splits the output of a program into lines while it arrives.
 class Lines {
  public:
     std::vector<std::string> add(std::string_view bytes) {
@@ -104,8 +104,8 @@ class Installation {
  public:
     Installation(App& app, std::string tool) : app_(app), tool_(std::move(tool)) {}
 
-    // False when the program fails. What it prints, errors too, goes to the page. What it leaves
-    // running may run on.
+    // Runs a program and shows its output and errors on the page. Returns false if the program
+    // fails. Processes that it leaves behind may go on running.
     bool run(const std::vector<std::string>& words, const Variables& environment) {
         process::Command command{"/bin/bash", {"-c", "exec \"$@\" 2>&1", "bash"}, environment};
         command.arguments.insert(command.arguments.end(), words.begin(), words.end());
@@ -114,8 +114,8 @@ class Installation {
         child.stop_after(time_limit);
         Lines lines;
         std::array<char, 16 * 1024> block;
-        // The program's end counts, not the pipe's, which others may hold open. By then the pipe
-        // holds its last words.
+        // Read until the program has ended, not until the pipe closes, which other processes may
+        // keep open. The last reads get the rest of the output.
         for (int last_reads = 4; last_reads > 0;) {
             const bool ended = child.has_ended();
             pollfd output{.fd = child.output.number(), .events = POLLIN};
@@ -148,7 +148,8 @@ class Installation {
     const std::string tool_;
 };
 
-// The script comes whole before any of it runs.
+// Downloads the whole installation script before running it, so that a broken download runs
+// nothing.
 bool install_codex(Installation& installation) {
     const auto url = deployment::outside(deployment::codex_install_script);
     const files::TemporaryFolder folder;
@@ -171,7 +172,8 @@ bool install_codex(Installation& installation) {
     return installation.run({"/bin/bash", script}, environment) && codex_cli_path();
 }
 
-// Installs a tool with its maker's own script while the page watches. One at a time.
+// Installs a tool with its maker's own script and reports the progress to the page. Only one
+// installation can run at a time.
 void install_dev_tool(App& app, const std::string& tool) {
     if (tool != "codexCli") throw Failure(failure_text);
     static std::mutex running;

@@ -23,7 +23,8 @@ Variables own_environment() {
     return variables;
 }
 
-// Of each Codex that runs with our home: a terminal may name proxies that we don't know of.
+// Returns the environments of running Codex programs with our Codex home. Their terminals may name
+// proxies that we don't know.
 std::vector<Variables> running_environments() {
     std::vector<Variables> found;
     for (const auto process : processes::all()) {
@@ -36,7 +37,8 @@ std::vector<Variables> running_environments() {
     return found;
 }
 
-// The exceptions that count for Codex: of the two spellings the large one.
+// Returns the hosts that Codex contacts without a proxy: those in NO_PROXY, or in no_proxy if there
+// is no NO_PROXY.
 std::vector<std::string> exceptions(const Variables& variables) {
     for (const auto* key : {"NO_PROXY", "no_proxy"}) {
         const auto found = variables.find(key);
@@ -59,7 +61,7 @@ bool finds_its_way(const Variables& variables) {
             return found != variables.end() && !found->second.empty();
         });
     auto addresses = exceptions(variables);
-    // A star stands for names only.
+    // Codex compares exceptions with "*" only with names, not with addresses.
     std::erase_if(addresses, [](const auto& host) { return host.contains('*'); });
     return !has_proxy || network_proxy::is_excepted("http://127.0.0.1/", addresses);
 }
@@ -70,7 +72,8 @@ std::map<std::string, std::optional<std::string>> loopback_variables() {
     const auto variables = own_environment();
     const auto all = with_loopback(exceptions(variables));
     const auto small = variables.find("no_proxy");
-    // Other programs, which Codex starts, prefer the small one.
+    // Codex prefers NO_PROXY, but programs that it starts prefer no_proxy. Keep the user's
+    // exceptions in each.
     return {{"NO_PROXY", all},
             {"no_proxy", small == variables.end()
                              ? all

@@ -6,19 +6,21 @@
 
 #include "base/json/records.h"
 
-// Codex's way to Korvel's port on this machine. Where the environment names a proxy, Codex sends
-// everything there, conversations and the port's token too, unless the exceptions name the address
-// itself.
+// Makes sure that Codex can reach Korvel's port on this computer. If the environment names a proxy,
+// Codex sends everything there, even conversations and the port's token, unless NO_PROXY contains
+// the port's address, "127.0.0.1".
 namespace desktop_lib::commands::codex {
 
 using namespace korvel;
 
-// What a Codex that we start needs in its environment: ours, and the exceptions of the user's own.
+// Returns the variables that a Codex started by us needs: NO_PROXY with our address and the user's
+// own exceptions.
 std::map<std::string, std::optional<std::string>> loopback_variables();
-// The same as lines of a shell script, for an environment that only the script knows.
+// Lines of a shell script that set the same variables. For environments that only the script knows.
 extern const std::string_view loopback_script;
 
-// A Codex that the user starts himself goes to the proxy. One line in a file mends it.
+// The correction for a Codex that sends requests for Korvel's port to a proxy: the user has to add
+// this line to this file.
 struct CodexDetour {
     std::string file, line;
 
@@ -27,7 +29,8 @@ struct CodexDetour {
         json::required("line", &CodexDetour::line),
     };
 };
-// Command. Nothing when Codex finds its way.
+// Returns a correction if some Codex sends requests for Korvel's port to a proxy. Also a command
+// for pages.
 std::optional<CodexDetour> codex_detour();
 
 }  // namespace desktop_lib::commands::codex

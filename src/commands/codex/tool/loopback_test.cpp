@@ -12,8 +12,8 @@ using namespace desktop_lib::commands::codex;
 TEST_CASE("a Codex that would send our requests to a proxy is found, and the line that mends it") {
     struct Case {
         std::map<std::string, std::string> environment;
-        std::string settings;  // In Codex's ".env".
-        std::string expected;  // Empty: it finds its way.
+        std::string settings;  // Codex's ".env" file.
+        std::string expected;  // Empty if Codex reaches our port directly.
     };
     const std::map<std::string, std::string> proxy{{"http_proxy", "http://proxy:3128"}};
     const auto with = [&](std::string name, std::string value) {
@@ -50,12 +50,12 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
 
         const auto detour = codex_detour();
         CHECK((detour ? detour->line : "") == expected);
-        // One that we start finds it in any case.
+        // With these variables, a Codex that we start always reaches Korvel's port.
         for (const auto& [name, value] : loopback_variables()) home.set(name, value);
         if (settings.empty()) CHECK(codex_detour() == std::nullopt);
     }
 
-    // Only the terminal in which it runs names the proxy.
+    // Here, only the terminal in which Codex runs names the proxy.
     TestHome home;
     clear(home);
     std::filesystem::copy_file("/bin/sleep", home / "codex");
@@ -63,7 +63,7 @@ TEST_CASE("a Codex that would send our requests to a proxy is found, and the lin
                            process::Stdio::null, process::Stdio::null, process::Stdio::null);
     // The system shows a program's variables only a moment after its start.
     while (processes::environment_of(running.id()).empty()) std::this_thread::yield();
-    // To Codex, an empty CODEX_HOME says nothing.
+    // Codex ignores an empty CODEX_HOME.
     for (const auto& codex_home : {(home / ".codex").native(), std::string()}) {
         home.set("CODEX_HOME", codex_home);
         const auto detour = codex_detour();

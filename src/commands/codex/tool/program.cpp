@@ -12,7 +12,8 @@ using std::filesystem::path;
 
 namespace {
 
-// A package of npm holds a script and, in a package of its own, the program for each machine.
+// Returns the program that an npm package's script starts. It is in another package, made for this
+// type of processor.
 std::optional<path> program_of_package(const path& script) {
 #if defined(__aarch64__)
     const path program = "codex-linux-arm64/vendor/aarch64-unknown-linux-musl/bin/codex";
@@ -36,8 +37,9 @@ path native_executable(const path& candidate) {
         if (auto program = program_of_package(file)) return *program;
         throw Failure(paths::text_of(file));
     }
-    // Any other script is somebody's own way to start Codex. A version manager's link may lead to a
-    // program that looks at the name it was started by.
+    // Start any other script directly: it may be the user's own way to start Codex. If a link has
+    // another name than its target, start the link, because version managers look at the name by
+    // which they are started.
     return file.filename() == candidate.filename() ? file : candidate;
 }
 
@@ -50,7 +52,7 @@ Guarded<std::map<path, Probed>>& probed() {
     return probed;
 }
 
-// The first word such as "0.177.3".
+// Returns the first word that looks like a version, such as "0.177.3".
 std::optional<std::string> version_in(std::string_view output) {
     std::string word;
     for (const char c : fmt::format("{} ", output)) {

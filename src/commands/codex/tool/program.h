@@ -8,20 +8,21 @@
 // The installed Codex program itself.
 namespace desktop_lib::commands::codex {
 
-// For short questions and orders to the program. Usually it needs less than a second, but it is
-// large, and a busy computer takes its time to start it.
+// The time limit for short commands of the program. Usually they take less than a second, but the
+// program is large, and a busy computer may need long to start it.
 constexpr std::chrono::seconds time_to_answer{60};
 
-// The executable whose models and version count: the first one that can be started, itself and not
-// the script that starts it. Fails in full sentences. Blocks.
+// Returns the Codex program that we ask for its models and version: the first one that can be
+// started, but not a script that starts it. Throws a Failure with a message for the user. Blocks.
 std::filesystem::path resolve_catalog_source_bin();
 
-// What starts the tool. Where it is a script for Node.js and there is none, as version managers add
-// that to the PATH of shells only, it is the program that the script would start. Blocks.
+// Returns what to run to start the tool. Usually that is the tool itself. If it is a script and we
+// can't find Node.js, which version managers add only to the PATH of shells, returns the program
+// that the script would start. Blocks.
 std::filesystem::path startable(const std::filesystem::path& tool);
 
-// The version that a program prints with "--version", nothing when it prints none. Asks an
-// unchanged program only once. Blocks.
+// Returns the version that a program prints, if any. Runs the program only if it has changed since
+// the last call. Blocks.
 std::optional<std::string> probe_version_cached(const std::filesystem::path& program);
 
 }  // namespace desktop_lib::commands::codex

@@ -12,7 +12,7 @@ namespace desktop_lib::commands::remote {
 
 namespace {
 
-// What the user can do when there is nothing to start.
+// What the user can do if no Codex program was found.
 enum class SpawnRemedy { open_official_app, install_cli };
 constexpr auto json_names(SpawnRemedy) {
     return std::array{json::named("open_official_app", SpawnRemedy::open_official_app),

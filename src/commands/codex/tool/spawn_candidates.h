@@ -6,8 +6,8 @@
 
 namespace desktop_lib::commands::remote {
 
-// The executables with which Codex can be started, the user's choice first: the one inside the
-// desktop application and the separate command-line tool. Never fails. Blocks.
+// Returns the programs that can start Codex: the one inside the desktop application and the
+// separate command-line tool. The user's choice comes first. Never throws. Blocks.
 std::vector<std::filesystem::path> codex_spawn_candidates();
 
 void add_spawn_commands(Commands& commands);

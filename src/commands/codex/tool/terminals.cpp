@@ -23,10 +23,10 @@ namespace {
 struct Terminal {
     const char* program;
     const char* name;
-    const char* run_option;  // Before the program that it shall run; may be empty.
+    const char* run_option;  // Comes before the program to run. May be empty.
 };
-// Debian's name for whichever is installed. Mostly that is one of the others, which then come
-// first.
+// Debian's name for the default terminal. Usually that is one of the others, so this is the last
+// choice.
 constexpr auto any_terminal = "x-terminal-emulator";
 constexpr Terminal terminals[] = {
     {"gnome-terminal", "GNOME Terminal", "--"},
@@ -45,7 +45,8 @@ path codex_program() {
     return tool ? codex::startable(*tool) : path("codex");
 }
 
-// What the terminal runs, once. Afterwards the user's shell keeps what Codex has said in sight.
+// Returns the script that the terminal runs. After Codex, it starts the user's shell, so that
+// Codex's last messages stay visible.
 std::string script_text(const path& script, const path& directory, const std::string& codex) {
     const auto* codex_home = std::getenv("CODEX_HOME");
     return fmt::format(
@@ -82,7 +83,8 @@ void run_in(App& app, const Terminal& terminal, const path& directory, const std
     try {
         process::Child window(command, process::Stdio::null, process::Stdio::null,
                               process::Stdio::null);
-        // Some terminals end at once and leave the window to a server, others last as long as it.
+        // Wait a moment for an error. Some terminals end at once, because another process shows
+        // their window; others run until the window is closed.
         for (int i = 0; i < 10 && !window.has_ended(); ++i) std::this_thread::sleep_for(100ms);
         if (window.has_ended() && !window.wait().succeeded()) {
             files::remove_file(script);

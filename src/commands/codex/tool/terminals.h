@@ -22,13 +22,14 @@ struct TerminalApp {
     };
 };
 
-// The terminals of this computer in which Codex can run, and the editor that has some.
+// Returns the terminals on this computer in which Codex can run. Visual Studio Code counts, too.
 std::vector<TerminalApp> list_terminal_apps();
 
-// Opens Codex in one of them, in the given folder. Fails with codes that the page knows.
+// Opens Codex in this terminal and folder. Throws a Failure with a code that the page knows.
 void open_codex_cli(App& app, const std::string& terminal, const std::string& directory);
 
-// Goes on with a conversation in the terminal that the user wants, or another one.
+// Continues a thread in the terminal that the user wants, or in another one if that isn't
+// installed.
 void resume_codex(App& app, const std::string& wanted, const std::string& thread_id,
                   const std::string& directory);
 

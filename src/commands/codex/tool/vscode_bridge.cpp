@@ -15,8 +15,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto program = "code";
-constexpr auto opening_time = 20s;      // for the editor to open the folder and start the extension
-constexpr auto request_lifetime = 60s;  // The extension takes no older ones.
+constexpr auto opening_time = 20s;      // Until the folder is open and the extension has started.
+constexpr auto request_lifetime = 60s;  // The extension ignores older requests.
 
 struct VscodeBridgeStatus {
     bool ready = false;
@@ -28,7 +28,8 @@ struct VscodeBridgeStatus {
     };
 };
 
-// What the editor's program prints. Fails with its own words.
+// Runs the editor's program and returns its output. Throws a Failure with the program's own error
+// message.
 std::string ask_editor(const std::vector<std::string>& arguments, std::chrono::seconds patience) {
     process::Result result;
     try {
@@ -95,7 +96,7 @@ struct Request {
     };
 };
 
-// What remains when we end while the editor opens.
+// Deletes requests that remain if this program has ended while the editor was opening.
 void remove_old_requests(const files::Path& folder) {
     for (const auto& file : files::entries(folder)) {
         const auto info = files::info(file, files::Links::refuse);
@@ -104,7 +105,8 @@ void remove_old_requests(const files::Path& folder) {
     }
 }
 
-// Lies there as long as somebody waits for the answer, so that nothing opens after that.
+// A request to the extension. Its file exists only while we wait, so that the extension doesn't
+// open Codex later.
 class PendingRequest {
  public:
     PendingRequest(const files::Path& folder, const Request& request)
@@ -119,12 +121,12 @@ class PendingRequest {
             try {
                 files::remove_file(file(ending));
             } catch (const SystemFailure&) {
-                // The extension takes no old requests, and the next one clears them away.
+                // The extension ignores old requests, and our next request deletes them.
             }
         }
     }
 
-    // Nothing while there is none, or only a part of it.
+    // Returns the extension's answer, or nothing if it isn't complete yet.
     std::optional<std::string> answer() const {
         try {
             const auto text = files::read_if_exists(file(".result"), 1024);
@@ -132,7 +134,7 @@ class PendingRequest {
             const auto* status = answer ? (*answer)["status"].string() : nullptr;
             if (status) return *status;
         } catch (const SystemFailure&) {
-            // Unreadable is no answer either.
+            // Treat an answer that can't be read like a missing one.
         }
         return {};
     }

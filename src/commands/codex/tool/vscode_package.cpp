@@ -9,7 +9,7 @@ namespace desktop_lib::commands::vscode_bridge {
 
 namespace {
 
-// A zip archive that compresses nothing.
+// Writes a zip archive without compression.
 class Zip {
  public:
     void add(std::string_view name, std::string_view content) {
@@ -17,16 +17,16 @@ class Zip {
         sum.process_bytes(content.data(), content.size());
         const auto start = archive_.size();
         const auto described = [&](std::string& to) {
-            number(to, 20, 2);    // the version of the format that a reader must know
-            number(to, 0, 2);     // no special features
-            number(to, 0, 2);     // not compressed
-            number(to, 0, 2);     // midnight
-            number(to, 0x21, 2);  // of the first day that the format knows
+            number(to, 20, 2);    // The version of the format.
+            number(to, 0, 2);     // No special features.
+            number(to, 0, 2);     // Not compressed.
+            number(to, 0, 2);     // The time: midnight.
+            number(to, 0x21, 2);  // The date: 1980-01-01.
             number(to, sum.checksum(), 4);
             number(to, content.size(), 4);
             number(to, content.size(), 4);
             number(to, name.size(), 2);
-            number(to, 0, 2);  // nothing more about it
+            number(to, 0, 2);  // No extra data.
         };
         archive_ += "PK\x03\x04";
         described(archive_);
@@ -35,7 +35,7 @@ class Zip {
         directory_ += "PK\x01\x02";
         number(directory_, 20, 2);
         described(directory_);
-        number(directory_, 0, 2 + 2 + 2 + 4);  // no comment, the first disk, no attributes
+        number(directory_, 0, 2 + 2 + 2 + 4);  // No comment, first disk, no attributes.
         number(directory_, start, 4);
         directory_ += name;
         ++count_;
@@ -44,12 +44,12 @@ class Zip {
     std::string finish() {
         const auto start = archive_.size();
         archive_ += directory_ + "PK\x05\x06";
-        number(archive_, 0, 2 + 2);  // all on one disk
+        number(archive_, 0, 2 + 2);  // The whole archive is on one disk.
         number(archive_, count_, 2);
         number(archive_, count_, 2);
         number(archive_, directory_.size(), 4);
         number(archive_, start, 4);
-        number(archive_, 0, 2);  // no comment
+        number(archive_, 0, 2);  // No comment.
         return std::move(archive_);
     }
 

@@ -1,7 +1,8 @@
 "use strict";
 
-// Runs in every window of the editor. Korvel leaves a request in a folder that only the user can
-// enter; the window that shows the wanted folder opens Codex in a terminal and answers.
+// This extension runs in every window of the editor. Korvel writes its requests into a folder that
+// only the user can enter. The window that shows the requested folder opens Codex in a terminal and
+// writes an answer.
 
 const fs = require("fs");
 const os = require("os");
@@ -18,7 +19,7 @@ function showsFolder(directory) {
   return fs.realpathSync(folders[0].uri.fsPath) === fs.realpathSync(directory);
 }
 
-/** What the request asks of this window, or null. */
+/** Returns the request in the file, or null if it isn't meant for this window. */
 function read(file) {
   try {
     const request = JSON.parse(fs.readFileSync(file, "utf8"));
@@ -27,11 +28,11 @@ function read(file) {
     if (!(Math.abs(Date.now() - request.createdAtMs) <= longestWaitMs)) return null;
     return showsFolder(request.directory) ? request : null;
   } catch {
-    return null; // Gone, or not from Korvel.
+    return null; // The file is gone, or isn't from Korvel.
   }
 }
 
-/** Several windows may show the same folder: only one can rename the request. */
+/** Several windows may show the same folder. The one that can rename the request answers it. */
 function claim(file, taken) {
   try {
     fs.renameSync(file, taken);
@@ -41,7 +42,7 @@ function claim(file, taken) {
   }
 }
 
-/** Else Codex sends its requests for Korvel's port on this machine to the user's proxy. */
+/** Keeps Codex from sending its requests for Korvel's port on this computer to the user's proxy. */
 function proxyExceptions({ NO_PROXY, no_proxy }) {
   const withLoopback = (hosts) => [hosts, "127.0.0.1", "localhost"].filter(Boolean).join(",");
   return {
@@ -52,7 +53,7 @@ function proxyExceptions({ NO_PROXY, no_proxy }) {
 
 async function open({ directory, executable, codexHome }) {
   if (!vscode.workspace.isTrusted) return "untrusted";
-  // The editor starts the program itself: no shell reads any of this.
+  // The editor starts the program without a shell, so nobody can hide commands in these texts.
   const terminal = vscode.window.createTerminal({
     name: "Codex",
     cwd: directory,
@@ -80,7 +81,8 @@ async function look() {
 }
 
 exports.activate = (context) => {
-  // Large projects use up the system's file watches, and the folder may come and go.
+  // Don't watch the folder: large projects use up the system's file watches, and the folder may be
+  // deleted and created again.
   const timer = setInterval(() => look().catch((error) => console.error(`[korvel] ${error}`)), 500);
   context.subscriptions.push({ dispose: () => clearInterval(timer) });
 };
