@@ -22,7 +22,7 @@ import { useWatched } from "../../watched";
 interface ApiKey {
   id: string;
   name: string;
-  /** The first characters, to tell keys apart. */
+  /** The first characters of the key, to tell keys apart. */
   prefix: string;
   createdAt: string;
   lastUsedAt: string | null;
@@ -116,7 +116,7 @@ export default function ApiKeys() {
   );
 }
 
-/** What other programs ask for besides the key. */
+/** The address that other programs need besides the key. */
 function Address() {
   useWatched(routeView);
   const address = `${originInUse()}/v1`;
@@ -159,7 +159,7 @@ function CreateDialog({
   );
 }
 
-/** The only moment at which the key can be read. */
+/** Shows a new key. It can't be read again later. */
 function SecretDialog({ secret, onClose }: { secret: string; onClose: () => void }) {
   return (
     <Dialog

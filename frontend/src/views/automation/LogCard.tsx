@@ -25,13 +25,13 @@ const looks: Record<Level, { colour: string; Icon: LucideIcon }> = {
   info: { colour: "text-ink-faint", Icon: CircleDot },
 };
 
-/** What other programs have done by the command line, the newest at the end. */
+/** The log of what other programs have done through the command line, with the newest entry at the end. */
 export function LogCard({ entries }: { entries: OperationLog[] }) {
   const [heard, setHeard] = useState<OperationLog[]>([]);
   useEffect(() => on("desktop-cli-log", (entry) => setHeard((known) => merged(known, [entry]))), []);
   const all = merged(entries, heard);
 
-  // Who reads further up is not disturbed.
+  // Scroll to a new entry, unless the user is reading further up.
   const newest = all.length > 0 && keyOf(all.at(-1)!);
   const list = useRef<HTMLOListElement>(null);
   const atEnd = useRef(true);

@@ -11,7 +11,7 @@ import { TextArea } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { skillRequest } from "./rules";
 
-/** Writes the text with which an AI application makes a skill for the user. */
+/** Copies a text that makes an AI application write a skill for the user. */
 export function SkillDialog({ onClose }: { onClose: () => void }) {
   const [wish, setWish] = useState("");
   const material = useQuery({

@@ -24,7 +24,7 @@ import { SkillDialog } from "./SkillDialog";
 
 const statusKey = ["desktopCli", "status"];
 
-/** Other programs on this computer use Codex and Korvel by the command line, if the user wants it. */
+/** Lets other programs on this computer use Codex and Korvel through the command line. */
 export default function Automation() {
   const action = useMutation({
     mutationKey: ["desktopCli", "view"],
@@ -65,7 +65,7 @@ interface Action {
 
 interface CardProps {
   status: DesktopCliStatus;
-  /** Runs a command that gives the new status. Its failure appears in the card. */
+  /** Runs a command that returns the new status. If it fails, the card says so. */
   act: (run: Action["run"]) => Promise<unknown>;
   busy: boolean;
   failure: string | null;
@@ -81,7 +81,7 @@ const Failure = ({ text }: { text: string | null }) =>
 function AccessCard({ status: { enabled, installed, cliPath }, act, busy, failure }: CardProps) {
   const change = (enabled: boolean) =>
     act(() => call("set_desktop_cli_enabled", { enabled })).catch(() => {
-      // The card shows it.
+      // Ignore failures: the card shows them.
     });
   return (
     <Card className="py-3">
@@ -123,7 +123,7 @@ function SkillCard({ status, act, busy, failure }: CardProps) {
     try {
       await act(() => call(command));
     } catch {
-      return; // The card shows it.
+      return; // The card shows the failure.
     }
     if (command === "install_desktop_cli_skill") codexRestart.needed.set("settings");
     toast(done, "accent");

@@ -1,13 +1,13 @@
 import { knownText, type PlainText, t } from "../../i18n";
 import type { OperationLog, SkillMaterial } from "../../native/contract";
 
-/** The launcher with its arguments, ready for a terminal. */
+/** Returns the command for a terminal: the quoted path of the launcher, and the arguments. */
 export function commandLine(path: string, args: string): string {
   if (path.endsWith(".cmd")) return `& '${path.replaceAll("'", "''")}' ${args}`;
   return `'${path.replaceAll("'", "'\\''")}' ${args}`;
 }
 
-/** What the user gives to an AI application that is to write a skill for him. */
+/** Returns the text that asks an AI application to write a skill for the user. */
 export function skillRequest({ cliPath, skillPath, content }: SkillMaterial, wish: string): string {
   return t("cli.skillRequest", {
     cliPath,
@@ -25,7 +25,7 @@ const mostEntries = 200;
 export const keyOf = ({ id, atMs, method, status }: OperationLog) =>
   JSON.stringify([id, atMs, method, status]);
 
-/** All entries once, the newest last. */
+/** Returns all entries without repeating any, the newest last. */
 export function merged(known: OperationLog[], more: OperationLog[]): OperationLog[] {
   const all = new Map([...known, ...more].map((entry) => [keyOf(entry), entry]));
   return [...all.values()].sort((a, b) => a.atMs - b.atMs).slice(-mostEntries);
@@ -59,7 +59,7 @@ const levels: Record<string, Level> = {
 };
 export const levelOf = ({ status }: OperationLog): Level => levels[status] ?? "info";
 
-/** The lines of an entry, as they are shown and copied. */
+/** Returns the texts of an entry, as they are shown and copied. */
 export function linesOf(entry: OperationLog) {
   const { id, atMs, method, task, exitCode } = entry;
   const command = task ? ` (${task.command})` : "";

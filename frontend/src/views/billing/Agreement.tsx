@@ -9,7 +9,7 @@ interface Props {
   onChange: (agreed: boolean) => void;
 }
 
-/** Nobody pays without having agreed; the link unfolds what to. */
+/** The checkbox for the agreement, without which nobody can pay. The link shows the agreement's text. */
 export function AgreementCheck({ agreed, onChange }: Props) {
   const [open, setOpen] = useState(false);
   const id = useId();
@@ -24,7 +24,7 @@ export function AgreementCheck({ agreed, onChange }: Props) {
           {t("agreement.link")}
         </TextButton>
       </div>
-      {/* It keeps its place: the buttons are next. */}
+      {/* This line turns invisible but takes up its space, so that the buttons below don't move. */}
       <p className={classes("text-sm text-ink-faint", agreed && "invisible")}>{t("agreement.first")}</p>
       {open && (
         <article

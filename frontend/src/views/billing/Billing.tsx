@@ -25,11 +25,11 @@ import { buy, plansQuery } from "./service";
 import { TeamShelves } from "./Team";
 import { UpgradeDialog } from "./UpgradeDialog";
 
-/** The shop: plans, the wallet, a team's seats. `target` names the tab, or "boost" for that dialog. */
+/** The shop for plans, credit and a team's seats. `target` is the tab to open, or "boost" for that dialog. */
 export default function Billing({ target }: ViewProps) {
   const { team } = useWorkspace();
   const [order, setOrder] = useState<OpenOrder | null>(null);
-  // An order may have been paid while the view was closed.
+  // Read everything again: an order may have been paid while the view was closed.
   useEffect(() => void refreshBilling(), []);
   const openOrder = order && <OrderCard order={order} onClose={() => setOrder(null)} />;
   return (
@@ -44,7 +44,7 @@ export default function Billing({ target }: ViewProps) {
 }
 
 interface Props extends ViewProps {
-  /** Stands in the place of the tabs. */
+  /** The card of an open order, shown instead of the tabs. */
   openOrder: ReactNode;
   onOrder: (order: OpenOrder) => void;
 }
@@ -116,7 +116,7 @@ function Status({ subscription, balance, onBoost }: StatusProps) {
   );
 }
 
-/** The tab that the user chose: it holds until the view is asked for something else. */
+/** The tab that the user has chosen. It counts until the view is opened with another `target`. */
 interface Choice extends ViewProps {
   tab: string;
 }
@@ -145,7 +145,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
     value: group.key,
     label: holds(group, current) ? t("billing.ownTab", { name: group.label }) : group.label,
   }));
-  // Without plans there still is a place that says why.
+  // If there are no plans, this tab says why.
   const options = tiers.length ? tiers : [{ value: "", label: t("billing.tabPlans") }];
   return (
     <>

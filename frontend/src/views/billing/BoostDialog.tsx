@@ -15,10 +15,10 @@ import { Outcome, Payment, purchaseFailure } from "./payment";
 import { planName } from "./rules";
 import { type BoostPreview, boostQuery, buy, type Purchase } from "./service";
 
-/** Raises the limits of the present plan for the rest of its time. */
+/** Sells higher limits for the rest of the current plan. */
 export function BoostDialog({ onClose }: { onClose: () => void }) {
   const [purchase, setPurchase] = useState<Purchase | null>(null);
-  // The price falls from day to day: the one that was read before may be yesterday's.
+  // Read the price again each time, because it falls from day to day.
   const preview = useQuery({ ...boostQuery(useWatched(workspaceId)), refetchOnMount: "always" });
   if (purchase)
     return (

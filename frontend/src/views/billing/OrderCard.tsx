@@ -6,7 +6,7 @@ import { Outcome, Payment } from "./payment";
 import { planName, type SeatLine } from "./rules";
 import type { Purchase, SeatPurchase } from "./service";
 
-/** What an open order is for. */
+/** An order that the user is paying, with what it is for. */
 export type OpenOrder =
   | { kind: "subscribe"; purchase: Purchase; plan: string }
   | { kind: "upgrade"; purchase: Purchase; plan: string; from: string }
@@ -18,7 +18,7 @@ export type OpenOrder =
       count: number;
       lines: SeatLine[];
       bonusFen: number;
-      /** Until when, or for how many months. */
+      /** When the seats end, or for how many months they were bought. */
       time: [name: string, value: string];
     };
 
@@ -27,7 +27,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Takes the place of the shelves until the order has come to its end. */
+/** Replaces the shop's tabs until the order is finished or the user gives it up. */
 export function OrderCard({ order, onClose }: Props) {
   const { purchase, kind } = order;
   const amount = yuan(purchase.amountFen);
@@ -48,7 +48,7 @@ export function OrderCard({ order, onClose }: Props) {
 
 function Bought({ order, onClose }: Props) {
   const overview = useOverview();
-  // What was read before the payment is no longer true.
+  // Ignore data that was read before the payment.
   const account = overview.isFetching ? undefined : overview.data;
   const paid: [string, string] = [t("pay.paid"), yuan(order.purchase.amountFen)];
   const ends = account?.subscription?.expiresAt;

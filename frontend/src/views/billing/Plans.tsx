@@ -20,7 +20,7 @@ interface Props {
   onBoost: () => void;
 }
 
-/** The plans of one tier, or the way up to it. */
+/** The plans of a tier, or the offer to upgrade to it. */
 export function GroupPanel({ group, mode, subscription, onBuy, onUpgrade, onBoost }: Props) {
   const current = subscription?.plan;
   const best = mode === "downgrade" ? null : recommended(group);
@@ -75,7 +75,7 @@ export function GroupPanel({ group, mode, subscription, onBuy, onUpgrade, onBoos
   );
 }
 
-/** The link stands in the middle of the sentence. */
+/** Splits the text at its placeholder, because the link is in the middle of the sentence. */
 function CurrentBanner({ subscription, onBoost }: { subscription: Subscription; onBoost: () => void }) {
   const boost = "{boost}";
   const text = subscription.expiresAt
@@ -153,7 +153,7 @@ function PlanCard({ plan, group, mode, best, onBuy }: CardProps) {
   );
 }
 
-/** How much may be used within five hours and within a week. */
+/** The limits of a plan: for five hours and for a week. */
 export const Limits = ({ plan, className }: { plan: Plan; className?: string }) => (
   <dl className={classes("text-sm", className)}>
     {(
@@ -202,7 +202,7 @@ function UpgradeBox({ target, tier, current, onUpgrade }: UpgradeProps) {
   );
 }
 
-/** An upgrade leaves the plan's end where it is. */
+/** Says that an upgrade doesn't change when the plan ends. */
 export const Unchanged = ({ quote }: { quote: UpgradeQuote }) => (
   <>
     {t("sub.upgrade.sameEnd", { date: day(quote.expiresAt) })} ·{" "}

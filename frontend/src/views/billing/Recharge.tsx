@@ -18,7 +18,7 @@ interface Props {
   onBought: (purchase: Purchase) => void;
 }
 
-/** Pays any amount into the wallet of the user or his team. */
+/** Adds any amount to the balance of the user or of the team. */
 export function Recharge({ team, onBought }: Props) {
   const [typed, setTyped] = useState("");
   const [paying, setPaying] = useState(false);
@@ -69,7 +69,7 @@ export function Recharge({ team, onBought }: Props) {
   );
 }
 
-/** What the amount is good for. */
+/** Shows what the user gets for the amount. */
 function Worth({ fen }: { fen: number | null }) {
   const model = useQuery(pricingQuery).data?.estimate;
   const worth = fen !== null && model ? worthOf(fen, model.tokensPerCredit) : null;

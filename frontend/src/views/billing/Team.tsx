@@ -21,7 +21,7 @@ import { buy, plansQuery, type SeatPurchase } from "./service";
 interface Props {
   team: Workspace;
   target: string | null;
-  /** Stands in the place of the tabs. */
+  /** The card of an open order, shown instead of the tabs. */
   openOrder: ReactNode;
   onOrder: (order: OpenOrder) => void;
 }
@@ -79,7 +79,7 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
 }
 
 interface SeatShelfProps {
-  /** The seats that the team has now, and when they all end. */
+  /** The team's current seats. All of them end at the same time, which is `end`. */
   active: Seat[];
   end: number | null;
   onOrder: (order: OpenOrder) => void;
@@ -222,7 +222,7 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
   );
 }
 
-/** How many seats of each plan the team has. */
+/** Returns how many seats of each plan there are. */
 function seatsByPlan(seats: Seat[]) {
   const lines = new Map<string, { plan: Plan; count: number }>();
   for (const { plan } of seats) {

@@ -23,9 +23,9 @@ interface Props {
   onClose: () => void;
 }
 
-/** What going up costs today, item by item. */
+/** Shows what the upgrade costs today, item by item. */
 export function UpgradeDialog({ target, onPay, onClose }: Props) {
-  // The price falls from day to day: the one that was read before may be yesterday's.
+  // Read the price again each time, because it falls from day to day.
   const preview = useQuery({ ...upgradeQuery(useWatched(workspaceId), target.id), refetchOnMount: "always" });
   const [agreed, setAgreed] = useState(false);
   if (preview.isFetching)
@@ -34,7 +34,7 @@ export function UpgradeDialog({ target, onPay, onClose }: Props) {
         <Loading text={t("sub.upgrade.loading")} />
       </Dialog>
     );
-  // Yesterday's price is none.
+  // If the new price can't be read, don't use an old one.
   const answer = preview.error ? null : preview.data;
   if (!answer?.upgradable)
     return (
@@ -95,6 +95,6 @@ export function UpgradeDialog({ target, onPay, onClose }: Props) {
   );
 }
 
-/** The service may come to know more reasons than this page. */
+/** Returns the text for a reason. The service may send reasons that this version of the page doesn't know. */
 const reasonText = (reason: string) =>
   knownText(`sub.upgrade.reason.${reason}`) ?? t("sub.upgrade.reason.other");

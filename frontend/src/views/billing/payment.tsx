@@ -14,7 +14,7 @@ import { Spinner } from "../../ui/Spinner";
 import { AgreementCheck } from "./Agreement";
 import { openPayment, orderQuery, type Purchase } from "./service";
 
-/** A purchase failed before there was anything to pay. */
+/** Returns the text for a purchase that failed before there was an order to pay. */
 export const purchaseFailure = (error: unknown) =>
   error instanceof RelayOfflineError ? t("recharge.offline") : textOf(error);
 
@@ -22,12 +22,12 @@ interface DialogProps {
   /** What is bought, in one line. */
   item: string;
   priceFen: number;
-  /** Places the order. Closing the dialog afterwards is its work. */
+  /** Places the order and closes the dialog. */
   onPay: () => Promise<void>;
   onCancel: () => void;
 }
 
-/** The last look at what is bought and what it costs, before the browser opens. */
+/** Shows once more what is bought and what it costs. Then the browser opens for the payment. */
 export function PaymentDialog({ item, priceFen, onPay, onCancel }: DialogProps) {
   const [agreed, setAgreed] = useState(false);
   return (
@@ -51,15 +51,15 @@ export function PaymentDialog({ item, priceFen, onPay, onCancel }: DialogProps) 
 
 interface PaymentProps {
   purchase: Purchase;
-  /** What happens once it is paid. */
+  /** Says what happens after the payment. */
   text: string;
-  /** The user gives up waiting: the order stays with the records. */
+  /** Called when the user stops waiting. The order stays in the records. */
   onClose: () => void;
-  /** What is shown once what was bought is there. */
+  /** Shown once the order is paid and delivered. */
   children: ReactNode;
 }
 
-/** Follows an order from its payment in the browser to its end. */
+/** Waits while the user pays an order in the browser, then shows how it has ended. */
 export function Payment({ purchase, text, onClose, children }: PaymentProps) {
   const order = useQuery(orderQuery(purchase.orderId)).data;
   const status = order?.status ?? "pending";
@@ -110,7 +110,7 @@ interface OutcomeProps {
   onClose: () => void;
 }
 
-/** How a purchase has ended. */
+/** Shows how a purchase has ended. */
 export function Outcome({ tone = "accent", title, children, facts = [], onClose }: OutcomeProps) {
   return (
     <div role="status" className="flex flex-col items-center py-6 text-center">
@@ -142,7 +142,7 @@ interface FactsProps {
   className?: string;
 }
 
-/** As on a receipt: names at the left, values at the right. */
+/** A list like on a receipt: names on the left, values on the right. */
 export const Facts = ({ facts, className }: FactsProps) => (
   <dl className={classes("divide-y divide-line rounded-lg border border-line px-4", className)}>
     {facts.map(([name, value]) => (

@@ -3,7 +3,7 @@ import { t } from "../../i18n";
 
 const dayMs = 86_400_000;
 
-/** "专业" and "专业套餐" both read "专业套餐". */
+/** Returns the full name of a plan: "专业套餐" for "专业" as well as for "专业套餐". */
 export function planName(name: string): string {
   const [trimmed, word] = [name.trim(), t("plan.word")];
   return trimmed.endsWith(word) ? trimmed : trimmed + word;
@@ -18,7 +18,7 @@ export interface Group {
   plans: Plan[];
 }
 
-/** In the order in which the service names them. */
+/** Groups the plans by tier, in the order in which the service sends them. */
 export function groupsOf(plans: Plan[]): Group[] {
   const groups = new Map<string, Group>();
   for (const plan of plans) {
@@ -46,7 +46,7 @@ export const holds = ({ plans }: Group, plan: Plan | null) => Boolean(plan && sa
 const cheapestDay = (plans: Plan[]) =>
   Math.min(...plans.map(({ priceFen, periodDays }) => (periodDays > 0 ? priceFen / periodDays : priceFen)));
 
-/** What a group's plans are to the user: to buy, his own, or a way up or down from his own. */
+/** Returns what a group's plans are for the user: to buy, the current one, an upgrade or a downgrade. */
 export function modeOf(group: Group, subscription: Subscription | null, all: Plan[]) {
   const current = subscription?.active && !subscription.isTrial ? subscription.plan : null;
   if (!current) return "buy";
@@ -57,27 +57,27 @@ export function modeOf(group: Group, subscription: Subscription | null, all: Pla
 
 export type Mode = ReturnType<typeof modeOf>;
 
-/** Whoever goes up keeps his rhythm, where the other tier has it. */
+/** Returns the plan to upgrade to. If possible, it lasts as long as the current one. */
 export const upgradeTarget = ({ plans }: Group, current: Plan) =>
   plans.find((plan) => plan.periodDays === current.periodDays) ?? plans.at(-1)!;
 
 interface Discount {
-  /** In percent of what the same time costs by the month. */
+  /** How much cheaper the plan is than paying by the month, in percent. */
   off: number;
-  /** As shops say it: 8.8 is 88 percent of the price. */
+  /** The price in tenths of the full price, as Chinese shops give it: 8.8 means 88 percent. */
   rate: number;
-  /** How many months of the whole cost nothing, where they are whole ones. */
+  /** How many months are free, or 0 if that isn't a whole number. */
   freeMonths: number;
 }
 
 const monthDays = 30;
 const monthsOf = ({ periodDays }: Plan) => Math.max(1, Math.round(periodDays / monthDays));
 
-/** What a month of a longer plan costs; null for a plan of one month. */
+/** Returns the price for a month of a longer plan, or null for a plan of one month. */
 export const perMonth = (plan: Plan) =>
   monthsOf(plan) > 1 ? Math.round(plan.priceFen / monthsOf(plan)) : null;
 
-/** Against paying for the group's shortest time again and again; null where nothing is saved. */
+/** Compares the price with buying the group's monthly plan repeatedly. Null if nothing is saved. */
 export function discountOf(plan: Plan, { plans }: Group): Discount | null {
   const monthly = plans.find((each) => each.periodDays === monthDays) ?? plans[0]!;
   if (plan.periodDays <= monthly.periodDays || monthly.priceFen <= 0) return null;
@@ -92,7 +92,7 @@ export function discountOf(plan: Plan, { plans }: Group): Discount | null {
   };
 }
 
-/** The plan of a group that saves most. */
+/** Returns the plan with the highest discount, or null if none has one. */
 export function recommended(group: Group): Plan | null {
   let best: Plan | null = null;
   let most = 0;
@@ -105,13 +105,13 @@ export function recommended(group: Group): Plan | null {
 
 const leastRecharge = 100;
 
-/** What was typed into the amount's field, in fen; null for less than can be paid in. */
+/** Returns the typed amount in fen, or null if it is less than the minimum. */
 export function rechargeFen(typed: string): number | null {
   const fen = Math.round(Number(typed) * 100);
   return fen >= leastRecharge && Number.isSafeInteger(fen) ? fen : null;
 }
 
-/** How much a model writes for an amount, in characters and in conversations of usual length. */
+/** Estimates how much a model writes for an amount: in characters, and in conversations of usual length. */
 export function worthOf(fen: number, tokensPerCredit: number) {
   const characters = (fen * 100 * tokensPerCredit) / 281;
   const talks = characters / 2500;
@@ -119,7 +119,7 @@ export function worthOf(fen: number, tokensPerCredit: number) {
   return { characters: roughly(characters), talks: roughly(Math.round(talks / step) * step) };
 }
 
-/** "8,600", "3.6万", "24万" */
+/** Formats a number briefly: "8,600", "3.6万", "24万". */
 function roughly(value: number): string {
   if (Math.round(value) < 10_000) return Math.round(value).toLocaleString("en-US");
   const tenThousands = Math.round(value / 1000) / 10;
@@ -128,11 +128,11 @@ function roughly(value: number): string {
   return t("unit.tenThousand", { n: shown });
 }
 
-/** Seats are sold by the month, and only of plans that carry a working day. */
+/** Returns the plans that are sold as seats: monthly ones with enough credit for working all day. */
 export const seatPlans = (plans: Plan[]) =>
   plans.filter((plan) => plan.periodDays === monthDays && plan.priceFen >= 20_000);
 
-/** What a seat costs until the day on which all seats of the team end. */
+/** Returns what a seat costs until the day on which all seats of the team end. */
 export function seatUntil(end: number | null, monthlyFen: number, now = Date.now()): number {
   if (end === null || end <= now) return 0;
   const days = Math.max(1, Math.ceil((end - now) / dayMs));
@@ -149,14 +149,14 @@ export interface SeatLine {
 
 interface SeatOrder {
   operation: SeatOperation;
-  /** How many of each plan are wanted; for "renew" what the team has. */
+  /** How many seats of each plan to buy. For "renew": how many the team has. */
   seats: { plan: Plan; count: number }[];
   months: number;
   /** When the team's seats end. */
   end: number | null;
 }
 
-/** What an order of seats comes to, and whether it can be placed. */
+/** Returns the price of an order for seats, and whether it can be placed. */
 export function seatOrder({ operation, seats, months, end }: SeatOrder, now = Date.now()) {
   const lines: SeatLine[] = seats
     .filter(({ count }) => count > 0)
@@ -178,10 +178,10 @@ export function seatOrder({ operation, seats, months, end }: SeatOrder, now = Da
   };
 }
 
-/** A tenth of what is paid for seats goes into the team's wallet. */
+/** Returns the bonus for buying seats: a tenth of the price, which goes into the team's wallet. */
 export const bonusOf = (fen: number) => Math.round(fen / 10);
 
-/** For whom a seat of a plan is made. */
+/** Returns the key of the text that says for whom a plan's seats are meant. */
 export function seatRole({ tier, name }: Plan) {
   const text = `${tier ?? ""} ${name}`.toLowerCase();
   const has = (...words: string[]) => words.some((word) => text.includes(word));

@@ -23,7 +23,7 @@ export const samplePlans = tiers.flatMap(({ tier, scenario, month, year, cap5h }
   })),
 );
 
-/** One for each way that an order can go. */
+/** One payment for each way in which an order can end. */
 const samplePayments: PaymentRecord[] = (
   [
     { kind: "plan", status: "paid", planName: "标准月度套餐" },
@@ -41,7 +41,7 @@ const samplePayments: PaymentRecord[] = (
   ...record,
 }));
 
-/** A till where every order is paid at the second look. */
+/** Every order counts as paid when the page asks for its state the second time. */
 export default function fill(_: FakeBridge, service: FakeService) {
   const orders = new Map<string, { amountFen: number; looks: number }>();
   const sell = (amountFen: number) => {

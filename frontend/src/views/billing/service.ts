@@ -5,7 +5,7 @@ import { openAddress } from "../../desktop/openAddress";
 import { t } from "../../i18n";
 import { Problem } from "../../problem";
 
-/** An order that was placed and waits for its payment in the browser. */
+/** An order that is placed, and waits for its payment in the browser. */
 export interface Purchase {
   orderId: string;
   payUrl: string;
@@ -20,7 +20,7 @@ export interface SeatPurchase extends Purchase {
 interface Order {
   orderId: string;
   status: "pending" | "paid" | "expired";
-  /** Set when the money arrived but what was bought could not be delivered. */
+  /** Set if the money arrived, but the purchase couldn't be delivered. */
   exceptionState?: string | null;
   amountFen: number;
 }
@@ -39,7 +39,7 @@ export function openPayment(url: unknown) {
 
 export const orderPath = (id: string) => `/api/billing/order/${encodeURIComponent(id)}`;
 
-/** Asks again and again how an order stands, until that no longer changes. */
+/** Reads the state of an order repeatedly, until it is paid or has expired. */
 export const orderQuery = (id: string) =>
   queryOptions({
     queryKey: ["order", id],
@@ -59,9 +59,9 @@ export const plansQuery = queryOptions({
 export interface UpgradeQuote {
   fromPlanName: string;
   toPlanName: string;
-  /** What has to be paid. */
+  /** What the upgrade costs. */
   diffFen: number;
-  /** What the rest of the present plan is worth. */
+  /** What the rest of the current plan is worth. */
   refundFen: number;
   expiresAt: string;
   remainingDays: number;
@@ -86,7 +86,7 @@ export interface BoostPreview {
   expiresAt: string;
   currentCap5h: number;
   currentCap1w: number;
-  /** With one pack more. */
+  /** The limits with one more pack. */
   afterCap5h: number;
   afterCap1w: number;
   boostPacksOwned: number;

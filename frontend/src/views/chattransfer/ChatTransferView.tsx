@@ -20,13 +20,13 @@ type Screen =
   | { name: "receiving"; offer: LanTransferOffer }
   | { name: "cleanup" };
 
-/** Takes conversations to the phone and back, and deletes archived ones. */
+/** Sends threads to a phone and receives them from it, and deletes archived ones. */
 export default function ChatTransferView() {
   const accountId = useWatched(session).current?.user.id ?? "";
   const threads = useQuery({
     queryKey: ["chatTransfer.list"],
     queryFn: () => call("list_codex_transfer_threads"),
-    // Codex writes on while this page is open.
+    // Codex may write to its threads while this page is open.
     staleTime: 0,
   });
   const [screen, setScreen] = useState<Screen>({ name: "home" });
@@ -34,11 +34,11 @@ export default function ChatTransferView() {
   const [failure, setFailure] = useState<string>();
   const [reports, setReports] = useState<ImportReport[]>([]);
 
-  // A session outlives no page: who can't see it can't stop it.
+  // The running transfer. Cancelled when the user leaves this page, the only place to stop it.
   const open = useRef<{ gone: boolean; id?: string }>({ gone: false });
   const cancel = (id = open.current.id) => {
     open.current.id = undefined;
-    // One that has ended by itself needs no cancelling.
+    // Ignore failures: the transfer may have ended by itself.
     if (id) call("cancel_codex_chat_transfer", { sessionId: id }).catch(() => {});
   };
   useEffect(() => {
@@ -54,7 +54,7 @@ export default function ChatTransferView() {
     setScreen({ name: "home" });
   };
 
-  /** Nothing when it has failed or nobody waits for it any more. */
+  /** Starts a transfer. Returns nothing if that fails, or if the user has left the page meanwhile. */
   const start = async (path: string, begin: () => Promise<LanTransferOffer>) => {
     setStarting(true);
     setFailure(undefined);

@@ -44,7 +44,7 @@ const scanQuery = {
   staleTime: 0,
 };
 
-/** Archived conversations by project, to be deleted one by one or together. */
+/** The archived threads by project. The user can delete them one by one or together. */
 export function Cleanup({ onBack }: { onBack: () => void }) {
   const scan = useQuery(scanQuery);
   const client = useQueryClient();
@@ -63,7 +63,7 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
     try {
       const ids = sessions.map(({ id }) => id);
       const result = await call("delete_codex_archives", { ids });
-      // Some may have gone before, with others.
+      // `deletedIds` lacks threads that the user has taken out of the archive meanwhile.
       const isWhole = !result.failed && !result.cancelled;
       const gone = isWhole ? ids.filter((id) => !result.forkedIds.includes(id)) : result.deletedIds;
       client.setQueryData<ArchiveScan>(scanQuery.queryKey, (scan) => scan && withoutDeleted(scan, gone));
@@ -188,7 +188,7 @@ function outcomeOf(
   return { text: failed.message + (deleted ? t("cleanup.partly", values) : "") + kept, tone: "danger" };
 }
 
-/** Whether Codex can delete. Folded away where all is well. */
+/** Says whether Codex can delete threads here. The details are folded away if it can. */
 function Environment({ env }: { env: EnvCheck }) {
   const [open, setOpen] = useState(!env.ready);
   const tool = env.codexBundled ? "cleanup.tool.bundled" : "cleanup.tool.separate";
@@ -277,7 +277,7 @@ function Controls({ projects, view, onChange }: ControlsProps) {
 
 interface GroupsProps {
   groups: readonly ProjectGroup[];
-  /** Nothing can be deleted just now. */
+  /** Nothing can be deleted at the moment. */
   locked: boolean;
   onDelete: (name: string, sessions: readonly ArchiveItem[], isGroup: boolean) => void;
 }

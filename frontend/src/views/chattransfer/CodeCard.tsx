@@ -10,18 +10,18 @@ import { minutesLeft } from "./rules";
 interface Props {
   offer: LanTransferOffer;
   toPhone: boolean;
-  /** What happens now, and what the user does next. */
+  /** Says what is happening. `text` says what the user has to do next. */
   title: string;
   text: string;
   expired: boolean;
-  /** The phone has what it came for. */
+  /** The phone has received everything. */
   done?: boolean;
   failure?: string;
-  /** Stands below the text: progress, buttons. */
+  /** Progress and buttons, shown below the text. */
   children: ReactNode;
 }
 
-/** The code that the phone scans, beside what is going on between the two. */
+/** The code that the phone scans, and the state of the transfer beside it. */
 export function CodeCard({ offer, toPhone, title, text, expired, done, failure, children }: Props) {
   const computer = <Device icon={<Monitor size={20} aria-hidden />} name={t("transfer.computer")} />;
   const phone = <Device icon={<Smartphone size={20} aria-hidden />} name={t("transfer.phone")} />;

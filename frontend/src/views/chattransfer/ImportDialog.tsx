@@ -11,13 +11,13 @@ import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 
 interface Props {
-  /** A package that has arrived. */
+  /** A chat package that a phone has sent. */
   item: { id: string; title: string; preview?: ChatpackPreview };
   onImported: (report: ImportReport) => void;
   onCancel: () => void;
 }
 
-/** Asks where the conversation goes on, and imports it. */
+/** Asks in which folder the thread continues, and imports it. */
 export function ImportDialog({ item, onImported, onCancel }: Props) {
   const { preview } = item;
   const [folder, setFolder] = useState((preview?.suggestedWorkDirExists && preview.suggestedWorkDir) || "");
@@ -82,7 +82,7 @@ export function ImportDialog({ item, onImported, onCancel }: Props) {
   );
 }
 
-/** Where the conversation belonged on the other computer, and what this one has of it. */
+/** Says to which project the thread belonged, and whether this computer has that project. */
 function projectLine({ projectName: name, ...preview }: ChatpackPreview) {
   if (!name) return null;
   if (preview.matchKind === "candidate") return t("transfer.import.sameName", { name });

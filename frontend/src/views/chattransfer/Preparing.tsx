@@ -6,7 +6,7 @@ import { Card } from "../../ui/Card";
 import { Page } from "../../ui/Page";
 import { Progress } from "../../ui/Progress";
 
-/** While the chosen conversations are being packed. */
+/** Shown while the chosen threads are being packed. */
 export function Preparing({ total }: { total: number }) {
   const [done, setDone] = useState(0);
   useLeaveGuard({ busy: true });

@@ -24,11 +24,11 @@ interface Props {
 interface Arrived {
   id: string;
   bytes: number;
-  /** How many came before it. */
+  /** The position in the order of arrival, beginning with 1. */
   number: number;
 }
 
-/** The phone scans the code and sends; each conversation that arrives waits for a decision. */
+/** Receives threads from a phone that scans the code. The user confirms each one before its import. */
 export function Receiving({ offer, reports, onImported, onDone }: Props) {
   const { status, over, failure } = useTransferStatus(offer);
   const [arrived, setArrived] = useState<readonly Arrived[]>([]);
@@ -60,7 +60,7 @@ export function Receiving({ offer, reports, onImported, onDone }: Props) {
     }))
     .filter(({ id }) => !handled.includes(id));
   const importing = waiting.find(({ id }) => id === chosen);
-  // What has arrived would be lost with the page.
+  // Keep the user on this page: chat packages that wait here would be lost.
   useLeaveGuard({ busy: !over || waiting.length > 0 });
 
   const title = waiting.length

@@ -4,7 +4,7 @@ import { Card } from "../../ui/Card";
 import { Badge } from "../../ui/Notice";
 import { resultsSummary } from "./rules";
 
-/** What became of each conversation that was imported. */
+/** Says for each imported thread how the import has ended. */
 export function Results({ reports }: { reports: readonly ImportReport[] }) {
   return (
     <Card title={t("transfer.results")}>

@@ -17,13 +17,13 @@ import { groupTitle, threadGroups, type ThreadGroup, transferSize, transferTime 
 interface Props {
   threads: UseQueryResult<TransferThread[]>;
   failure?: string;
-  /** Ids that are ticked from the start. */
+  /** The ids of the threads that are selected at first. */
   chosen: readonly string[];
   onNext: (threads: TransferThread[]) => void;
   onBack: () => void;
 }
 
-/** Where the user ticks what goes to the phone. */
+/** Lets the user select the threads to send to the phone. */
 export function Selection({ threads, failure, onNext, onBack, ...props }: Props) {
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set(props.chosen));
   const [search, setSearch] = useState("");

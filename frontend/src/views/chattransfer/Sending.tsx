@@ -12,11 +12,11 @@ interface Props {
   offer: LanTransferOffer;
   threads: readonly TransferThread[];
   onDone: () => void;
-  /** Back to the list, with the same conversations ticked. */
+  /** Goes back to the list, with the same threads selected. */
   onReselect: () => void;
 }
 
-/** The packages are ready: the phone scans the code and fetches them. */
+/** Shown once the chat packages are ready. The phone scans the code and downloads them. */
 export function Sending({ offer, threads, onDone, onReselect }: Props) {
   const { status, completed, total, over, failure } = useTransferStatus(offer);
   useLeaveGuard({ busy: !over });

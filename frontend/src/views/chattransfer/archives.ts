@@ -5,7 +5,7 @@ const KiB = 1024;
 const MiB = KiB * KiB;
 const GiB = MiB * KiB;
 
-/** What is freed needs no exact number. */
+/** Formats the size of deleted threads, which needn't be exact. */
 export function freedSize(bytes: number): string {
   if (bytes <= 0) return "0 B";
   if (bytes < KiB) return `${bytes} B`;
@@ -13,7 +13,7 @@ export function freedSize(bytes: number): string {
   return bytes < GiB ? `${(bytes / MiB).toFixed(0)} MB` : `${(bytes / GiB).toFixed(2)} GB`;
 }
 
-/** "2026年3月7日 14:05" */
+/** Formats a time as "2026年3月7日 14:05". */
 export function activeTime(ms: number): string {
   const at = new Date(ms);
   const time = [at.getHours(), at.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
@@ -28,7 +28,7 @@ const withSessions = (group: ProjectGroup, sessions: ArchiveItem[]): ProjectGrou
   totalBytes: bytesOf(sessions),
 });
 
-/** The scan as it stands after these were deleted. */
+/** Returns the scan without the threads that were deleted. */
 export function withoutDeleted(scan: ArchiveScan, ids: readonly string[]): ArchiveScan {
   const gone = new Set(ids);
   const projects = scan.projects
@@ -47,7 +47,7 @@ export function withoutDeleted(scan: ArchiveScan, ids: readonly string[]): Archi
   };
 }
 
-// ---- What is shown
+// ---- What the list shows
 
 export function groupName({ kind, projectName, displayCwd }: ProjectGroup): string {
   if (kind === "temporary") return t("transfer.group.temporary");
@@ -62,7 +62,7 @@ export interface View {
   filter: string;
 }
 
-/** All projects again when the chosen one has gone with its last conversation. */
+/** Returns the view. If its project has no threads any more, all projects are shown again. */
 export function fittingView(view: View, projects: readonly ProjectGroup[]): View {
   const isThere = projects.some(({ cwd }) => view.filter === `p:${cwd}`);
   return isThere || !view.filter.startsWith("p:") ? view : { ...view, filter: "" };
@@ -79,7 +79,9 @@ const orders: Record<Sorting, (a: ProjectGroup, b: ProjectGroup) => number> = {
   name: (a, b) => compare(sortName(a), sortName(b)) || compare(a.displayCwd ?? "", b.displayCwd ?? ""),
 };
 
-/** A project that fits the search stays whole, of others only the conversations that fit. */
+/**
+ * Returns the projects that match. Unless its name matches the search, a project has only matching threads.
+ */
 export function shownGroups(projects: readonly ProjectGroup[], { search, sorting, filter }: View) {
   const words = search.trim().toLowerCase();
   const fits = (text: string | null) => !!text?.toLowerCase().includes(words);
@@ -99,7 +101,7 @@ export function shownGroups(projects: readonly ProjectGroup[], { search, sorting
     .sort(orders[sorting]);
 }
 
-/** What Codex will have forgotten when these are gone. */
+/** Says what Codex's long-term memory will lack if these threads are deleted. */
 export function memoryLine(sessions: readonly ArchiveItem[]): {
   text: string;
   tone: "warn" | "accent" | "neutral";
@@ -115,7 +117,7 @@ export function memoryLine(sessions: readonly ArchiveItem[]): {
   return { text: t("cleanup.confirm.memoryMerged"), tone: "accent" };
 }
 
-/** Which of them Codex has kept, and why. */
+/** Names the threads that weren't deleted, because other threads that were forked from them need them. */
 export function keptLine(forked: readonly ArchiveItem[]): string {
   if (!forked.length) return "";
   const names = forked.slice(0, 5).map(({ title }) => `「${shortName(title || t("cleanup.untitled"))}」`);

@@ -5,7 +5,7 @@ const KiB = 1024;
 const MiB = KiB * KiB;
 const GiB = MiB * KiB;
 
-/** Rounded up where the number is small: nothing to send looks like nothing. */
+/** Formats the size of threads. Kilobytes are rounded up, so that a small thread doesn't seem empty. */
 export function transferSize(bytes: number): string {
   if (bytes < KiB) return `${bytes} B`;
   if (bytes < MiB) return `${Math.ceil(bytes / KiB)} KB`;
@@ -14,18 +14,18 @@ export function transferSize(bytes: number): string {
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-/** "2026/03/07 14:05" */
+/** Formats a time as "2026/03/07 14:05". */
 export function transferTime(ms: number): string {
   const at = new Date(ms);
   const day = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())].join("/");
   return `${day} ${two(at.getHours())}:${two(at.getMinutes())}`;
 }
 
-/** How long a code can still be scanned. Never 0: then it has expired. */
+/** Returns how many minutes a code is still valid, but at least 1. */
 export const minutesLeft = (expiresAt: number, now: number) =>
   Math.max(1, Math.ceil((expiresAt - now) / 60_000));
 
-// ---- What can be sent
+// ---- The threads that can be sent
 
 export interface ThreadGroup {
   key: string | null;
@@ -35,7 +35,7 @@ export interface ThreadGroup {
 
 const holds = (text: string | null, words: string) => !!text && text.toLowerCase().includes(words);
 
-/** The conversations that fit the search, in their projects, in the order of Codex's own side bar. */
+/** Returns the threads that match the search, grouped by project, in the order of Codex's side bar. */
 export function threadGroups(threads: readonly TransferThread[], search: string): ThreadGroup[] {
   const words = search.trim().toLowerCase();
   const groups = new Map<string | null, ThreadGroup>();
@@ -51,7 +51,7 @@ export function threadGroups(threads: readonly TransferThread[], search: string)
   const order = ({ threads }: ThreadGroup) => threads[0]!.projectOrder ?? Infinity;
   const newest = ({ threads }: ThreadGroup) => threads[0]!.recencyAt;
   for (const { threads } of groups.values()) threads.sort((a, b) => b.recencyAt - a.recencyAt);
-  // Infinity minus itself is no number, and counts as equal here.
+  // For two groups without an order, Infinity - Infinity is NaN, so their latest threads decide.
   return [...groups.values()].sort((a, b) => order(a) - order(b) || newest(b) - newest(a));
 }
 
@@ -61,9 +61,9 @@ export function groupTitle({ threads }: ThreadGroup): string {
   return projectName ?? groupDisplayCwd ?? t("transfer.group.unknown");
 }
 
-// ---- What became of the imports
+// ---- The results of imports
 
-/** "已新增 2 条；内容相同，无需重复导入 1 条" */
+/** Returns a summary like "已新增 2 条；内容相同，无需重复导入 1 条". */
 export function resultsSummary(reports: readonly ImportReport[]): string {
   const counts = new Map<ImportOutcome, number>();
   for (const { outcome } of reports) counts.set(outcome, (counts.get(outcome) ?? 0) + 1);

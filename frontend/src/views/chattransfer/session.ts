@@ -6,7 +6,7 @@ import type { LanTransferOffer, TransferStatus } from "../../native/contract";
 const pauseMs = 1000;
 const isOver = ({ status }: TransferStatus) => status === "completed" || status === "expired";
 
-/** How far a session is. Asked every second until nothing more will happen. */
+/** Returns the state of a transfer. Reads it every second until the transfer is over. */
 export function useTransferStatus({ sessionId, expiresAt, conversationCount }: LanTransferOffer) {
   const [state, setState] = useState<TransferStatus>({
     status: "waiting",

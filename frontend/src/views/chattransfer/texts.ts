@@ -17,7 +17,7 @@ const texts = {
     "聊天记录经局域网加密直传，只在您自己的设备之间流动，Korvel 服务器不会保存聊天正文或附件；删除仅影响本机聊天记录，不会删除项目文件。",
   "transfer.listFailed": "暂时读不到本机聊天记录",
 
-  // ---- Choosing what to send
+  // ---- Selecting threads to send
   "transfer.select.title": "选择需要导出的聊天记录",
   "transfer.select.about": "可同时选择多条聊天，下一步将显示手机接收二维码。",
   "transfer.select.search": "搜索聊天或项目",
@@ -47,7 +47,7 @@ const texts = {
   "transfer.send.reselect": "重新选择",
   "transfer.done": "完成",
 
-  // ---- The code
+  // ---- The QR code
   "transfer.computer": "此电脑",
   "transfer.phone": "手机",
   "transfer.network": "手机与此电脑需连接同一局域网",
@@ -67,7 +67,7 @@ const texts = {
   "transfer.receive.allHandled": "本批记录已处理，暂无待导入记录。",
   "transfer.receive.none": "尚未收到聊天记录",
 
-  // ---- Importing one
+  // ---- Importing a thread
   "transfer.import.title": "导入这条聊天记录",
   "transfer.import.text": "聊天记录统一保存在本机，无需选择保存位置。",
   "transfer.import.sameName":
@@ -85,7 +85,7 @@ const texts = {
   "transfer.import.action": "导入",
   "transfer.import.running": "正在处理…",
 
-  // ---- What became of it
+  // ---- The results of imports
   "transfer.results": "导入结果",
   "transfer.results.part": "{label} {count} 条",
   "transfer.added": "已新增",

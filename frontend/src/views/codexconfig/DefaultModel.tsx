@@ -12,7 +12,7 @@ import { Notice } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
 import { modelsQuery, readAgain } from "./snapshot";
 
-/** The model that Codex begins with. An empty choice leaves it to Codex. */
+/** Lets the user choose the model with which Codex starts, or leave that to Codex. */
 export function DefaultModel({ model, provider }: { model: ModelDigest; provider: string | null }) {
   const options = useQuery(modelsQuery);
   const expected: CodexModelSelection = { model: model.model, effort: model.reasoningEffort };
@@ -24,7 +24,7 @@ export function DefaultModel({ model, provider }: { model: ModelDigest; provider
   const chosen = changed ?? expected;
   const models = options.data?.models ?? [];
   const known = models.find(({ id }) => id === chosen.model);
-  // What stands in the file may be more than the menu offers now.
+  // The file may name a model that isn't in the menu now. Then there are no efforts to offer.
   const offered = known?.efforts ?? [];
   const choose = (selection: CodexModelSelection) => {
     const same = selection.model === expected.model && selection.effort === expected.effort;

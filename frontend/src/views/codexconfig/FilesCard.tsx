@@ -19,13 +19,13 @@ import { readAgain, type Snapshot } from "./snapshot";
 
 type File = "config" | "auth";
 
-/** Codex's files as they are, without their secrets. */
+/** Shows Codex's configuration files, with their secrets masked. */
 export function FilesCard({ snapshot }: { snapshot: Snapshot }) {
   const [file, setFile] = useState<File>("config");
   const [editor, setEditor] = useState<CodexConfigEditorSnapshot | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const preview = snapshot[file];
-  // A text whose secrets can't be told from the rest is edited elsewhere.
+  // If the file can't be parsed, its secrets can't be told from the rest. Then it must be edited elsewhere.
   const editable = file === "config" && (snapshot.digest.parsed || !preview.exists);
   const openFolder = () => showFile(preview.exists ? preview.path : snapshot.codexHome);
   const edit = async () => {

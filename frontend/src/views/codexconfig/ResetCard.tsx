@@ -11,7 +11,7 @@ import { Row } from "../../ui/Row";
 import { planText } from "./rules";
 import { readAgain } from "./snapshot";
 
-/** Takes out of Codex's configuration what Korvel has put there. */
+/** Removes from Codex's configuration what Korvel has written there. */
 export function ResetCard({ plan }: { plan: ResetPlan }) {
   const [asking, setAsking] = useState(false);
   const reset = async () => {

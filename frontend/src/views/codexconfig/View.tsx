@@ -15,7 +15,7 @@ import { ResetCard } from "./ResetCard";
 import { brokenText, diagnosticsOf, type Link, linkOf, modelFacts, routeText, scopeParts } from "./rules";
 import { type Snapshot, snapshotQuery } from "./snapshot";
 
-/** What Codex reads when it starts, and how to change it. */
+/** Shows the configuration that Codex reads when it starts, and lets the user change it. */
 export default function CodexConfig() {
   const snapshot = useQuery(snapshotQuery);
   const proxy = useQuery({

@@ -11,7 +11,7 @@ import type {
 import { localPort } from "../../service/rules";
 import type { Snapshot } from "./snapshot";
 
-/** Whether the proxy on this computer serves the address that Codex asks. */
+/** Whether the proxy on this computer answers at the address in Codex's configuration. */
 export type Link = "not-local" | "unknown" | "serving" | "not-serving";
 
 export function linkOf(baseUrl: string | null, proxy: CodexProxyStatus | null): Link {
@@ -21,7 +21,7 @@ export function linkOf(baseUrl: string | null, proxy: CodexProxyStatus | null): 
   return proxy.running && proxy.upstreamConfigured && proxy.port === port ? "serving" : "not-serving";
 }
 
-/** Where Codex's requests go, in one line and one sentence. */
+/** Returns a title and a sentence that say where Codex's requests go. */
 export function routeText({ owner, target, baseUrl, providerName, providerId }: RouteDigest, link: Link) {
   if (owner === "official")
     return { title: t("codexConfig.route.official"), text: t("codexConfig.route.officialText"), link: null };
@@ -39,7 +39,7 @@ export function routeText({ owner, target, baseUrl, providerName, providerId }: 
 
 const yesNo = (value: boolean) => t(value ? "common.yes" : "common.no");
 
-/** What else is set, each with its name. */
+/** Returns further settings, each with its name. */
 export function modelFacts(model: ModelDigest, route: RouteDigest): [name: string, value: string][] {
   const facts: [string, string | null][] = [
     [t("codexConfig.model.window"), model.contextWindow && count(model.contextWindow)],
@@ -67,7 +67,7 @@ interface Part {
   hint?: string | null;
 }
 
-/** What else the configuration holds, by kind; kinds without anything are left out. */
+/** Returns the other parts of the configuration, grouped by kind. Empty groups are left out. */
 export function scopeParts(scope: ScopeDigest): [title: string, parts: Part[]][] {
   const toggles = (entries: ScopeDigest["features"]) =>
     entries.map(({ name, enabled, managed }) => ({ name, managed, off: !enabled }));
@@ -116,30 +116,30 @@ const planNames = {
   sessions: "codexConfig.plan.sessions",
 } as const;
 
-/** One thing that a reset takes away or leaves: "信任的项目（3）" */
+/** Returns the text for something that a reset removes or keeps, such as "信任的项目（3）". */
 export function planText({ code, count, detail }: PlanItem): string {
   const name = code in planNames ? t(planNames[code as keyof typeof planNames]) : code;
   const more = detail || count;
   return !more ? name : t("codexConfig.plan.more", { name, more });
 }
 
-/** What stands where the file's text would stand, or null when it has one. */
+/** Returns what to show instead of the file's text, or null if it has one. */
 export function insteadOfText({ exists, readable, error, content }: CodexConfigFilePreview): string | null {
   if (!exists) return "<missing>";
   if (!readable) return error || "<unreadable>";
   return content ? null : "<empty>";
 }
 
-/** Why Codex can't start with its configuration, and where the fault stands. */
+/** Says why Codex can't start with its configuration, and where the mistake is. */
 export function brokenText({ config, fault }: Snapshot): string {
   if (fault) return t("codexConfig.unparsed", { fault });
   return t(config.readable ? "codexConfig.notText" : "codexConfig.unreadable");
 }
 
-/** The line that a fault names. */
+/** Returns the number of the line that `fault` names. */
 export const faultyLine = (fault: string) => Number(/\d+/.exec(fault)?.[0]);
 
-/** The whole snapshot as plain text, for those who help. Secrets are masked in it already. */
+/** Returns the whole snapshot as plain text, for the support. Its secrets are masked already. */
 export function diagnosticsOf(snapshot: Snapshot, link: Link, appVersion: string): string {
   const { codexHome, baseUrl, activeProvider, hasApiKey, managedStatus, env, config, auth } = snapshot;
   const { level, source, issues } = managedStatus;

@@ -5,11 +5,11 @@ import { textOf } from "../../problem";
 import { queries } from "../../queries";
 
 export interface Snapshot extends CodexConfigSnapshot {
-  /** Where "config.toml" breaks the rules of its language, and how: "第 3 行第 5 个字符：…" */
+  /** The syntax error in "config.toml" and its place: "第 3 行第 5 个字符：…" */
   fault?: string;
 }
 
-/** All that this view shows of Codex's configuration. */
+/** Everything that this view shows of Codex's configuration. */
 export const snapshotQuery = queryOptions({
   queryKey: ["codexConfig", "snapshot"],
   queryFn: async (): Promise<Snapshot> => {
@@ -19,7 +19,10 @@ export const snapshotQuery = queryOptions({
   refetchOnWindowFocus: "always",
 });
 
-/** The snapshot names it only where Korvel has written the file before; who reads the projects is always told. */
+/**
+ * Returns the syntax error. Reading the projects always fails with it; the snapshot lacks it if Korvel never
+ * wrote the file.
+ */
 const findFault = () =>
   call("list_codex_projects").then(
     () => undefined,
@@ -32,7 +35,7 @@ export const modelsQuery = queryOptions({
   queryFn: () => call("zelvo_codex_models", { codexThreadId: null }),
 });
 
-/** For changes of the configuration. Codex needs a while to tell its models: nobody waits for them. */
+/** Reads everything again after a change. Doesn't wait for the models, which take Codex a while. */
 export const readAgain = () => {
   void queries.refetchQueries(modelsQuery);
   return queries.refetchQueries(snapshotQuery);

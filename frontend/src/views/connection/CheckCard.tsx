@@ -33,14 +33,14 @@ const looks: Record<Verdict, { colours: string; icon: React.ReactNode }> = {
   },
 };
 
-/** Texts of these keys have no blanks to fill. */
+/** Returns a text without placeholders. The cast tells TypeScript that the key has none. */
 const plain = (key: Text) => t(key as "check.title");
 
 export function CheckCard() {
   const { run, start, refreshKey } = useSelfCheck();
   const { facts, busy } = run;
   const { phase, failure } = useWatched(korvelService.state);
-  // To be told to switch on what has just refused to start helps nobody.
+  // Why the service has just failed to start. Shown in place of the advice to switch it on.
   const refused =
     phase === "error" && failure?.during === "starting" && !failure.offline ? failure.text : null;
   const checks = checksOf(facts);
@@ -153,7 +153,7 @@ function Result({ checks, busy }: { checks: CheckResult[]; busy: boolean }) {
   );
 }
 
-/** The same choice as in the settings, where it may be what is wrong. */
+/** The choice of the connection, as in the settings. It is here because it may be what is wrong. */
 function ProxyChoice() {
   const { query, change, mode } = useNetworkProxy();
   if (!mode) return t(query.error ? "settings.networkProxy.unavailable" : "settings.networkProxy.loading");

@@ -15,7 +15,7 @@ import { Row } from "../../ui/Row";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { toast } from "../../ui/toasts";
 
-/** The Codex on this computer, and its conversations of the time before Korvel. */
+/** Shows the Codex on this computer, and the threads that it had before Korvel. */
 export function CodexCard() {
   const { host } = useCodex();
   const app = useQuery(codexAppQuery).data;

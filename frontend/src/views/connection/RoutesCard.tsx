@@ -15,7 +15,7 @@ import { Row } from "../../ui/Row";
 import { useWatched } from "../../watched";
 import { routeName } from "./diagnostics";
 
-/** The ways to the relay: which one is in use, and the user's say in it. */
+/** The network routes to Korvel's service: which one is in use, and how the user can change that. */
 export function RoutesCard() {
   const { state, measurements } = useWatched(routes.view);
   const [adding, setAdding] = useState(false);
@@ -61,7 +61,7 @@ export function RoutesCard() {
       {inUse && !inUse.primary && !manualId && (
         <Notice className="mb-3">
           <strong className="font-medium">{t("conn.endpoint.backupTitle")}</strong>
-          {/* Also the main one may answer, but more slowly. */}
+          {/* The main route may answer too, but more slowly. */}
           <p>
             {t(
               measurements[originOf(main)]?.ms != null

@@ -10,7 +10,7 @@ const states = ["operational", "degraded", "partial", "major", "maintenance"] as
 type State = (typeof states)[number] | "unknown";
 
 interface UpstreamStatus {
-  /** The worst of all components. */
+  /** The worst state among all components. */
   indicator: string;
   components: { name: string; state: string }[];
   updatedAt: string | null;
@@ -34,7 +34,7 @@ const tones: Record<State, Tone> = {
 const isStale = ({ stale, updatedAt }: UpstreamStatus) =>
   stale || !updatedAt || Date.now() - Date.parse(updatedAt) > freshForMs;
 
-/** How the provider of the models is doing, as it says itself. */
+/** The state of the models' provider, as the provider itself reports it. */
 export function UpstreamCard() {
   const status = useQuery({
     queryKey: ["upstream-status"],

@@ -18,9 +18,9 @@ export interface Run {
   atMs: number;
   busy: boolean;
   facts: Facts;
-  /** What Codex says about itself. */
+  /** The report of `codex doctor`. */
   doctor: CodexDoctorSummary | null;
-  /** Of asking for a new key. */
+  /** Why getting a new key failed. */
   failure: string | null;
 }
 
@@ -30,7 +30,7 @@ const usualModel = "gpt-6-astra";
 const orNull = <Value>(part: Promise<Value>) => part.catch(() => null);
 const revision = () => routes.view.get().state?.revision;
 
-/** Follows a request's whole way, from Codex's configuration to the model's answer. */
+/** Checks the whole way of a request, from Codex's configuration to the model's response. */
 export function useSelfCheck() {
   const [run, setRun] = useState<Run>({ atMs: 0, busy: true, facts: {}, doctor: null, failure: null });
   const latest = useRef(0);
@@ -88,12 +88,12 @@ export function useSelfCheck() {
   const { phase } = useWatched(korvelService.state);
   const switching = phase === "starting" || phase === "stopping";
   useEffect(() => {
-    // What is found during a switch is no longer true after it.
+    // Don't check while the service is being switched: the results would be wrong afterwards.
     if (!switching) void start();
     return () => void latest.current++;
   }, [start, switching]);
 
-  // What was found on another route says nothing about this one.
+  // If the network route changes during a check, start again: the results are from the old route.
   const busy = useRef(run.busy);
   busy.current = run.busy;
   useEffect(() => {
@@ -108,7 +108,7 @@ export function useSelfCheck() {
   return { run, start, refreshKey };
 }
 
-/** Puts a small question to the model, on the way that Codex's requests take where that is possible. */
+/** Sends a short test request to a model. If possible, it goes through the proxy, as Codex's requests do. */
 async function complete(): Promise<Completion> {
   const relay = await orNull(korvelService.relayConfig());
   const probe = await orNull(call("probe_relay_via_proxy", { model: relay?.model ?? "" }));

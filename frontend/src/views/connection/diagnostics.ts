@@ -8,7 +8,7 @@ import { checksOf, networkLine } from "./rules";
 
 export const routeName = ({ primary, name }: RouteEntry) => (primary ? t("conn.route.primaryName") : name);
 
-/** The self-check as plain text, for those who help. */
+/** Returns the results of the self-check as plain text, for the support. */
 export function diagnosticsOf(
   { atMs, facts, doctor }: Run,
   state: RouteState | null,

@@ -47,7 +47,7 @@ const fine: Facts = {
 };
 const ended = (kind: Completion["kind"]) => ({ completion: { kind, viaProxy: true } });
 
-/** In the order of the list: configuration, relay, key, balance or quota, answer. */
+/** The verdicts are those for configuration, service reachable, key, balance or quota, and response. */
 test.each<[string, Facts, string]>([
   ["all is well", {}, "ok ok ok ok ok"],
   [

@@ -12,7 +12,7 @@ import { localPort, outsideOwner } from "../../service/rules";
 
 export type Verdict = "ok" | "fail" | "warn" | "pending";
 
-/** How a real question to the model ended. */
+/** How a test request to the model has ended. */
 export interface Completion {
   kind:
     | "ok"
@@ -24,7 +24,7 @@ export interface Completion {
     | "quota_exhausted"
     | "pool_exhausted"
     | "upstream_unavailable";
-  /** The question went the way that Codex's requests go. */
+  /** The test request went through the proxy, as Codex's requests do. */
   viaProxy: boolean;
   failure?: string | null;
   rawError?: string | null;
@@ -45,7 +45,7 @@ function kindOfAnswer(status: number | null, gate: string | null | undefined): C
   return kinds[status] ?? "upstream_unavailable";
 }
 
-/** Null when the proxy doesn't run and has nothing to say. */
+/** Returns the result of a test request through the proxy, or null if the proxy isn't running. */
 export function completionViaProxy(probe: ProxyProbeResult): Completion | null {
   if (!probe.proxyRunning) return null;
   const { failure, rawError } = probe;
@@ -59,16 +59,16 @@ export function completionViaProxy(probe: ProxyProbeResult): Completion | null {
   return { kind, viaProxy: true, failure, rawError };
 }
 
-/** Without a status no answer came. */
+/** Returns the result of a test request without the proxy. `status` is null if there was no response. */
 export const completionDirect = (status: number | null, gate?: string, rawError?: string): Completion => ({
   kind: kindOfAnswer(status, gate),
   viaProxy: false,
   rawError,
 });
 
-/** All that a run of the self-check found out; what is still missing is undefined, what can't be read null. */
+/** What the self-check has found so far. Undefined means not known yet, null means unreadable. */
 export interface Facts {
-  /** Codex's questions go to a service of the user's own: its key and its balance are not Korvel's. */
+  /** Codex uses a relay service, so a rejected key or an empty balance isn't Korvel's. */
   ownService?: boolean;
   hasRelayKey?: boolean | null;
   status?: RelayStatus | null;
@@ -78,16 +78,16 @@ export interface Facts {
   account?: AccountOverview | null;
   appProxy?: Mode | null;
   systemProxy?: SystemProxyInfo | null;
-  /** The environment names a proxy, which goes before the system's. */
+  /** The environment variables name a proxy, which takes precedence over the system's. */
   environmentProxy?: boolean | null;
-  /** A Codex that the user starts himself sends its requests to a proxy in place of Korvel. */
+  /** Set if a Codex that the user starts sends its requests to another proxy instead of Korvel's. */
   detour?: CodexDetour | null;
 }
 
 export interface Check {
   name: Text;
   verdict: Verdict;
-  /** Why it is not "ok". */
+  /** The reason for a verdict other than "ok". */
   why?: Text;
 }
 
@@ -181,7 +181,7 @@ function completionCheck(completion: Completion | undefined, blocked: boolean): 
   }
 }
 
-/** Which way the question took, compared with the way of Codex's own requests. */
+/** Returns the text that says whether Codex's own requests go the same way as the test request. */
 export function coverageOf({ completion, status, proxy }: Facts): Text | null {
   if (!completion) return null;
   if (!completion.viaProxy) return "check.coverageDirectOnly";
@@ -206,6 +206,6 @@ export function networkLine({ appProxy, systemProxy, environmentProxy }: Facts):
   return `${t(app)} · ${t(system)}`;
 }
 
-/** Codex knows no proxy scripts: it may then go another way than Korvel. */
+/** Returns whether Codex may connect differently than Korvel: it ignores proxy scripts. */
 export const pacDiverges = ({ appProxy, systemProxy, environmentProxy }: Facts) =>
   appProxy === "system" && Boolean(systemProxy?.pac) && !environmentProxy;

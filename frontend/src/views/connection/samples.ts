@@ -2,7 +2,7 @@ import type { FakeBridge } from "../../../test/fakeBridge";
 import type { FakeService } from "../../../test/fakeService";
 import type { ProxyProbeResult } from "../../native/contract";
 
-/** A request that Korvel's proxy has passed on as it should. */
+/** The result of a test request that went well. */
 export const probe: ProxyProbeResult = {
   proxyRunning: true,
   localUnreachable: false,

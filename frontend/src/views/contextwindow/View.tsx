@@ -24,7 +24,7 @@ import { SegmentedControl } from "../../ui/SegmentedControl";
 import { toast } from "../../ui/toasts";
 import { configOf, type Form, formOf, globalRange, isAdjustable, rangeOf, windowProblem } from "./rules";
 
-/** How much Codex's models may keep in mind. */
+/** Lets the user change the context windows of Codex's models. */
 export default function ContextWindow() {
   const setting = useQuery(windowSettingQuery);
   const models = useQuery(modelWindowsQuery);
@@ -153,7 +153,7 @@ function Editor({ setting, windows }: { setting: ContextWindowSetting; windows: 
   );
 }
 
-/** Saves the setting and lets a running service take it up. Throws when it isn't saved. */
+/** Saves the setting and applies it to a running service. Throws only if the setting isn't saved. */
 async function saveWindows(config: WindowConfig) {
   await call("save_context_window_setting", { config, menuModels: await readDefaultModels() });
   codexRestart.needed.set("settings");
@@ -170,7 +170,7 @@ async function saveWindows(config: WindowConfig) {
 interface ModelProps {
   model: ModelWindow;
   tokens: number;
-  /** What fills the whole bar. */
+  /** The number of tokens that fills the whole bar. */
   scale: number;
   threshold: number;
   children: React.ReactNode;

@@ -2,14 +2,14 @@ import { count } from "../../format";
 import { t } from "../../i18n";
 import type { ModelWindow, ModelWindows, WindowConfig } from "../../native/contract";
 
-/** What is typed: one text for all models, and one for each. Empty texts leave the choice to Codex. */
+/** What the user has typed: a text for all models, and one for each. If it is empty, Codex decides. */
 export interface Form {
   mode: WindowConfig["mode"];
   global: string;
   perModel: Record<string, string>;
 }
 
-/** Between these a number may lie. */
+/** The smallest and the largest number that is allowed. */
 interface Range {
   min: number;
   max: number;
@@ -25,7 +25,7 @@ export const rangeOf = ({ defaultWindow, maxWindow }: ModelWindow): Range => ({
 });
 export const isAdjustable = ({ defaultWindow, maxWindow }: ModelWindow) => maxWindow > defaultWindow;
 
-/** Null for an empty text, NaN for what is no whole number. Blanks and commas only help to read it. */
+/** Returns the typed number, null for an empty text, or NaN for anything else. Ignores spaces and commas. */
 function typedTokens(text: string): number | null {
   const plain = text.replace(/[\s,，]/g, "");
   if (!plain) return null;
@@ -45,7 +45,7 @@ export const formOf = ({ mode, global, perModel }: WindowConfig): Form => ({
   perModel: Object.fromEntries(Object.entries(perModel).map(([slug, tokens]) => [slug, count(tokens)])),
 });
 
-/** Only what belongs to the mode is kept; what stands for a model that is gone goes with it. */
+/** Returns the setting to save: only values of the chosen mode, and only for models that still exist. */
 export function configOf({ mode, global, perModel }: Form, models: readonly ModelWindow[]): WindowConfig {
   if (mode === "global") return { mode, global: typedTokens(global) || null, perModel: {} };
   const set = models.filter(isAdjustable).flatMap(({ slug }) => {

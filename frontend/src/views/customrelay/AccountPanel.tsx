@@ -18,7 +18,7 @@ import { toast } from "../../ui/toasts";
 import { accountOwner } from "./accountOwner";
 import { duration, usableResets, windowState } from "./rules";
 
-/** What is left of an account's usage. Asked for anew every minute while it is shown. */
+/** Reads how much of an account's usage is left, and reads it again every minute while it is shown. */
 export const quotaQuery = (serviceId: string) =>
   queryOptions({
     queryKey: ["oauth", "quota", serviceId],
@@ -35,7 +35,7 @@ interface Props {
   onSignIn: () => void;
 }
 
-/** An account's state and its usage, below its row. */
+/** Shows an account's state and usage below its row. */
 export function AccountPanel({ service, onSignIn }: Props) {
   const { id } = service;
   const statusKey = ["oauth", "status", id];
@@ -127,7 +127,7 @@ function Usage({ service, quota }: { service: CustomRelayServiceSummary; quota: 
   );
 }
 
-/** The native side wants to see that the user was asked. */
+/** Proves to the native side that the user has confirmed the reset. */
 const agreed = "SPEND_ONE_RATE_LIMIT_CREDIT";
 
 interface ResetProps {
@@ -137,7 +137,7 @@ interface ResetProps {
 }
 
 function ResetDialog({ service, quota, onClose }: ResetProps) {
-  // Until a result is confirmed the same request is asked about again: another one would cost again.
+  // Repeat a request with an unknown result under the same id: a new id would cost another reset.
   const requestId = useRef(quota.pendingResetId ?? crypto.randomUUID()).current;
   const { queryKey } = quotaQuery(service.id);
   const reset = async () => {

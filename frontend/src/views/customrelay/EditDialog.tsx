@@ -13,7 +13,7 @@ import { showServices } from "./actions";
 import { longestName, nameLength, nameProblem } from "./rules";
 
 interface Props {
-  /** Null for a new one. */
+  /** Null for a new service. */
   service: CustomRelayServiceSummary | null;
   onClose: () => void;
   onSaved: (service: CustomRelayServiceSummary) => void;
@@ -33,7 +33,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
 
   useEffect(() => {
     if (!service?.hasApiKey) return;
-    // Without the old key the field stays empty, and saving keeps it.
+    // Ignore failures: the field then stays empty, and saving keeps the old key.
     void call("read_custom_relay_secret", { ownerUserId: owner(), id: service.id })
       .then(({ apiKey }) => {
         setStoredKey(apiKey);
@@ -57,7 +57,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
     if (saved && service) onSaved(saved);
   };
 
-  // An imported name may be longer than one that is typed here.
+  // Don't check an unchanged name: an imported one may be longer than what can be typed here.
   const problem = form.name === stored.name ? null : nameProblem(form.name);
   const field = (name: keyof typeof form) => ({
     value: form[name],

@@ -18,7 +18,7 @@ import { offeredModelsQuery } from "./TestDialog";
 
 const mostOffered = 24;
 
-/** Which models of a service stand in Codex's menu. */
+/** Lets the user choose which models of a relay service are in Codex's menu. */
 export function ModelsDialog({
   service,
   onClose,
@@ -104,7 +104,7 @@ export function ModelsDialog({
           </Button>
         }
       />
-      {/* Whatever comes, and however it is searched, the dialog keeps its size. */}
+      {/* The height is fixed, so that the dialog keeps its size while models are loaded and searched. */}
       <div className="mt-3 h-30 overflow-y-auto">
         <Offered
           service={service}
@@ -124,7 +124,7 @@ interface OfferedProps {
   onAdd: (model: string) => void;
 }
 
-/** What the service says it has, to be added with a click. */
+/** The models that the service offers. A click adds one of them. */
 function Offered({ service, search, taken, onAdd }: OfferedProps) {
   const { data, isPending } = useQuery({ ...offeredModelsQuery(service.id), staleTime: 60_000 });
   if (isPending)

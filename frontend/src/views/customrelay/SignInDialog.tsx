@@ -20,12 +20,12 @@ import { showServices } from "./actions";
 import { accountName, longestName, nameLength, nameProblem } from "./rules";
 
 interface Props {
-  /** Whose account signs in again; null: a new one. */
+  /** The service whose account has to sign in again, or null for a new account. */
   service: CustomRelayServiceSummary | null;
   onClose: () => void;
 }
 
-/** Signs a ChatGPT account in: the user types a code into a page of OpenAI's. */
+/** Signs in a ChatGPT account: the user types a code into a page of OpenAI. */
 export function SignInDialog({ service, onClose }: Props) {
   const known = queries.getQueryData(servicesQuery.queryKey)?.services ?? [];
   const [name, setName] = useState(() => (service ? nameOf(service) : accountName(known.map(nameOf))));
@@ -160,7 +160,7 @@ function CodeDialog({ login, onDone, onAgain, onClose }: CodeProps) {
   );
 }
 
-/** Asks now and then whether the user has signed in. The returned function gives up, and the login with it. */
+/** Asks regularly whether the user has signed in. The returned function cancels the sign-in. */
 function awaitSignIn(
   { loginId, expiresAt, interval }: LoginStart,
   onDone: (saved: SavedCustomRelay) => void,
@@ -182,7 +182,7 @@ function awaitSignIn(
       onDone(saved);
     } catch (error) {
       if (over) return;
-      // A connection that breaks once must not cost the user his code.
+      // Ignore a single failure, such as a broken connection: the user would need a new code.
       if (++failures < 2) wait(interval);
       else onFailure(failureText(error, "oauth.poll"));
     }
@@ -192,7 +192,7 @@ function awaitSignIn(
     clearTimeout(timer);
     if (over) return;
     over = true;
-    // A login that can't be cancelled ends by itself.
+    // Ignore failures: the sign-in expires by itself.
     call("cancel_provider_oauth", login).catch(() => {});
   };
 }

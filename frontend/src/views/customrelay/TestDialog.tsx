@@ -15,7 +15,7 @@ export const offeredModelsQuery = (id: string) => ({
   queryFn: () => call("list_custom_relay_models", { ownerUserId: owner(), id }),
 });
 
-/** Asks one of a service's models for a first answer. */
+/** Sends a test request to one of a service's models. */
 export function TestDialog({
   service,
   onClose,

@@ -27,7 +27,9 @@ beforeEach(async () => {
 
 const click = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
-/** "OpenAI" makes Codex compact conversations as only Korvel's relay can. */
+/**
+ * Returns the name of Codex's provider. With "OpenAI", Codex compacts threads as only Korvel's service can.
+ */
 const providerName = () => bridge.callsOf("apply_relay_config").at(-1)!.config.providerName;
 
 test("a service is used after the user has agreed to its address, once for each address", async () => {

@@ -37,15 +37,15 @@ import { TestDialog } from "./TestDialog";
 
 type Service = CustomRelayServiceSummary;
 
-/** What lies over the list. A service is null where a new one is made. */
+/** The dialog that is open. `service` is null if it creates a new one. */
 type Open =
   | { what: "edit" | "signIn"; service: Service | null }
   | { what: "consent" | "models" | "test" | "delete"; service: Service }
   | { what: "import" };
 
-/** Korvel's relay, the user's own services and accounts: which of them answers Codex. */
+/** Lets the user choose what answers Codex: Korvel's service, another service, or a ChatGPT account. */
 export default function CustomRelay() {
-  // Once, and before any row asks for its account.
+  // `useState` calls this only once, before any row reads its account.
   useState(openAccounts);
   useWatched(storedTexts);
   const mode = relayMode();

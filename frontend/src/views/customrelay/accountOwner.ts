@@ -5,10 +5,10 @@ import { session } from "../../session/session";
 const signedIn = () => session.get().current?.user.id;
 let openedBy: string | undefined;
 
-/** Notes for whom the view is open. */
+/** Remembers the user for whom the view was opened. */
 export const openAccounts = () => (openedBy = signedIn());
 
-/** Whose accounts the native side is asked for. Whoever signs in later gets none of them by mistake. */
+/** Returns the user whose accounts to use. Throws if another user has signed in since the view was opened. */
 export function accountOwner(): string {
   const user = signedIn();
   if (!user) throw new Problem(t("customRelay.signInFirst"));

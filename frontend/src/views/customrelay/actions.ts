@@ -28,13 +28,13 @@ import { mayUseKorvel } from "./rules";
 export const showServices = (summary: CustomRelaySummary) =>
   queries.setQueryData(servicesQuery.queryKey, summary);
 
-/** What is being done gives way to how it ended. */
+/** Shows a message in place of the last one about the service, so that "done" replaces "in progress". */
 const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
 
-/** Changes take effect with the next start: there is nothing to wait for. */
+/** Returns whether the service is off. Changes then take effect at its next start. */
 const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
 
-/** Sends Codex's requests to the service; null stands for Korvel. */
+/** Sends Codex's requests to this relay service, or to Korvel's service if it is null. */
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
   if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
@@ -44,7 +44,7 @@ export async function use(service: CustomRelayServiceSummary | null) {
   if (taken === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
 }
 
-/** For a service whose address, key or name has changed. */
+/** Applies the new address, key or name of a service if Codex uses the service. */
 export async function followEdit(service: CustomRelayServiceSummary) {
   const label = nameOf(service);
   const chosen = chosenService()?.id === service.id;
@@ -67,7 +67,7 @@ export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   try {
     if (await korvelService.settled()) await syncCatalog(serviceGate.capture());
   } catch (error) {
-    // The service is gone all the same: there is nothing left to delete.
+    // The service is deleted already, so this must not look as if deleting had failed.
     if (error instanceof Cancelled) return;
     tell(t("customRelay.removedNotApplied", { reason: textOf(error) }), "warn");
   }
@@ -86,7 +86,7 @@ export async function sort(ids: string[]) {
   }
 }
 
-/** What a service adds to Codex's menu; null: nothing. */
+/** Stores what a service adds to Codex's menu. Null stands for nothing. */
 export function setModels(slugKey: string, injection: Injection | null) {
   const { [slugKey]: _, ...others } = injections();
   setInjections(injection ? { ...others, [slugKey]: injection } : others);
@@ -111,7 +111,7 @@ export async function changeMode(mode: RelayMode) {
   toast(t("catalogInject.switchedExclusive"), "accent");
 }
 
-/** False when the service is off. */
+/** Applies changed settings to the running service. Returns false if the service is off. */
 async function renewService() {
   const taken = await applySettings();
   if (taken === "cancelled") throw new Cancelled();
@@ -133,9 +133,9 @@ export async function applyModels() {
   const { services } = await queries.fetchQuery(servicesQuery);
   const chosen = injections();
   const isEmpty = !services.some((service) => chosen[service.slugKey] && !isRetired(service));
-  // The last ones may have to leave the menu.
+  // Choosing no models is fine if the menu still has old ones, which have to be removed.
   if (isEmpty && !menuHas.get().models) throw new Problem(t("catalogInject.emptyError"));
-  // The name of Codex's provider depends on the mode, too.
+  // Apply the settings as well, because the name of Codex's provider depends on the mode.
   if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");

@@ -26,7 +26,7 @@ interface KorvelProps {
   onUse: () => void;
 }
 
-/** Always there, and always first. */
+/** The row for Korvel's service, which always comes first. */
 export function KorvelRow({ chosen, busy, onUse }: KorvelProps) {
   return (
     <li className="flex min-h-15 items-center gap-3 py-2">
@@ -48,7 +48,7 @@ export function KorvelRow({ chosen, busy, onUse }: KorvelProps) {
 interface ServiceProps extends KorvelProps {
   service: CustomRelayServiceSummary;
   moving: boolean;
-  /** Null where there is nothing to sort. */
+  /** The properties of the handle for sorting. Null if there is nothing to sort. */
   handle: HTMLAttributes<HTMLElement> | null;
   onOpen: (what: "edit" | "signIn" | "models" | "test" | "delete") => void;
   ref: Ref<HTMLLIElement>;
@@ -174,7 +174,7 @@ const Title = ({ name, badge, warn, text }: TitleProps) => (
   </div>
 );
 
-/** Where the service is, or how much of the account is left. */
+/** Shows a service's address, or how much of an account's usage is left. */
 function Subtitle({ service }: { service: CustomRelayServiceSummary }) {
   const { id, baseUrl, oauth, websiteUrl } = service;
   if (isRetired(service)) return t("oauth.retiredText", { provider: providers[oauth!.provider] });

@@ -4,10 +4,10 @@ import type { QuotaSnapshot, QuotaWindow } from "../../native/contract";
 
 export const longestName = 8;
 
-/** As people count: without characters that don't show. */
+/** Returns the number of visible characters. */
 export const nameLength = (name: string) => [...name.trim().replace(/\p{Cf}/gu, "")].length;
 
-/** Why a service can't have this name, or null. */
+/** Returns why a service can't have this name, or null. */
 export function nameProblem(name: string): string | null {
   const trimmed = name.trim();
   if (!/^[\p{L}\p{N}\p{Cf}\s._-]*$/u.test(trimmed)) return t("customRelay.nameRule");
@@ -15,7 +15,7 @@ export function nameProblem(name: string): string | null {
   return nameLength(name) > longestName ? t("customRelay.nameTooManyChars", { max: longestName }) : null;
 }
 
-/** The name with which the next account begins: "ChatGPT", "ChatGPT2" … */
+/** Returns the name to suggest for the next account: "ChatGPT", "ChatGPT2" … */
 export function accountName(names: string[]): string {
   const taken = names.map((name) => name.toLowerCase());
   let name = "ChatGPT";
@@ -23,11 +23,14 @@ export function accountName(names: string[]): string {
   return name;
 }
 
-/** Codex falls back on Korvel for every model that no other service offers. */
+/**
+ * Returns whether the user can pay for Korvel's service, which answers for all models that no relay service
+ * offers.
+ */
 export const mayUseKorvel = ({ account, subscription }: AccountOverview) =>
   Boolean(subscription?.active) || account.balance.amountFen > 0;
 
-/** "5 小时", "7 天" */
+/** Formats a duration as "5 小时" or "7 天". */
 export function duration(seconds: number): string {
   const day = 86_400;
   return seconds >= day
@@ -35,7 +38,7 @@ export function duration(seconds: number): string {
     : t("duration.hours", { count: Math.max(1, Math.ceil(seconds / 3_600)) });
 }
 
-/** What is left of a window, and when it is full again. Times are seconds since 1970. */
+/** Returns how much of a usage window is left, and when it is full again. Times are seconds since 1970. */
 export function windowState({ remainingPercent, limited, resetAt }: QuotaWindow, now: number): string {
   const left = limited
     ? t("oauth.quota.limited")
@@ -45,7 +48,7 @@ export function windowState({ remainingPercent, limited, resetAt }: QuotaWindow,
   return [left, recovers].filter(Boolean).join(" · ") || "—";
 }
 
-/** The account's own windows in one line: "5 小时剩余 72%，7 天剩余 40%". */
+/** Returns the account's main windows in one line: "5 小时剩余 72%，7 天剩余 40%". */
 export function quotaLine({ windows }: QuotaSnapshot, now: number): string {
   return windows
     .filter(({ id }) => id.startsWith("main:"))
@@ -56,6 +59,6 @@ export function quotaLine({ windows }: QuotaSnapshot, now: number): string {
     .join("，");
 }
 
-/** How often the account's usage can be restored now; 0 while nobody knows. */
+/** Returns how often the user can restore the account's usage now, or 0 if that isn't known. */
 export const usableResets = ({ resets }: QuotaSnapshot) =>
   resets.error ? 0 : (resets.applicable ?? resets.available ?? 0);

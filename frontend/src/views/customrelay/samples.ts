@@ -1,7 +1,7 @@
 import type { FakeBridge } from "../../../test/fakeBridge";
 import type { CustomRelayServiceSummary, QuotaSnapshot } from "../../native/contract";
 
-/** Services that the user keeps beside Korvel's relay: one with a key, one with an account, one of old. */
+/** Relay services: one with a key, one with a ChatGPT account, one whose account can no longer sign in. */
 export const relays: CustomRelayServiceSummary[] = [
   {
     id: "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c",
@@ -61,7 +61,7 @@ export const quota = (): QuotaSnapshot => ({
   pendingResetId: null,
 });
 
-/** The user's services and accounts, as the native side keeps them. */
+/** The user's relay services and accounts, as the native side keeps them. */
 export class FakeRelays {
   services = structuredClone(relays);
   quota = quota();

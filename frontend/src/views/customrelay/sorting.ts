@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 
-// While a row moves, only its place on the screen changes: an element that is taken out of the page
-// would lose the pointer and the focus.
+// While a row is being moved, only its position on the screen changes. If its element were moved within the
+// page, it would lose the pointer and the focus.
 
 const clickUntil = 6;
 
@@ -12,8 +12,8 @@ interface Moving {
 }
 
 /**
- * Lets the rows of a column (flex) be put in another order: dragged at a handle, or with the keyboard, where the
- * space key picks a row up and puts it down and the arrows move it. `onSorted` gets a changed order.
+ * Lets the user sort the rows of a flex column. A row can be dragged by its handle. With the keyboard, the
+ * space key picks it up and puts it down, and the arrow keys move it. `onSorted` gets the new order.
  */
 export function useSorting(ids: string[], onSorted: (ids: string[]) => void) {
   const [moving, setMoving] = useState<Moving | null>(null);
@@ -43,7 +43,7 @@ export function useSorting(ids: string[], onSorted: (ids: string[]) => void) {
       if (!pressed.current) return;
       if (!moving && Math.abs(clientY - pressed.current.y) < clickUntil) return;
       const current = moving ?? { id, order: ids, by: "pointer" as const };
-      // It belongs behind every row whose middle lies above the pointer.
+      // The row goes below every other row whose middle is above the pointer.
       const above = current.order.filter((other) => {
         const box = rows.current.get(other)?.getBoundingClientRect();
         return other !== id && box && box.top + box.height / 2 < clientY;

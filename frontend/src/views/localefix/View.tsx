@@ -20,7 +20,7 @@ const warnings = [
   ...["preflight_unknown", "no_traffic"],
 ];
 
-/** What an outcome says, and how bad it is. */
+/** Returns the text for an outcome, and how serious it is. */
 function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: string; tone: Tone } {
   if (ok) return { text: t("netproxy.result.ok"), tone: "accent" };
   const code = (reason === "proxy_not_applied" && systemProxyReason) || reason || "unknown";
@@ -30,7 +30,7 @@ function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: s
   };
 }
 
-/** ChatGPT's own application shows its page in the user's language again. */
+/** Makes the ChatGPT application show its Chinese interface again. */
 export default function LocaleFix() {
   const [stage, setStage] = useState<string | null>(null);
   const [outcome, setOutcome] = useState<LocaleFixOutcome | null>(null);

@@ -57,7 +57,7 @@ function Account({ account, subscription }: AccountOverview) {
         <div className="text-2xl font-medium tabular-nums">
           {count(balance * 100)} <span className="text-base font-normal">{t("unit.credit")}</span>
         </div>
-        {/* Its place stays: what follows would jump. */}
+        {/* Takes up its space even if it is empty, so that nothing below jumps. */}
         <div className="mt-0.5 min-h-5">
           {runway && (
             <RunwayLine
@@ -101,7 +101,7 @@ interface RunwayProps {
 }
 
 function RunwayLine({ runway: { level, days }, personal, mayRecharge, subscribed }: RunwayProps) {
-  // The plan goes on paying.
+  // The plan still pays for the usage.
   if (level === "empty" && subscribed)
     return <p className="text-sm text-warn">{t("account.balanceEmptyPlan")}</p>;
 

@@ -9,7 +9,7 @@ import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { useWatched } from "../../watched";
 
-/** Where conversations are that Codex doesn't list now. */
+/** Tells the user about threads that Codex doesn't list at the moment. */
 export function Conversations() {
   const earlier = useEarlierConversations().data?.active;
   const seen = useWatched(earlierConversationsSeen);

@@ -22,7 +22,7 @@ const looks = {
   failed: { colours: "bg-danger-soft text-danger", icon: <TriangleAlert size={20} aria-hidden /> },
 };
 
-/** Whether Codex works through Korvel, and the one thing to do when it doesn't. */
+/** Shows whether Codex works through Korvel. If not, its button puts that right. */
 export function ServiceCard() {
   const state = useWatched(korvelService.state);
   useWatched(storedTexts);
@@ -63,7 +63,7 @@ export function ServiceCard() {
           </Button>
         )}
         {action && (
-          // Without Codex, installing it comes first.
+          // If Codex isn't installed, installing it is the main thing to do.
           <Button look={codex?.installed === false ? "plain" : "primary"} onClick={() => void putRight()}>
             {action}
           </Button>
@@ -73,7 +73,7 @@ export function ServiceCard() {
   );
 }
 
-/** Who answers Codex while the service is on. */
+/** Returns a text about the service that answers Codex. */
 function answersText() {
   if (relayMode() === "inject")
     return t(Object.keys(injections()).length > 0 ? "service.activeMixed" : "service.activeText");

@@ -52,7 +52,7 @@ function Today({ totalTokens, totalCostFen, hourly = [] }: UsageSummary) {
   );
 }
 
-/** The account service counts tokens; the proxy knows the requests, if any came from this computer. */
+/** Returns the proxy's number of requests today, or null for none. The account service counts only tokens. */
 function useRequestsOfToday(): number | null {
   const { data } = useRollups();
   const today = dateText(new Date());

@@ -28,7 +28,7 @@ export default function Overview() {
         <AccountCard />
         <TodayCard />
       </div>
-      {/* It comes and goes by itself: no button stands below it. */}
+      {/* This notice appears by itself, so there is no button below it that could move. */}
       <Conversations />
       <Announcements />
     </Page>

@@ -2,11 +2,11 @@ import type { UsageSummary } from "../../account/overview";
 
 export interface Runway {
   level: "fine" | "low" | "urgent" | "empty";
-  /** How long the balance lasts at the pace of the days that had cost. */
+  /** How many days the balance will last, at the average of the days with usage. */
   days: number;
 }
 
-/** Null where nothing was used that could run the balance down. */
+/** Returns how long the balance will last, or null if nothing was used in the last days. */
 export function runwayOf(balanceFen: number, lastDays: UsageSummary["series"]): Runway | null {
   if (balanceFen <= 0) return { level: "empty", days: 0 };
   const costs = lastDays.map((day) => day.costFen).filter((cost) => cost > 0);

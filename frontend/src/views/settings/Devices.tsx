@@ -21,7 +21,7 @@ interface Device extends Computer {
 interface Answered {
   devices: Device[];
   maxDesktopDevices?: number;
-  /** In the answers of an older service. */
+  /** Sent by older versions of the service. */
   maxDevices?: number;
 }
 

@@ -85,7 +85,7 @@ function StayAwake() {
   );
 }
 
-/** Only the system's own settings can allow notifications again. */
+/** Tells the user that notifications are forbidden. Only the system's settings can allow them again. */
 function NotificationNotice() {
   const { data } = useQuery({
     queryKey: ["notification-authorization"],

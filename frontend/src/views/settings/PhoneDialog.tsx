@@ -12,7 +12,7 @@ import { TextField } from "../../ui/fields";
 import { toast } from "../../ui/toasts";
 import { useCountdown } from "../../useCountdown";
 
-/** First the old number proves who asks, then the new one that it is his. */
+/** Changes the phone number. The user proves the old number with a code first, then the new one. */
 export function PhoneDialog({ phone, onClose }: { phone: string; onClose: () => void }) {
   const [ticket, setTicket] = useState<string | null>(null);
   const [next, setNext] = useState("");

@@ -24,7 +24,7 @@ const empty: InvoiceTitle = {
 };
 
 interface Props {
-  /** Null for a new one. */
+  /** Null for a new title. */
   title: StoredTitle | null;
   onClose: () => void;
   onSaved: () => Promise<unknown>;
@@ -46,7 +46,7 @@ export function TitleDialog({ title, onClose, onSaved }: Props) {
       onChange={(value) => setForm({ ...form, [key]: value })}
       onBlur={() => setLeft(new Set([...left, key]))}
       placeholder={optional ? t("settings.invoice.optional") : undefined}
-      // Nobody is told of a mistake before he has finished the field.
+      // Don't show a mistake before the user has left the field.
       problem={
         left.has(key) && form[key] && wrong.includes(key)
           ? t(`settings.invoice.rule.${key as Exclude<TextKey, "email">}`)

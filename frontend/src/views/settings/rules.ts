@@ -1,2 +1,2 @@
-/** Blanks at the ends and runs of them inside say nothing. */
+/** Returns the name without white space at its ends and without repeated white space inside. */
 export const teamName = (typed: string) => typed.trim().replace(/\s+/g, " ");

@@ -23,7 +23,7 @@ interface Props {
   card: (skill: Skill) => ReactNode;
 }
 
-/** What lies on this computer, and below it what was removed and can come back. */
+/** The skills on this computer, and below them the removed ones that can be restored. */
 export function Installed({ lists: { installed, backups }, search, ...props }: Props) {
   const error = installed.error ?? backups.error;
   if (error)

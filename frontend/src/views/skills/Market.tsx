@@ -71,7 +71,7 @@ interface MarketProps {
   market: ReturnType<typeof useMarket>;
   filters: Filters;
   onChange: (filters: Filters) => void;
-  /** Also empties the search field. */
+  /** Resets the filters and empties the search field. */
   onShowAll: () => void;
   onRetry: () => void;
   card: (skill: Skill) => ReactNode;
@@ -112,7 +112,7 @@ export function Market({ market, filters, onChange, onShowAll, onRetry, card }: 
 }
 
 interface PagerProps {
-  /** The page that was asked for last is still on its way. */
+  /** The next page is still being loaded. */
   waits: boolean;
   page: number;
   total: number;

@@ -11,7 +11,7 @@ import { categoryOf, compact, type Shown } from "./rules";
 interface Props {
   shown: Shown;
   categories: SkillHubCategory[];
-  /** Why what was last tried with it has failed. */
+  /** Why the last action with this skill failed. */
   failure: string | null;
   onOpen: () => void;
   /** The card's buttons. */
@@ -23,7 +23,7 @@ const card =
 
 const grid = "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3";
 
-/** A skill in a list. A click anywhere but on its buttons opens it. */
+/** A skill in a list. A click anywhere except on its buttons opens it. */
 export function SkillCard({ shown, categories, failure, onOpen, children }: Props) {
   const { skill } = shown;
   const category = categoryOf(shown, categories);
@@ -52,7 +52,8 @@ export function SkillCard({ shown, categories, failure, onOpen, children }: Prop
       <StateHint {...shown} />
       <div className="mt-auto flex min-h-8 items-center gap-3 text-sm text-ink-faint">
         {failure ? (
-          // In the figures' place, since cards below would move from under the pointer. The dialog has room for more.
+          // Takes the place of the figures, so that the cards below don't move. The dialog shows the whole
+          // text.
           <p role="alert" className="line-clamp-2 leading-4 text-danger">
             {failure}
           </p>
@@ -91,7 +92,7 @@ const Figure = ({ icon, text, children }: { icon: ReactNode; text: string; child
 );
 
 interface ListProps {
-  /** Others are on their way. */
+  /** The list is outdated, and a new one is being loaded. */
   stale?: boolean;
   children: ReactNode[];
 }
@@ -104,7 +105,7 @@ export const SkillList = ({ stale, children }: ListProps) => (
   </div>
 );
 
-/** Holds the place of the cards while they are being read. */
+/** Shown in place of the cards while they are being loaded. */
 export function SkillPlaceholders() {
   const block = "rounded-md bg-sunken";
   return (

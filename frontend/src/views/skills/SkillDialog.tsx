@@ -31,7 +31,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** All that is known about a skill before and after installing it. */
+/** Shows everything that is known about a skill, with the buttons for installing and removing it. */
 export function SkillDialog({ shown, categories, actions, onRemove, onClose }: Props) {
   const { skill, state, install } = shown;
   const failure = actions.failureOf(skill.id);
@@ -140,7 +140,7 @@ function PackageFacts({ skill: { id, version } }: { skill: Skill }) {
   });
   if (error) return t("skills.package.failed");
   if (!data) return <Spinner />;
-  // The marketplace counts in KiB, as do its limits.
+  // Write "KiB" and "MiB", as the marketplace does.
   const bytes = size(data.totalBytes).replace(/([KM])B/, "$1iB");
   return (
     <>

@@ -21,7 +21,7 @@ import { SkillDialog } from "./SkillDialog";
 
 const typingPauseMs = 350;
 
-/** Finds skills on the marketplace and looks after those on this computer. */
+/** Lets the user find skills on the marketplace, and manage those on this computer. */
 export default function SkillHub() {
   const [tab, setTab] = useState<"market" | "installed">("market");
   const [search, setSearch] = useState("");

@@ -1,6 +1,6 @@
 import { lazy } from "react";
 
-// Loaded when it is first opened.
+// Loaded only when it is opened, because the view is large.
 export default lazy(() => import("./SkillHubView"));
 
 declare module "../../navigation" {

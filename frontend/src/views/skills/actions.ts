@@ -13,8 +13,8 @@ type Action = "install" | "remove" | "toggle" | "restore" | "deleteBackup";
 const topic = "skills";
 
 /**
- * What can be done with skills, one thing at a time. Those that a dialog asks about throw their failure into
- * it; for the others `failureOf` tells it.
+ * The actions on skills, of which only one runs at a time. `remove` and `deleteBackup` throw their failures,
+ * which a dialog shows. The failures of the others are in `failureOf`.
  */
 export function useSkillActions() {
   const [running, setRunning] = useState<{ action: Action; id: string } | null>(null);
@@ -43,7 +43,7 @@ export function useSkillActions() {
 
   return {
     running,
-    /** Why the last action failed, when it was with this skill or backup. */
+    /** Returns why the last action failed, if it was with this skill or backup. */
     failureOf: (id: string) => (failure?.id === id ? failure.text : null),
     forgetFailure: () => setFailure(null),
 

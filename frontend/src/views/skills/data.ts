@@ -12,12 +12,12 @@ const backupsKey = ["skill-hub-backups"];
 const refresh = (...keys: string[][]) =>
   Promise.all(keys.map((queryKey) => queries.invalidateQueries({ queryKey })));
 
-/** Reads anew what actions on skills change. */
+/** Reads everything again that an action may have changed. */
 export const refreshSkills = () => refresh(statusKey, installedKey, backupsKey);
 export const refreshBackups = () => refresh(backupsKey);
 export const refreshMarket = () => refresh(["skill-hub-categories"], ["skill-hub-catalog"]);
 
-/** One page of the marketplace, and how its skills stand on this computer. */
+/** Reads a page of the marketplace, and whether its skills are installed on this computer. */
 export function useMarket(filters: Filters, keyword: string, enabled: boolean) {
   const query = queryOf(filters, keyword);
   const categories = useQuery({
@@ -49,19 +49,19 @@ export function useMarket(filters: Filters, keyword: string, enabled: boolean) {
   return { categories, catalog, status };
 }
 
-/** What lies on this computer, and what can come back. */
+/** Reads the skills on this computer, and the backups of removed ones. */
 export function useInstalled() {
   const installed = useQuery({
     queryKey: installedKey,
     queryFn: () => call("skill_hub_installed"),
-    // Codex and the user change skills too.
+    // Codex and the user change skills too, without Korvel.
     refetchOnWindowFocus: true,
   });
   const backups = useQuery({ queryKey: backupsKey, queryFn: () => call("skill_hub_backups") });
   return { installed, backups };
 }
 
-/** A skill with what both lists know about it. */
+/** Returns a function that adds to a skill what is known about it on the marketplace and on this computer. */
 export function useShown(
   { status }: ReturnType<typeof useMarket>,
   { installed }: ReturnType<typeof useInstalled>,
@@ -75,7 +75,7 @@ export function useShown(
   };
 }
 
-/** The value once it has stayed the same for a while. */
+/** Returns the value once it has stayed the same for that long. Until then, returns the old one. */
 export function useSettled<Value>(value: Value, ms: number): Value {
   const [settled, setSettled] = useState(value);
   useEffect(() => {

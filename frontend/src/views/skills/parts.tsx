@@ -42,7 +42,7 @@ export function StateBadge({ state }: Shown) {
   return <Badge tone={tones[state]}>{t(`skills.state.${state}`)}</Badge>;
 }
 
-/** Why Korvel keeps its hands off the skill's folder. */
+/** Says why Korvel doesn't change the skill's folder. */
 export function StateHint({ state }: Shown) {
   if (state !== "modified" && state !== "path_conflict" && state !== "newer_local") return null;
   return <p className="text-sm text-warn">{t(`skills.hint.${state}`)}</p>;

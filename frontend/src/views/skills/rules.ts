@@ -7,7 +7,7 @@ import type {
   SkillState,
 } from "../../native/contract";
 
-// ---- What the user looks for
+// ---- Filters
 
 export const sorts = ["score", "curated_score", "rank", "downloads", "stars", "updated_at"] as const;
 
@@ -25,10 +25,10 @@ export const noFilters: Filters = { sort: "score", source: "all", category: "all
 export const pageSize = 20;
 export const pagesOf = (total: number) => Math.max(1, Math.ceil(total / pageSize));
 
-/** Every change leads back to the first page. */
+/** Returns the filters after a change, which leads back to the first page. */
 export function changed(filters: Filters, change: Partial<Filters>): Filters {
   const next = { ...filters, page: 1, ...change };
-  // The curated lists hold hardly any skills that cost something.
+  // The curated lists have hardly any paid skills, so sort by score instead.
   const curated = next.sort === "curated_score" || next.sort === "rank";
   return change.category === "pay-skill" && curated ? { ...next, sort: "score" } : next;
 }
@@ -50,20 +50,22 @@ export function matches({ displayName, summary, id }: Skill, search: string) {
   return [displayName, summary, id].some((text) => text.toLowerCase().includes(wanted));
 }
 
-// ---- What is shown of a skill
+// ---- A skill and its state
 
 export interface Shown {
   skill: Skill;
-  /** Unknown where the marketplace says too little to compare with this computer. */
+  /** Undefined if the marketplace says too little to compare the skill with this computer. */
   state?: SkillState;
-  /** Absent while the skill is not installed. */
+  /** Undefined if the skill isn't installed. */
   install?: SkillHubManagedInstall;
 }
 
 export const isPresent = (state?: SkillState) =>
   state !== undefined && state !== "not_installed" && state !== "path_conflict";
 
-/** What can be done to get the skill; "incomplete" when the marketplace's entry doesn't allow it. */
+/**
+ * Returns how the user can get the skill. "incomplete": the marketplace lacks what is needed to install it.
+ */
 export function offerOf({ skill, state }: Shown): "install" | "update" | "incomplete" | null {
   if (state === "local") return null;
   if (!skill.installable) return "incomplete";
@@ -73,7 +75,7 @@ export function offerOf({ skill, state }: Shown): "install" | "update" | "incomp
 
 export const mayRemove = ({ state, install }: Shown) => install?.managed === true && isPresent(state);
 
-/** "@publisher/id", or the id of a skill without a publisher. */
+/** Returns "@publisher/id", or only the id if the skill has no publisher. */
 export function publisherLine({ publisherHandle, publisherName, id }: Skill) {
   const publisher = publisherHandle || publisherName;
   return publisher ? `@${publisher}/${id}` : id;
@@ -86,10 +88,10 @@ export function categoryOf({ skill, install }: Shown, categories: SkillHubCatego
 
 const compactCount = new Intl.NumberFormat("zh-CN", { notation: "compact", maximumFractionDigits: 1 });
 
-/** "980", "1.2万" */
+/** Formats a number as "980" or "1.2万". */
 export const compact = (count: number) => compactCount.format(count);
 
-/** "980", "1.0 千", "2.3 万" */
+/** Formats the number of skills as "980", "1.0 千" or "2.3 万". */
 export function totalText(total: number) {
   if (total >= 10_000) return t("skills.tenThousands", { count: (total / 10_000).toFixed(1) });
   return total >= 1_000 ? t("skills.thousands", { count: (total / 1_000).toFixed(1) }) : String(total);

@@ -21,7 +21,7 @@ const tasks = [
 const publishers = ["SkillHub 官方", "云帆科技", "林小北", "周末工程师", "Mika Tanaka"];
 const sources = ["official", "enterprise", "community", "community", "clawhub"];
 
-/** 45 skills: three pages. */
+/** 45 skills, which fill three pages. */
 const skills = subjects.flatMap((subject, s) =>
   tasks.map((task, i): Skill => {
     const number = s * tasks.length + i;
@@ -75,7 +75,7 @@ const own: Skill = {
   homepage: "",
 };
 
-/** A marketplace and a computer on which the actions have their effects. */
+/** A marketplace and a computer on which skills can really be installed and removed. */
 export default function fill(bridge: FakeBridge) {
   const installs = new Map(
     (["update_available", "current", "modified"] as const).map((state, i) => [

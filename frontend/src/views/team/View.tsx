@@ -23,7 +23,7 @@ import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
 import { type Member, teamService } from "./service";
 
-/** One team: its members and seats, and for the owner what can be done with them. */
+/** The view of a team: its members and, for the owner, its seats and settings. */
 export default function Team({ target }: { target: string | null }) {
   const teams = useQuery(workspacesQuery);
   const selected = useWorkspace().team;
@@ -58,7 +58,7 @@ function OpenTeam({ team }: { team: Workspace }) {
   const [open, setOpen] = useState<Open | null>(null);
   const close = () => setOpen(null);
 
-  /** Runs one of the owner's changes, then reads the team anew. */
+  /** Waits for one of the owner's changes, then reads the team again. */
   const change = async (run: Promise<unknown>) => {
     await run;
     close();
@@ -348,7 +348,7 @@ interface DeleteDialogProps {
   onCancel: () => void;
 }
 
-/** The owner types the name, and gives up what money is left. */
+/** To delete a team, the owner has to type its name and give up the remaining balance. */
 function DeleteDialog({ name, balanceFen, onAction, onCancel }: DeleteDialogProps) {
   const [typed, setTyped] = useState("");
   const [forfeit, setForfeit] = useState(false);

@@ -4,11 +4,11 @@ export interface Member {
   userId: string;
   phone: string;
   role: "owner" | "member";
-  /** By what name the owner knows the member. */
+  /** The owner's name for the member. */
   remark: string | null;
 }
 
-/** The calls for one team. */
+/** Returns functions that send requests about a team to the account service. */
 export function teamService(workspaceId: string) {
   const path = `/api/team/workspaces/${encodeURIComponent(workspaceId)}`;
   const seatPath = (seatId: string) => `${path}/seats/${encodeURIComponent(seatId)}`;

@@ -12,7 +12,7 @@ import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
 import { chartHeight, NoUsage, Placeholder, Totals } from "./parts";
 
-/** What the account service has counted within "today", "7d" or "2026-07-01~2026-07-09". */
+/** The usage that the account service has counted. `range`: "today", "7d", or "2026-07-01~2026-07-09". */
 export function AccountUsage({ range }: { range: string }) {
   const today = range === "today";
   const overview = useOverview();

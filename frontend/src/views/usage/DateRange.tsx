@@ -12,7 +12,7 @@ interface Props {
   onChange: (picked: Picked) => void;
 }
 
-/** Two dates, and the calendar from which they are picked. */
+/** Two fields for the first and the last date, and the calendar for choosing them. */
 export function DateRange({ picked, onChange }: Props) {
   const { from, to, picking } = picked;
   const thisMonth = dateText(new Date()).slice(0, 7);
@@ -67,7 +67,7 @@ export function DateRange({ picked, onChange }: Props) {
 }
 
 interface CalendarProps {
-  /** "2026-07" */
+  /** Year and month, like "2026-07". */
   month: string;
   onMonth: (month: string) => void;
   picked: Picked;

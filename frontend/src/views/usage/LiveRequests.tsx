@@ -10,7 +10,7 @@ import { Empty } from "../../ui/states";
 import { RequestRow } from "./RequestRow";
 import { mostShown, type Request, sentPlain, withEvent } from "./requests";
 
-/** The newest requests that pass through the proxy, while they run. */
+/** The latest requests that went through the proxy, updated while they run. */
 export function LiveRequests() {
   const requests = useRequests();
   return (
@@ -44,12 +44,12 @@ const List = ({ requests }: { requests: Request[] }) =>
     </>
   );
 
-/** Null until the older ones are read. */
+/** Returns the latest requests, or null until the earlier ones have been read. */
 function useRequests(): Request[] | null {
   const [requests, setRequests] = useState<Request[] | null>(null);
   useEffect(() => {
     const add = (events: ProxyEvent[]) => setRequests((known) => events.reduce(withEvent, known ?? []));
-    // What happens while the older events are read has to wait for them.
+    // Events that arrive while the earlier ones are being read have to wait.
     let early: ProxyEvent[] | null = [];
     const stop = on("codex-proxy-event", (event) => (early ? early.push(event) : add([event])));
     call("codex_proxy_recent_events")

@@ -16,7 +16,7 @@ interface Props {
   span: Span;
 }
 
-/** What passed through this computer on its way to one of the user's relay services. */
+/** The usage of a relay service, as the proxy on this computer has counted it. */
 export function RelayUsage({ days, id, span }: Props) {
   const usage = relayUsage(days, id, span);
   const { requests, inputTokens, outputTokens, models } = usage;

@@ -162,7 +162,7 @@ function Reason({ request }: { request: Request }) {
   );
 }
 
-/** Attachments, tokens and size, as far as there is something to tell. */
+/** Attachments, tokens and size of a request, as far as they are known. */
 function Details({ request }: { request: Request }) {
   const { inputTokens, cachedTokens, tokensOut, bytesIn, bytesSent, bytesOut } = request;
   const fine = request.done && !hasFailed(request);

@@ -21,7 +21,7 @@ const ranges = (["today", "7d", "14d", "30d", "custom"] as const).map((value) =>
   label: t(`usage.${value}`),
 }));
 
-/** What was used and what it cost, and what passes through the proxy right now. */
+/** Shows what was used and what it cost, and the latest requests. */
 export default function Usage() {
   const [range, setRange] = useState<Range | "custom">("7d");
   const [picked, setPicked] = useState<Picked>({ from: "", to: "", picking: "from" });
@@ -67,7 +67,7 @@ export default function Usage() {
   );
 }
 
-/** The user's choice between Korvel's own service and relay services, by their ids. */
+/** Whose usage the user wants to see: "korvel" for Korvel's service, or the id of a relay service. */
 const stored = new StoredText("korvel.usageScope", korvel);
 const chooseSource = (source: string) => stored.set(source === korvel ? null : source);
 

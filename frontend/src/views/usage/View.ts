@@ -1,7 +1,7 @@
 import { lazy } from "react";
 
-// Loaded when it is first opened, as is any large view that few users open each day. The chunk is named
-// after the module.
+// Loaded only when it is opened, because the view is large and few users open it each day. Its chunk gets the
+// name of this module.
 export default lazy(() => import("./Usage"));
 
 declare module "../../navigation" {

@@ -1,12 +1,12 @@
 import { dateText } from "../../format";
 
-/** Dates are texts, "2026-07-01", by this computer's time zone: so they sort and compare. */
+/** Adds days to a date. Dates are texts like "2026-07-01" in local time, so they can be compared. */
 function addDays(date: string, days: number): string {
   const [year, month, day] = date.split("-").map(Number);
   return dateText(new Date(year!, month! - 1, day! + days));
 }
 
-/** Both ends included. */
+/** A range of dates, including both ends. */
 export interface Span {
   from: string;
   to: string;
@@ -27,11 +27,11 @@ export const spanOf = (range: Range, today = dateText(new Date())): Span => ({
   to: today,
 });
 
-/** Two dates on their way to a span; empty texts are still to be picked. */
+/** Two dates that the user is choosing. A date is empty until it is chosen. */
 export interface Picked {
   from: string;
   to: string;
-  /** Which of the two the next click on the calendar means; null: none, the calendar is closed. */
+  /** The date that the next click on the calendar sets. Null if the calendar is closed. */
   picking: "from" | "to" | null;
 }
 
@@ -45,7 +45,7 @@ export function pick({ from, to, picking }: Picked, date: string): Picked {
   return keepsEnd ? { from: date, to, picking: null } : { from: date, to: "", picking: "to" };
 }
 
-/** The six weeks around a month, "2026-07", from a Sunday on. */
+/** Returns the six weeks around a month like "2026-07", beginning with a Sunday. */
 export function calendarOf(month: string): string[] {
   const first = `${month}-01`;
   const sunday = addDays(first, -new Date(`${first}T00:00`).getDay());

@@ -4,11 +4,11 @@ import { t } from "../../i18n";
 import { Card } from "../../ui/Card";
 import { Empty } from "../../ui/states";
 
-/** The height of the charts here, with the labels below the bars. */
+/** The height of the charts in this view, including the labels below the bars. */
 export const chartHeight = "h-34";
 
 interface TotalsProps {
-  /** The figures. */
+  /** The total figures. */
   children: ReactNode;
   chart: ReactNode;
 }
@@ -34,7 +34,7 @@ export const NoDates = () => (
 
 const heights = [38, 62, 45, 80, 56, 30, 68, 90, 52, 74, 40, 58, 84, 66];
 
-/** Holds the place of figures, chart and table while they are being read. */
+/** Shown in place of figures, chart and table while they are being read. */
 export function Placeholder() {
   const block = "rounded-md bg-sunken";
   return (

@@ -2,16 +2,16 @@ import type { CustomRelayServiceSummary, UsageRollupDay, UsageRollupLine } from 
 import { nameOf } from "../../providers/services";
 import { datesIn, type Span } from "./dates";
 
-/** Whose usage is shown: Korvel's own service, or a relay service of the user's by its id. */
+/** The id of Korvel's service, among the ids of relay services. */
 export const korvel = "korvel";
 
 export interface Source {
   id: string;
-  /** Null where nobody knows it any more. */
+  /** Null if the service was removed and its name is unknown. */
   name: string | null;
 }
 
-/** The relay services that can be looked at: those that the user has, and removed ones with usage. */
+/** Returns the relay services whose usage can be shown: the user's, and removed ones that have usage. */
 export function relaySources(
   services: CustomRelayServiceSummary[],
   days: UsageRollupDay[],
@@ -33,21 +33,21 @@ export function relaySources(
 interface Sums {
   requests: number;
   inputTokens: number;
-  /** Part of the input. */
+  /** Included in `inputTokens`. */
   cachedTokens: number;
   outputTokens: number;
 }
 
 export interface ModelUsage extends Sums {
-  /** Null where the request did not name it. */
+  /** Null if the requests didn't name a model. */
   model: string | null;
 }
 
 export interface RelayUsage extends Sums {
   days: { date: string; tokens: number; requests: number }[];
-  /** All 24, for a single day whose hours were counted. */
+  /** All 24 hours, if the range is a single day and its hours were counted. */
   hours: { hour: number; tokens: number; requests: number }[] | null;
-  /** The most used first. */
+  /** The models, the most used first. */
   models: ModelUsage[];
 }
 
@@ -68,7 +68,7 @@ const point = (lines: Sums[]) => {
   return { tokens: tokensOf(sum), requests: sum.requests };
 };
 
-/** What the proxy on this computer counted for one relay service. */
+/** Returns what the proxy on this computer has counted for a relay service. */
 export function relayUsage(days: UsageRollupDay[], id: string, span: Span): RelayUsage {
   const linesOn = (date: string) =>
     days

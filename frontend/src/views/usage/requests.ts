@@ -3,7 +3,7 @@ import type { ProxyEvent } from "../../native/contract";
 /** How many requests the list holds. */
 export const mostShown = 12;
 
-/** One request, as its events have told so far. */
+/** A request, as its events have described it so far. */
 export interface Request extends ProxyEvent {
   startedAtMs: number;
   done: boolean;
@@ -23,7 +23,7 @@ const whileRunning: Fields = [
   "tokensOut",
 ];
 
-/** Known for good only at the end: what the last event leaves out was never measured. */
+/** Fields that are final only in the last event. If they are null there, they were never measured. */
 const atTheEnd: Fields = [
   "status",
   "failure",
@@ -42,12 +42,12 @@ const only = (event: ProxyEvent, fields: Fields) =>
 const present = (values: object) =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null));
 
-/** The list after one more event, the newest request first. */
+/** Returns the list after one more event, with the newest request first. */
 export function withEvent(requests: Request[], event: ProxyEvent): Request[] {
   const { id, kind, atMs } = event;
   const add = (done: boolean) => [{ ...event, startedAtMs: atMs, done }, ...requests].slice(0, mostShown);
 
-  // The proxy counts anew whenever it starts: the id of a request that has ended may come again.
+  // The proxy starts counting again whenever it is started, so a new request may have the id of an old one.
   const same = requests.filter((request) => request.id === id);
   if (kind === "start") return same.some((request) => request.startedAtMs === atMs) ? requests : add(false);
 
@@ -74,7 +74,7 @@ const kinds: [RegExp, RequestKind][] = [
 export const kindOf = (path: string): RequestKind =>
   kinds.find(([ending]) => ending.test(path))?.[1] ?? "other";
 
-/** What the proxy itself says of failures, and the view where the user can do something about it. */
+/** The proxy's codes for failures, each with the view where the user can do something about it. */
 const reported = {
   net_dns: "connection",
   net_tls: "connection",
@@ -96,7 +96,7 @@ interface Failure {
   remedy: "connection" | "billing" | null;
 }
 
-/** Why a request failed: the proxy's word for it, else what the answer's status means. */
+/** Returns why a request failed: the proxy's own code, or else what the response's status means. */
 export function failureOf({
   failure,
   status,
@@ -106,7 +106,7 @@ export function failureOf({
     return { code: failure as Reported, remedy: reported[failure as Reported] };
   }
   const code = meaningOf(status ?? 0);
-  // A service of the user's own has its own keys and prices.
+  // A relay service has its own keys and prices, so Korvel's views can't help.
   if (upstreamId && (code === "auth" || code === "balance")) return { code: `service_${code}`, remedy: null };
   return { code, remedy: code === "balance" ? "billing" : null };
 }
@@ -126,7 +126,7 @@ export interface Stage {
 
 export const shortestStageMs = 100;
 
-/** Where a request's time went; null while that is not known, or not worth telling. */
+/** Returns how long each stage of a request took. Returns null if that isn't known, or for short requests. */
 export function stagesOf(request: Request): Stage[] | null {
   const { durMs, ttfbMs, readyMs, gwMs, upMs } = request;
   if (!request.done || durMs === null || ttfbMs === null || readyMs === null || durMs < 1000) return null;
@@ -148,20 +148,20 @@ export function stagesOf(request: Request): Stage[] | null {
   return [{ name: "prepare", ms: readyMs + upload }, ...waiting, { name: "receive", ms: receive }];
 }
 
-/** In whole percent, where "0" and "100" mean none and all. */
+/** Returns the cached part in whole percent: 0 only for nothing, and 100 only for everything. */
 export function cachedPercent(input: number, cached: number): number {
   const percent = Math.round((100 * Math.min(cached, input)) / input);
   if (percent === 100 && cached < input) return 99;
   return percent === 0 && cached > 0 ? 1 : percent;
 }
 
-/** By how much compression made the request smaller, in percent; null where it is not worth a word. */
+/** Returns by how much compression has made the request smaller, in percent, or null if hardly at all. */
 export function savedPercent(received: number, sent: number | null): number | null {
   const saved = sent !== null && sent < received ? 1 - sent / received : 0;
   return saved >= 0.05 ? Math.round(100 * saved) : null;
 }
 
-/** The gateway takes nothing compressed, as far as the finished requests tell. */
+/** Returns whether all successful requests were sent uncompressed: the service then refuses compression. */
 export function sentPlain(requests: Request[]): boolean {
   const fine = requests.filter((request) => request.done && !hasFailed(request));
   return fine.length > 0 && fine.every((request) => !request.encoding);

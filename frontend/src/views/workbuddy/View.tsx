@@ -26,9 +26,9 @@ import { boundProviders, mostModels, planOf, type Provider, providersOf } from "
 const statusKey = ["workbuddy", "status"];
 const chosenFolder = () => dialogs.chooseFolder(t("workbuddy.chooseDirectory"));
 
-/** Hands the models that the user reaches through Korvel to the WorkBuddy agent. */
+/** Makes the models that the user has through Korvel available in WorkBuddy. */
 export default function WorkBuddy() {
-  // Null: where WorkBuddy itself keeps its settings.
+  // Null stands for the folder where WorkBuddy itself keeps its settings.
   const [folder, setFolder] = useState<string | null>(null);
   const query = useQuery({
     queryKey: [...statusKey, folder],
@@ -52,7 +52,7 @@ export default function WorkBuddy() {
             key={status.directory}
             status={status}
             onStatus={(next) => {
-              // Once its models are removed, nothing else remembers a folder that the user has chosen.
+              // Remember a chosen folder here: once its models are removed, nothing else knows it.
               queries.setQueryData([...statusKey, next.directory], next);
               setFolder(next.directory);
             }}
@@ -81,7 +81,7 @@ function Integration({ status, onStatus, reload }: Props) {
     bound: status.models,
   });
 
-  // Null: as it is in WorkBuddy.
+  // The selected providers. Null if the user hasn't changed what WorkBuddy has.
   const [choice, setChoice] = useState<ReadonlySet<string> | null>(null);
   const selected = choice ?? boundProviders(status);
   const plan = planOf(status, providers, selected);
@@ -153,7 +153,7 @@ function Integration({ status, onStatus, reload }: Props) {
   const chooseFolder = () =>
     act("workbuddy.directory", async () => {
       const configDirectory = await chosenFolder();
-      // An unsuitable one is refused here, and the view stays with the present one.
+      // This throws if the folder isn't suitable, and the view keeps the current one.
       if (configDirectory)
         onStatus(await call("workbuddy_status", { ownerUserId: owner(), configDirectory }));
     });

@@ -7,10 +7,10 @@ type Reason = "oauthPending" | "keyRequired" | "catalogUnavailable" | "configure
 export interface Provider {
   id: string;
   name: string;
-  /** Null for Korvel itself. */
+  /** Null for Korvel's service. */
   service: CustomRelayServiceSummary | null;
   models: ModelBinding[];
-  /** Why it can't be chosen. */
+  /** Why the provider can't be chosen, or null if it can. */
   reason: Reason | null;
 }
 
@@ -19,12 +19,12 @@ export const korvelId = "korvel";
 interface Known {
   services: CustomRelayServiceSummary[];
   injections: Injections;
-  /** Null when the list could not be read. */
+  /** Null if the list can't be read. */
   defaultModels: string[] | null;
   bound: ModelBinding[];
 }
 
-/** All that can hand models to WorkBuddy: Korvel first, then the user's services in their order. */
+/** Returns who can provide models for WorkBuddy: Korvel's service first, then the relay services in order. */
 export function providersOf({ services, injections, defaultModels, bound }: Known): Provider[] {
   const choice = (providerId: string, model: string, thinks: boolean): ModelBinding => {
     const known = bound.find((binding) => binding.providerId === providerId && binding.model === model);
@@ -65,7 +65,7 @@ export function providersOf({ services, injections, defaultModels, bound }: Know
   return [korvel, ...own];
 }
 
-/** Services don't tell; the families that think carry it in their names. */
+/** Returns whether a model probably reasons, judging by its name, because services don't tell. */
 const looksThinking = (model: string) => /^(o\d|gpt-5)|reason|think|(^|[-/])r1\b/i.test(model);
 
 export const boundProviders = ({ models }: WorkBuddyStatus) =>
@@ -102,7 +102,7 @@ export function planOf(status: WorkBuddyStatus, providers: Provider[], selected:
     canRemove:
       !status.foreignOwner &&
       (status.models.length > 0 || status.appliedCount > 0 || status.pending || status.conflictCount > 0),
-    /** Entries in one folder would be forgotten in another. */
+    /** Not while the current folder has models from Korvel: they would be forgotten there. */
     canMove: !changed && status.appliedCount === 0 && !status.pending && status.conflictCount === 0,
   };
 }

@@ -1,7 +1,7 @@
 import type { FakeBridge } from "../../../test/fakeBridge";
 import type { ModelBinding, WorkBuddyStatus } from "../../native/contract";
 
-/** WorkBuddy with nothing of ours in it. */
+/** WorkBuddy without any models from Korvel. */
 export const untouched: WorkBuddyStatus = {
   installed: true,
   version: "2.4.1",

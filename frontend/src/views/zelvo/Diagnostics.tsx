@@ -4,7 +4,7 @@ import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { headline, sections, sessionTexts, type Situation, stateText } from "./rules";
 
-/** The details behind the answer above, for who wants to know. */
+/** Details about the connection to phones, folded away at first. */
 export function Diagnostics({ now }: { now: Situation }) {
   const { link } = now;
   return (

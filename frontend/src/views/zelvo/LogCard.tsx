@@ -34,7 +34,7 @@ const dots: Record<LogKind, string> = {
   error: "bg-danger",
 };
 
-/** How phones came and went, for the user and for support. */
+/** The log of phones and their tasks, for the user and for support. */
 export function LogCard({ now }: { now: Situation }) {
   const entries = allEntries(useWatched(activity), useWatched(problems));
   const newest = entries.at(-1);
@@ -104,7 +104,7 @@ interface LineProps {
   atWork: boolean;
 }
 
-/** Drawn once: entries come by the dozen, and hundreds stay. */
+/** `memo` draws each line only once. There can be hundreds, and dozens may arrive at a time. */
 const Line = memo(({ entry: { ts, kind, text, detail }, beginsDay, atWork }: LineProps) => (
   <>
     {beginsDay && <li className="py-1.5 text-center text-ink-faint">{dateOf(ts)}</li>}

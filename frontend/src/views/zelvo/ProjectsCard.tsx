@@ -22,7 +22,7 @@ import {
 import { codexProjectsQuery, userId } from "./data";
 import { otherFolders } from "./rules";
 
-/** Where phones may have Codex work. */
+/** The folders in which phones may let Codex work. */
 export function ProjectsCard({ allowed }: { allowed: readonly Project[] }) {
   const local = useQuery(codexProjectsQuery);
   const [changing, setChanging] = useState<string | null>(null);

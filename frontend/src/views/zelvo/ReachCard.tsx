@@ -54,11 +54,11 @@ const icons: Record<Reach, [Tone, LucideIcon | null]> = {
 
 type Open = "service" | "readiness" | "install" | "bind" | null;
 
-/** Whether phones can reach this computer, and if not, the one thing that helps. */
+/** Shows whether phones can reach this computer. If not, offers the one thing that helps. */
 export function ReachCard({ now }: { now: Situation }) {
   const [open, setOpen] = useState<Open>(null);
   const [busy, setBusy] = useState(false);
-  // What the install was wanted for.
+  // Whether to start Zelvo after the installation of Codex.
   const [startAfter, setStartAfter] = useState(false);
   const { readiness, status, activeRunners } = now;
   const reach = reachOf(now);
@@ -75,14 +75,14 @@ export function ReachCard({ now }: { now: Situation }) {
       setBusy(false);
     }
   };
-  // The card itself says why it did not work.
+  // Starts Zelvo. A failure isn't thrown, because the card shows it.
   const start = async () => {
     await standby.start().catch((error) => failureText(error, "zelvo.start"));
     void standby.checkReadiness();
   };
-  /** Points Codex at the service anew. */
+  /** Makes Codex's configuration lead to Korvel's service again. */
   const renew = async () => {
-    // It may have given way to whoever changed Codex's configuration.
+    // The service may have been switched off, because another program has changed Codex's configuration.
     if (await korvelService.settled()) await korvelService.renew();
     else await enableService();
     await standby.checkReadiness();
@@ -229,7 +229,7 @@ interface RemedyProps {
   children: Record<"service" | "check" | "renew" | "install" | "bind" | "refresh" | "start", () => void>;
 }
 
-/** The buttons for what is in the way. */
+/** The buttons that help with the current problem. */
 function Remedy({ reach, busy, readiness, children: actions }: RemedyProps) {
   const button = (text: string, onClick: () => void, look: "primary" | "plain" = "plain", tip?: string) => (
     <Button key={text} look={look} busy={busy} title={tip} onClick={onClick}>
@@ -298,7 +298,7 @@ interface ReadinessProps extends DialogProps {
 }
 
 function ReadinessDialog({ onClose, onInstall, onRenew, ...props }: ReadinessProps) {
-  // As it was when the dialog opened, whose own work changes it.
+  // Keep the readiness from when the dialog opened, because the dialog's own action changes it.
   const [{ failureKind, remedy, reason, codexPath }] = useState(props.readiness);
   if (failureKind === "relay_not_applied")
     return (
@@ -336,7 +336,10 @@ function ReadinessDialog({ onClose, onInstall, onRenew, ...props }: ReadinessPro
   );
 }
 
-/** The maker's own words send people to its website, which may be what they can't reach. */
+/**
+ * Returns the text for a failed installation, but never one that sends the user to the maker's website, which
+ * may be what can't be reached.
+ */
 function installFailure(error: unknown): string {
   const text = failureText(error, "zelvo.installCodexCli");
   return /官网|手动安装|官方指引/.test(text) ? t("remote.install.failed") : text;

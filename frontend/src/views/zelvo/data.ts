@@ -27,7 +27,7 @@ export const codexProjectsQuery = queryOptions({
   queryFn: () => call("list_codex_projects"),
 });
 
-/** All that tells whether phones can reach this computer, kept fresh. */
+/** Returns everything that decides whether phones can reach this computer, and keeps it up to date. */
 export function useSituation(): Situation {
   const state = useWatched(standby.state);
   const { phase } = useWatched(korvelService.state);
@@ -37,14 +37,14 @@ export function useSituation(): Situation {
   const running = state.status === "running";
   const link = useQuery({ ...linkQuery, refetchInterval: running && lookMs });
 
-  // What was just let in or has just come is not known yet.
+  // Read the phones again when one has been admitted or has connected.
   const event = newest?.kind === "approve" || newest?.kind === "connect" ? newest.id : null;
   const { refetch } = pairings;
   useEffect(() => void refetch(), [refetch, running, event]);
   const { refetch: lookAtLink } = link;
   useEffect(() => void lookAtLink(), [lookAtLink, state.status]);
   useEffect(() => void standby.checkReadiness(), [phase]);
-  // The list of before stays where it can't be read.
+  // Ignore failures: the last known list stays.
   useEffect(() => void loadProjects(userId()).catch(() => {}), []);
 
   const service = phase === "active" ? "on" : phase === "starting" && storedEnabled() ? "changing" : "off";

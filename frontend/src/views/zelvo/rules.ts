@@ -12,11 +12,11 @@ export interface Pairing {
   lastSeenAt: string | number | null;
 }
 
-/** What the answer to "can my phone reach this computer?" depends on. */
+/** Everything that decides whether the user's phone can reach this computer. */
 export interface Situation extends StandbyState {
-  /** The service, which pays for what Codex does. */
+  /** Korvel's service, which pays for what phones let Codex do. */
   service: "on" | "changing" | "off";
-  /** Undefined while it is not known. */
+  /** Null if there is no phone, undefined while that isn't known. */
   phone: Pairing | null | undefined;
   projects: readonly Project[];
   link: P2pStatus | null;
@@ -35,7 +35,7 @@ export type Reach =
   | "noProject"
   | "expired";
 
-/** The first thing in the way, or how well it goes. */
+/** Returns the first thing that keeps phones away. If there is none, says whether a phone is connected. */
 export function reachOf(now: Situation): Reach {
   const { status, readiness, link } = now;
   if (now.service !== "on") return now.service === "changing" ? "starting" : "service";
@@ -64,7 +64,7 @@ export function stateText({ service, readiness, status, activeRunners }: Situati
       : "remote.state.stopped";
 }
 
-/** "1:15" */
+/** Formats a duration as "1:15". */
 export function clock(leftMs: number): string {
   const seconds = Math.max(0, Math.ceil(leftMs / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
@@ -86,7 +86,7 @@ interface Section {
   facts: Fact[];
 }
 
-/** How phones are connected, in one line. */
+/** Returns one line about how phones are connected. */
 export function headline(link: P2pStatus | null, serviceOn: boolean): string {
   if (!link?.running) return t(serviceOn ? "remote.link.notStarted" : "remote.link.serviceOff");
   const { sessions } = link;
@@ -109,7 +109,7 @@ function ageText(connectedAtMs: number, now: number): string {
   return t("remote.session.hours", { hours: Math.floor(minutes / 60), minutes: minutes % 60 });
 }
 
-/** One connected phone, in words. */
+/** Returns the texts about a connected phone. */
 export function sessionTexts(session: SessionLinkInfo, now = Date.now()) {
   const { appVersion, protocol, rttMs } = session;
   const versions = [appVersion && `v${appVersion}`, protocol && t("remote.session.protocol", { protocol })]
@@ -182,7 +182,7 @@ function linkFacts(link: P2pStatus | null): Fact[] {
   ];
 }
 
-/** All that support may ask for. `state` is the text of the standby's state. */
+/** Returns everything that support may ask for. `state` is the text for Zelvo's state. */
 export function sections(now: Situation, state: string): Section[] {
   const { readiness, phone, activeRunners } = now;
   const ready = t(
@@ -221,20 +221,20 @@ export function sections(now: Situation, state: string): Section[] {
 
 // ---- The report for support
 
-// Made once: the log has hundreds of entries, and each would make its own.
+// Shared by all entries of the log: there are hundreds, and creating a formatter is slow.
 const time = new Intl.DateTimeFormat("zh-CN", { timeStyle: "medium", hour12: false });
 const date = new Intl.DateTimeFormat("zh-CN");
 
 export const timeText = (at: number) => time.format(at);
 export const dateOf = (at: number) => date.format(at);
 
-/** One line, not too long. */
+/** Returns the detail as one line of limited length. */
 export function detailText(detail: string): string {
   const line = detail.replace(/\s+/g, " ").trim();
   return line.length > 320 ? `${line.slice(0, 320)}…` : line;
 }
 
-/** Problems stay after other entries have gone. */
+/** Returns all entries in order. Problems are kept for longer than the others. */
 export function allEntries(activity: readonly LogEntry[], problems: readonly LogEntry[]): LogEntry[] {
   const known = new Map([...problems, ...activity].map((entry) => [entry.id, entry]));
   return [...known.values()].sort((a, b) => a.id - b.id);
@@ -283,7 +283,7 @@ interface Report {
   entries: LogEntry[];
 }
 
-/** What the user copies for support. */
+/** Returns the report that the user copies for support. */
 export function reportText({ link, store, entries, ...report }: Report, now = Date.now()): string {
   const sessions = (link?.sessions ?? []).map((session, index) =>
     t("remote.report.session", { index: index + 1, ...sessionTexts(session, now) }),
@@ -305,6 +305,6 @@ export function reportText({ link, store, entries, ...report }: Report, now = Da
   return link?.addr ? text + t("remote.report.address", { address: JSON.stringify(link.addr) }) : text;
 }
 
-/** Allowed folders that Codex does not list as projects. */
+/** Returns the allowed folders that Codex doesn't list as projects. */
 export const otherFolders = (allowed: readonly Project[], local: readonly { path: string }[]) =>
   allowed.filter(({ id, path }) => id !== scratchId && !local.some((project) => project.path === path));

@@ -16,12 +16,12 @@ import { useWatched } from "../../../watched";
 interface Props {
   orderIds: string[];
   totalFen: number;
-  /** Gives the new application's id. */
+  /** Gets the id of the new application. */
   onDone: (application: string) => void;
   onClose: () => void;
 }
 
-/** One invoice for all the chosen payments. */
+/** Requests one invoice for all the chosen payments. */
 export function InvoiceDialog({ orderIds, totalFen, onDone, onClose }: Props) {
   const overview = useQuery(invoicesQuery(useWatched(workspaceId)));
   const [picked, setPicked] = useState<string | null>(null);

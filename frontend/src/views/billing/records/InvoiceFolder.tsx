@@ -22,12 +22,12 @@ import { shortTime } from "./rules";
 import { statusTone } from "./status";
 
 interface Props {
-  /** The application to begin with. */
+  /** The id of the application to show first. */
   first: string | null;
   onClose: () => void;
 }
 
-/** The invoices that were asked for, to be fetched once they are written. */
+/** The invoices that the user has requested. They can be downloaded once they are issued. */
 export function InvoiceFolder({ first, onClose }: Props) {
   const overview = useQuery({
     ...invoicesQuery(useWatched(workspaceId)),
@@ -143,7 +143,7 @@ function DownloadButton({
         defaultPath: fileName?.trim() || t("invoices.fileName", { id: id.slice(0, 8) }),
         filters: [{ name: "PDF", extensions: ["pdf"] }],
       })
-      // Without a place to write to there is nothing to do.
+      // Ignore failures: without a destination, nothing is downloaded.
       .catch(() => null);
     if (destination) await call("download_invoice_pdf", { url, destination });
   };

@@ -23,7 +23,7 @@ interface Props {
 
 const page = 8;
 
-/** What was paid and redeemed so far, and the invoices for it. */
+/** The user's payments and redeemed codes, with the invoices for them. */
 export function Records({ title, includeRedeem = true }: Props) {
   const workspace = useWatched(workspaceId);
   const payments = useQuery(paymentsQuery(workspace));
@@ -33,7 +33,7 @@ export function Records({ title, includeRedeem = true }: Props) {
   const [choosing, setChoosing] = useState(false);
   const [chosen, setChosen] = useState<string[]>([]);
   const [applying, setApplying] = useState(false);
-  // True, or the application to begin with.
+  // The folder of invoices is open if this isn't null. A text is the id of the application to show first.
   const [folder, setFolder] = useState<true | string | null>(null);
 
   const entries = entriesOf(payments.data ?? [], (includeRedeem && redeems.data) || []);
@@ -42,7 +42,7 @@ export function Records({ title, includeRedeem = true }: Props) {
   if (!loading && !offline && entries.length === 0) return null;
 
   const eligible = (payments.data ?? []).filter(invoiceable);
-  // What can't be invoiced any longer is no longer chosen.
+  // Payments that can't be invoiced any more are no longer chosen.
   const ticked = chosen.filter((id) => eligible.some(({ orderId }) => orderId === id));
   const enabled = invoices.data?.enabled;
   const applications = invoices.data?.applications ?? [];

@@ -16,7 +16,7 @@ import { statusTone } from "./status";
 
 interface PaymentProps {
   payment: PaymentRecord;
-  /** Undefined while nothing is chosen, null where this one can't be. */
+  /** Whether the payment is chosen. Null if it can't be, undefined while the user isn't choosing. */
   ticked?: boolean | null;
   onTick: () => void;
   onInvoice: (application: string) => void;
@@ -93,7 +93,7 @@ function stateOf({ status, exceptionState, refundedFen, amountFen }: PaymentReco
   return [tones[status], `history.${status}`] as const;
 }
 
-/** A text, and the order's number: its beginning is enough to tell orders apart, a click copies all of it. */
+/** A text, and the start of an order's number, which tells orders apart. A click copies the whole number. */
 export function OrderLine({ text, id }: { text: string; id: string }) {
   const short = shortOrder(id);
   if (!short) return text;
@@ -123,7 +123,7 @@ function CopyButton({ id, title, children }: { id: string; title?: string; child
   );
 }
 
-/** What went wrong with an order that was paid, and what becomes of the money. */
+/** Says what went wrong with a paid order, and what happens with the money. */
 function Trouble({
   payment: { orderId, exceptionState, refundedFen, amountFen },
 }: {
@@ -154,7 +154,7 @@ function Trouble({
   );
 }
 
-/** Nothing was paid yet: go on with it, or give it up. */
+/** Buttons for an order that isn't paid yet: to pay it, or to cancel it. */
 function Unpaid({ orderId }: { orderId: string }) {
   const [busy, setBusy] = useState(false);
   const run = async (action: () => Promise<void>) => {
@@ -162,7 +162,7 @@ function Unpaid({ orderId }: { orderId: string }) {
     try {
       await action();
     } catch {
-      // The order may have ended meanwhile: the records, read anew, tell how it stands.
+      // Ignore failures: the order may have ended meanwhile, and the refreshed records show that.
     }
     await refreshBilling();
     setBusy(false);

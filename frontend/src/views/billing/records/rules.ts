@@ -4,25 +4,25 @@ type Entry =
   | { id: string; at: string; payment: PaymentRecord; redeem?: undefined }
   | { id: string; at: string; redeem: RedeemRecord; payment?: undefined };
 
-/** Newest first. */
+/** Returns payments and redeemed codes in one list, the newest first. */
 export const entriesOf = (payments: PaymentRecord[], redeems: RedeemRecord[]): Entry[] =>
   [
     ...payments.map((payment) => ({ id: `r-${payment.orderId}`, at: payment.createdAt, payment })),
     ...redeems.map((redeem) => ({ id: `d-${redeem.id}`, at: redeem.redeemedAt, redeem })),
   ].sort((one, other) => Date.parse(other.at) - Date.parse(one.at));
 
-/** "03-07 14:05" */
+/** Formats a time as "03-07 14:05". */
 export function shortTime(at: string): string {
   const date = new Date(at);
   const two = (value: number) => String(value).padStart(2, "0");
   return `${two(date.getMonth() + 1)}-${two(date.getDate())} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
-/** What a user reads out to the support; gifts have no order. */
+/** Returns the start of an order's number, for asking the support. Null for gifts, which have no order. */
 export const shortOrder = (orderId: string) =>
   orderId && !orderId.startsWith("team-seat-bonus-") ? orderId.slice(0, 8) : null;
 
-/** An invoice says that money was paid and kept. */
+/** Returns whether the payment can be put on an invoice: the money must have arrived and not be refunded. */
 export const invoiceable = (payment: PaymentRecord) =>
   payment.status === "paid" &&
   payment.method === "alipay" &&
@@ -31,7 +31,7 @@ export const invoiceable = (payment: PaymentRecord) =>
   !payment.refundedFen &&
   !payment.invoiceStatus;
 
-/** Ticks or unticks one; beyond the most that fit on an invoice nothing is added. */
+/** Chooses a payment, or removes it from the chosen ones. Adds nothing if an invoice can't hold more. */
 export function toggled(ticked: string[], id: string, most: number): string[] {
   if (ticked.includes(id)) return ticked.filter((each) => each !== id);
   return ticked.length < most ? [...ticked, id] : ticked;
@@ -40,6 +40,6 @@ export function toggled(ticked: string[], id: string, most: number): string[] {
 export const allTicked = (ticked: string[], eligible: string[], most: number) =>
   ticked.length === Math.min(eligible.length, most);
 
-/** All that fit, or none when they are ticked already. */
+/** Chooses as many payments as fit on an invoice, or none if they are chosen already. */
 export const toggledAll = (ticked: string[], eligible: string[], most: number) =>
   allTicked(ticked, eligible, most) ? [] : eligible.slice(0, most);

@@ -2,7 +2,7 @@ import { queryOptions } from "@tanstack/react-query";
 import { request } from "../../../account/client";
 import { type InvoiceStatus, untilWritten } from "../../../account/invoices";
 
-/** One order, whatever has become of it. */
+/** An order in any state. */
 export interface PaymentRecord {
   orderId: string;
   amountFen: number;
@@ -12,10 +12,10 @@ export interface PaymentRecord {
   kind?: "wallet" | "plan" | "upgrade" | "boost" | "system_gift" | null;
   planName?: string | null;
   boostPacks?: number | null;
-  /** Set for a team's seats. */
+  /** Set if the order is for a team's seats. */
   workspaceId?: string | null;
   seatCount?: number | null;
-  /** The money arrived, but what was bought could not be delivered: to be paid back, or paid back. */
+  /** Set if the money arrived, but not the goods: "pending" until the money is refunded. */
   exceptionState?: "pending" | "resolved" | null;
   refundedFen?: number | null;
   invoiceStatus?: InvoiceStatus | null;
