@@ -7,28 +7,32 @@ import { Notice } from "./Notice";
 
 interface Props {
   title: string;
-  /** Names what will happen: "删除", never "确定". */
+  /** The text of the action's button. It names what will happen: "删除", never "确定". */
   action: string;
-  /** Stands on the button while it runs. */
+  /** The text of the button while the action runs. */
   running?: string;
-  /** While it runs the dialog stays; what it throws is shown in the dialog. */
+  /** Runs the action. The dialog stays open meanwhile, and shows what the action throws. */
   onAction: () => unknown;
-  /** Null where there is nothing to decide. */
+  /** The text of the button that closes the dialog. Null leaves it out, if there is nothing to decide. */
   cancel?: string | null;
   onCancel: () => void;
-  /** For what can't be undone. */
+  /** The action can't be undone. */
   danger?: boolean;
-  /** It comes by itself: a key that was meant for the page must not answer it. */
+  /**
+   * The dialog opens by itself. No button gets the focus, so that a key meant for the page can't press it.
+   */
   unasked?: boolean;
-  /** The action changes nothing, so the dialog can be left while it runs. */
+  /** The action changes nothing, so the user may close the dialog while it runs. */
   harmless?: boolean;
-  /** The fields don't allow the action yet. */
+  /** The action isn't possible yet, for example because a field is empty. */
   disabled?: boolean;
   failureText?: (error: unknown) => string;
   children?: ReactNode;
 }
 
-/** One action with what has to be known or filled in before it. Closing it afterwards is the action's work. */
+/**
+ * A dialog for one action, with what the user reads or fills in first. The action closes it after success.
+ */
 export function ActionDialog({ title, danger, unasked, failureText = textOf, children, ...props }: Props) {
   const [busy, setBusy] = useState(false);
   const [stays, setStays] = useState(false);

@@ -10,21 +10,21 @@ import { Failed, Loading } from "./states";
 
 interface Props<Data> {
   query: UseQueryResult<Data>;
-  /** What can't be shown when reading fails. */
+  /** The title of the message when the query fails. */
   failed: string;
-  /** Another way out than trying again: a button. */
+  /** A further button, beside the one for trying again. */
   instead?: ReactNode;
-  /** What stands there while the service can't be reached. */
+  /** The text while the account service can't be reached. */
   offline?: string;
-  /** Given where something stands below, which would jump: the name of this place. */
+  /** Set this if something below would jump when the data arrives. The height is stored under this name. */
   held?: string;
   firstHeight?: number;
-  /** Drawn there in place of lines while it is being read. */
+  /** Shown while the data is being read, instead of grey lines. */
   outline?: ReactNode;
   children: (data: Data) => ReactNode;
 }
 
-/** What a query has read, or what stands in its place. A failed refresh keeps what is there, and says so. */
+/** Shows the data of a query, or why it failed. If only a refresh fails, the old data stays, with a note. */
 export function Answer<Data>({
   query,
   failed,

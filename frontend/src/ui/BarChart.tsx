@@ -3,12 +3,12 @@ import { classes } from "./classes";
 import { Tip } from "./Tip";
 
 interface Bar {
-  /** Stands below the bar, where there is room for it. */
+  /** Shown below the bar if there is room. */
   label: string;
   value: number;
-  /** What the bar stands for, in one line; read aloud, and shown when the pointer is on it. */
+  /** Describes the bar in one line, for screen readers and for the pointer. */
   text: string;
-  /** More of that, below the line. */
+  /** Further details, shown below that line. */
   details?: ReactNode;
 }
 
@@ -19,7 +19,7 @@ interface Props {
   className?: string;
 }
 
-/** Which of `count` bars have their label: all of a few, else every so many and the last. */
+/** Returns which bars get a label: all of them if there are few, else every n-th and the last. */
 export function labelled(count: number): number[] {
   const all = Array.from({ length: count }, (_, index) => index);
   const step = count <= 16 ? 1 : Math.ceil(count / 8);
@@ -29,7 +29,7 @@ export function labelled(count: number): number[] {
 export function BarChart({ label, bars, className }: Props) {
   const most = Math.max(1, ...bars.map((bar) => bar.value));
   const labels = labelled(bars.length);
-  // The last label may be closer to the one before than the others are: the two then lean apart.
+  // The last two labels may be closer together than the others. If so, move them apart.
   const [beforeLast = 0, last = 0] = labels.slice(-2);
   const close = last - beforeLast < (labels[1] ?? 0);
   const lean = (index: number) =>

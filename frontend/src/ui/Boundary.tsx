@@ -1,14 +1,14 @@
 import { Component, type ReactNode } from "react";
 
 interface Props {
-  /** What is drawn: with something else, drawing is tried anew. */
+  /** The data that is drawn. If it changes after a failure, drawing is tried again. */
   of?: unknown;
   /** Shown when drawing fails. */
   instead: ReactNode;
   children: ReactNode;
 }
 
-/** Keeps a failure to draw something from what stands around it. */
+/** Catches errors while drawing its children, so that the rest of the page stays. */
 export class Boundary extends Component<Props, { of: unknown; failed: boolean }> {
   override state = { of: this.props.of, failed: false };
 

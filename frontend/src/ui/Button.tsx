@@ -10,8 +10,8 @@ const looks = {
 };
 
 /**
- * For a button that takes no clicks just now. A disabled one loses the keyboard, and the next Tab begins
- * at the top of the page: one that has it stays within reach.
+ * Returns the properties of a button that may be inactive. A disabled button would lose the focus, and the
+ * next Tab key would start at the top of the page. So a focused button only ignores clicks.
  */
 export function useInactive(
   inactive: boolean | undefined,
@@ -33,7 +33,7 @@ const inactiveLook =
 interface Props extends ButtonHTMLAttributes<HTMLButtonElement> {
   look?: keyof typeof looks;
   icon?: ReactNode;
-  /** Shows that the button's work is running, and takes no further click. */
+  /** The button's action is running. Shows a spinner and ignores clicks. */
   busy?: boolean;
 }
 
@@ -59,7 +59,7 @@ export function Button({ look = "plain", icon, busy, className, children, ...res
 }
 
 interface IconProps extends ButtonHTMLAttributes<HTMLButtonElement> {
-  /** What the button does: read aloud, and shown as its tip. */
+  /** What the button does. Screen readers read it, and it is shown as a tooltip. */
   label: string;
   icon: ReactNode;
 }
@@ -83,7 +83,7 @@ export function IconButton({ label, icon, className, ...rest }: IconProps) {
   );
 }
 
-/** An action in the middle of a text. */
+/** A button that looks like a link, for use within a text. */
 export const TextButton = ({ className, ...rest }: ButtonHTMLAttributes<HTMLButtonElement>) => (
   <button
     type="button"

@@ -3,7 +3,7 @@ import { classes } from "./classes";
 
 interface Props {
   title?: ReactNode;
-  /** Stands at the title's right: a button, a state. */
+  /** Shown to the right of the title: a button or a state. */
   action?: ReactNode;
   className?: string;
   children: ReactNode;

@@ -7,34 +7,34 @@ import { classes } from "./classes";
 
 interface Props {
   title: string;
-  /** The user wants out: by the cross or the Escape key. Leave it out where the dialog must be answered. */
+  /** Called by the cross and the Escape key. Leave it out if the dialog must be answered. */
   onClose?: () => void;
-  /** Makes the dialog a form; its primary button then is of type "submit". */
+  /** Called on submit. Makes the dialog a form, whose primary button must be of type "submit". */
   onSubmit?: () => void;
   /** The row of buttons, the main one last. */
   actions?: ReactNode;
   wide?: boolean;
-  /** Holds what a notification has told of: the click on it leads here. */
+  /** Keeps the dialog when a click on a notification opens a view: the notification is about this dialog. */
   stays?: boolean;
-  /** Read out when the dialog opens; of its lists only those with the role "none". */
+  /** Screen readers read this out when the dialog opens, except lists without the role "none". */
   children?: ReactNode;
 }
 
-/** Those that lie over the page, the uppermost last. Nothing outside of it can be clicked. */
+/** The open dialogs, the uppermost last. Nothing outside of the uppermost one can be clicked. */
 export const openDialogs = new Watched<readonly HTMLDialogElement[]>([]);
 
-/** How each of them is closed, in the order in which they appeared. */
+/** The functions that close the open dialogs, in the order in which the dialogs appeared. */
 const closers = new Set<{ current: (() => void) | undefined }>();
 
-/** For whoever shows the user something else now. */
+/** Closes the dialogs that can be closed, to show the user something else. */
 export const closeDialogs = () => [...closers].reverse().forEach(({ current: close }) => close?.());
 
 const fields = "input:not([type=checkbox]), select, textarea, [role=radio]";
 const first = "[data-first]:enabled, input:enabled, select:enabled, textarea:enabled";
 
 /**
- * Lies over the whole page for as long as it is rendered. The first field is ready for typing, or the
- * element marked `data-first`, also when it comes later.
+ * A dialog that covers the page while it is rendered. Its first field, or the element marked `data-first`,
+ * gets the focus, even if it is added later.
  */
 export function Dialog({ title, onClose, onSubmit, actions, wide, stays, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
@@ -43,7 +43,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
   const begun = useRef(false);
   const closer = useRef(onClose);
   closer.current = stays ? undefined : onClose;
-  // Closed before it leaves the page, the dialog gives the focus back to where it was.
+  // Close the dialog before React removes it: only then does the browser give the focus back to where it was.
   useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();
@@ -64,7 +64,8 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
     begun.current = field !== null;
   });
 
-  // Read out at the start. Fields tell their names themselves: of a form only what stands before them.
+  // Choose what screen readers read out at first. In forms, that is the first paragraph: fields announce
+  // themselves.
   useLayoutEffect(() => {
     const all = text.current!;
     const begins = wide || all.querySelector(fields) !== null;
@@ -76,7 +77,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
     event.preventDefault();
     onSubmit?.();
   };
-  // Without this a second Escape would close a dialog that has to stay.
+  // Without this, the browser would close a dialog at the second Escape, even one that must be answered.
   const holdEscape = (event: KeyboardEvent) => {
     if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
     event.preventDefault();
@@ -101,7 +102,7 @@ export function Dialog({ title, onClose, onSubmit, actions, wide, stays, childre
         wide ? "sm:w-160" : "sm:w-110",
       )}
     >
-      {/* As a form of its own it would keep screen readers from reading out the dialog. */}
+      {/* Without the role "none", a form would keep screen readers from reading out the dialog. */}
       <Body role="none" onSubmit={onSubmit && submit} className="flex max-h-[calc(100vh-4rem)] flex-col">
         <div className="flex items-start justify-between gap-4 px-6 pt-5">
           <h2 id={titleId} className="text-lg">

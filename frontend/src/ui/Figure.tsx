@@ -4,11 +4,11 @@ import { classes } from "./classes";
 interface Props {
   name: string;
   value: string;
-  /** Stands behind the value, smaller. */
+  /** Shown after the value, in smaller text. */
   unit?: string;
-  /** Set where the figure is what the card is about. */
+  /** The figure is the main thing in its card. */
   large?: boolean;
-  /** One quiet line below. */
+  /** A line of fainter text below the value. */
   note?: ReactNode;
 }
 

@@ -2,21 +2,21 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { t } from "../i18n";
 
 interface Props {
-  /** Under this name the height is remembered. */
+  /** The name under which the height is stored. */
   name: string;
-  /** How high it is for most at a first look, unless it is a list without entries. */
+  /** The usual height of the content, for the first time. The default suits a list that is often empty. */
   firstHeight?: number;
-  /** What stands there now is not what will stand there. */
+  /** The children only stand in for the content, as an error message does. Their height isn't stored. */
   makeshift?: boolean;
-  /** Drawn in place of lines while there is nothing to show. */
+  /** Shown while there are no children, instead of grey lines. */
   outline?: ReactNode;
   children: ReactNode | undefined;
 }
 
-/** Of a list without entries. */
+/** The height of an empty list. */
 const emptyHeight = 184;
 
-/** Keeps the place of what is still being read, as high as it was the last time: nothing below has to jump. */
+/** Reserves the last known height for content that is still being read, so that nothing below jumps. */
 export function Held({ name, firstHeight = emptyHeight, makeshift, outline, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const key = `korvel.height.${name}`;

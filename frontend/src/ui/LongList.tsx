@@ -1,19 +1,19 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 
 interface Props {
-  /** About how high an item is, in pixels, as long as none was drawn. */
+  /** The approximate height of an item in pixels, until one is drawn and measured. */
   itemHeight: number;
-  /** Arranges the items. */
+  /** Arranges the items, for example in columns. */
   className?: string;
-  /** Each a `<li>`. */
+  /** The items. Each must be an `<li>`. */
   children: ReactNode[];
 }
 
-/** Fills whole rows of two, three or four columns. */
+/** The number of items in a part. It fills whole rows of two, three or four columns. */
 const perPart = 36;
 const nearby = "1000px";
 
-/** However long the list is, only the items near the visible ones are there. */
+/** A list of any length. Only the items near the visible part of the page are drawn. */
 export function LongList({ itemHeight, className, children }: Props) {
   const parts = Array.from({ length: Math.ceil(children.length / perPart) }, (_, part) =>
     children.slice(part * perPart, (part + 1) * perPart),
@@ -49,10 +49,10 @@ function Part({ first, whole, className, children, ...props }: Props & { first: 
     const look = ([entry]: IntersectionObserverEntry[]) => {
       const { drawn, count } = latest.current;
       if (drawn) setItemHeight(element.offsetHeight / count);
-      // The keyboard keeps its place.
+      // Don't remove the items if one of them has the focus, which would be lost.
       setNear(entry!.isIntersecting || element.contains(document.activeElement));
     };
-    // The window itself doesn't scroll.
+    // The page scrolls inside `main`, not in the window.
     const observer = new IntersectionObserver(look, { root: element.closest("main"), rootMargin: nearby });
     observer.observe(element);
     return () => observer.disconnect();

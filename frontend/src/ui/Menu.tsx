@@ -4,9 +4,9 @@ import { classes } from "./classes";
 import { useDismissal } from "./dismissal";
 
 interface MenuProps {
-  /** Draws the button that opens the menu; `props` go onto it. */
+  /** Draws the button that opens the menu, and must pass it these `props`. */
   trigger: (props: { onClick: () => void; "aria-expanded": boolean; "aria-haspopup": "menu" }) => ReactNode;
-  /** Where the menu opens from. */
+  /** Whether the menu opens above or below its button. */
   side: "above" | "below";
   children: ReactNode;
 }
@@ -21,13 +21,13 @@ export function Menu({ trigger, side, children }: MenuProps) {
   const [open, setOpen] = useState(false);
   const root = useRef<HTMLDivElement>(null);
   useDismissal(root, open, () => {
-    // The item that had the focus goes away.
+    // The focused item disappears with the menu, so the button gets the focus.
     if (root.current!.contains(document.activeElement))
       root.current!.querySelector<HTMLElement>("[aria-haspopup]")!.focus();
     setOpen(false);
   });
   useEffect(() => closings.watch(() => setOpen(false)), []);
-  /** The arrow keys lead from the button to the items, and round. */
+  /** Moves the focus with the arrow keys: from the button to the items, and from the last to the first. */
   const walk = (event: KeyboardEvent) => {
     const step = steps[event.key];
     if (!open || !step) return;
@@ -57,7 +57,7 @@ export function Menu({ trigger, side, children }: MenuProps) {
 
 interface ItemProps {
   icon?: ReactNode;
-  /** Set on items that stand for a choice: whether it is the chosen one. */
+  /** For items that offer a choice: whether this one is selected. */
   checked?: boolean;
   onClick: () => void;
   children: ReactNode;

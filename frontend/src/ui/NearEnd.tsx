@@ -1,12 +1,12 @@
 import { useEffect, useRef } from "react";
 
 interface Props {
-  /** How far below the visible part of the page it may be, in pixels. */
+  /** How far below the visible part of the page the list's end may be, in pixels. */
   distance: number;
   onReach: () => void;
 }
 
-/** Stands below a list that goes on, and tells once that the user has nearly scrolled to it. */
+/** Placed below a list that can go on. Calls `onReach` once, when the user has nearly scrolled to it. */
 export function NearEnd({ distance, onReach }: Props) {
   const marker = useRef<HTMLDivElement>(null);
   const latest = useRef(onReach);
@@ -19,7 +19,7 @@ export function NearEnd({ distance, onReach }: Props) {
         observer.disconnect();
         latest.current();
       },
-      // The window itself doesn't scroll.
+      // The page scrolls inside `main`, not in the window.
       { root: element.closest("main"), rootMargin: `${distance}px` },
     );
     observer.observe(element);

@@ -18,12 +18,12 @@ interface NoticeProps {
   children: ReactNode;
 }
 
-/** A remark that stays in its place in the page. What is over soon is a toast. */
+/** A message that stays in its place in the page. For a short-lived message, use `toast`. */
 export function Notice({ tone = "neutral", action, className, children }: NoticeProps) {
   const { look, Icon } = tones[tone];
   return (
     <div
-      // Not the role "status": what stands in one is no part of what is read out of a dialog.
+      // Not the role "status": screen readers would leave the notice out when they read out a dialog.
       {...(tone === "danger" ? { role: "alert" } : { "aria-live": "polite" })}
       className={classes("flex items-start gap-2.5 rounded-lg px-3.5 py-2.5", look, className)}
     >

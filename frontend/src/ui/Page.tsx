@@ -5,15 +5,15 @@ import { IconButton } from "./Button";
 
 interface Props {
   title: string;
-  /** One sentence on what can be done here. */
+  /** One sentence about what the user can do here. */
   intro?: ReactNode;
   actions?: ReactNode;
-  /** Leads out of a page that lies below another one. */
+  /** Goes back from a page that is part of another one. */
   onBack?: () => void;
   children: ReactNode;
 }
 
-/** The head that every view has, and its cards below. */
+/** The layout of every view: a title with its buttons, and cards below. */
 export function Page({ title, intro, actions, onBack, children }: Props) {
   return (
     <>

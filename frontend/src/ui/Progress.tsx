@@ -1,6 +1,6 @@
 import { classes } from "./classes";
 
-/** How much of a known whole is done, from 0 to 100. */
+/** A bar that shows how much is done, from 0 to 100 percent. */
 export function Progress({ label, percent }: { label: string; percent: number }) {
   return (
     <div
@@ -17,7 +17,7 @@ export function Progress({ label, percent }: { label: string; percent: number })
 const low = 20;
 const nearlyGone = 5;
 
-/** How much of a stock is left, from 100 to 0. */
+/** A bar that shows how much is left, from 100 to 0 percent. */
 export function Remaining({ label, percent }: { label: string; percent: number }) {
   const tone = percent <= nearlyGone ? "bg-danger" : percent <= low ? "bg-warn" : "bg-accent";
   return (
@@ -27,7 +27,7 @@ export function Remaining({ label, percent }: { label: string; percent: number }
       aria-valuenow={Math.round(percent)}
       className="h-1.5 overflow-hidden rounded-full bg-sunken"
     >
-      {/* Something is left for as long as it is not gone: keep it visible. */}
+      {/* Keep the bar visible while anything is left. */}
       <div
         className={classes("h-full rounded-full transition-[width]", tone, percent > 0 && "min-w-1.5")}
         style={{ width: `${percent}%` }}

@@ -1,7 +1,7 @@
 import { create } from "qrcode";
 import { useMemo } from "react";
 
-/** A code that a phone reads off the screen. Black on white in every theme: cameras expect it so. */
+/** A QR code. It is black on white in every theme, because cameras expect that. */
 export function QrCode({ label, text }: { label: string; text: string }) {
   const { size, path } = useMemo(() => outline(text), [text]);
   const margin = 2;
@@ -20,7 +20,7 @@ export function QrCode({ label, text }: { label: string; text: string }) {
   );
 }
 
-/** One stroke for each run of dark modules in a row. */
+/** Returns an SVG path with a rectangle for each run of dark modules in a row. */
 function outline(text: string) {
   const { size, data } = create(text, { errorCorrectionLevel: "M" }).modules;
   let path = "";

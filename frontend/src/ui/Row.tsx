@@ -2,9 +2,9 @@ import type { ReactNode } from "react";
 
 interface Props {
   label: ReactNode;
-  /** One quiet line below the label. */
+  /** A line of fainter text below the label. */
   hint?: ReactNode;
-  /** What can be done about it, at the right. */
+  /** Buttons, shown at the right. */
   children?: ReactNode;
 }
 

@@ -6,13 +6,13 @@ interface Props<Value extends string> {
   value: Value;
   options: { value: Value; label: string; icon?: ReactNode; tip?: string }[];
   onChange: (value: Value) => void;
-  /** Only the icons show; the labels stay for screen readers and as tips. */
+  /** Shows only the icons. Screen readers still read the labels, and tooltips show them. */
   iconsOnly?: boolean;
 }
 
 const steps: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
-/** A choice of one among a few that are all worth seeing. */
+/** A choice between a few options that are all visible. */
 export function SegmentedControl<Value extends string>({
   label,
   value,
@@ -24,7 +24,9 @@ export function SegmentedControl<Value extends string>({
     0,
     options.findIndex((option) => option.value === value),
   );
-  /** The arrow keys choose, as with any group of radio buttons, which the Tab key takes as one. */
+  /**
+   * Selects an option with the arrow keys, as in any radio group. The Tab key stops only once in the group.
+   */
   const walk = (event: KeyboardEvent<HTMLDivElement>) => {
     const step = steps[event.key];
     if (!step) return;

@@ -11,9 +11,9 @@ interface Props {
   onChange: (value: number) => void;
 }
 
-/** A small whole number that is changed one by one, or typed. */
+/** A field for a small whole number, with buttons for one less and one more. */
 export function Stepper({ label, value, least, most, onChange }: Props) {
-  // The field may be empty for as long as somebody types into it.
+  // The user may empty the field while typing.
   const [empty, setEmpty] = useState(false);
   const change = (to: number) => onChange(Math.min(most, Math.max(least, to)));
   return (

@@ -5,7 +5,7 @@ import { NearEnd } from "./NearEnd";
 interface Column<Row> {
   title: string;
   cell: (row: Row) => ReactNode;
-  /** Numbers stand at the right, in figures of one width. */
+  /** The column holds numbers: aligned right, with digits of the same width. */
   number?: boolean;
 }
 
@@ -16,7 +16,7 @@ interface Props<Row> {
   rowKey: (row: Row) => string;
 }
 
-/** More are drawn once the user comes near the end. */
+/** The number of rows that are drawn at first, and added when the user comes near the end. */
 const perPart = 50;
 
 export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {

@@ -2,11 +2,11 @@ import { type ComponentProps, type ReactNode, useLayoutEffect, useRef, useState 
 import { classes } from "./classes";
 
 interface Props extends ComponentProps<"div"> {
-  /** What is told while the pointer or the keyboard is on the children. */
+  /** Shown while the pointer or the focus is on the children. */
   tip: ReactNode;
 }
 
-/** Tells more about its children than has room beside them. */
+/** Shows a tooltip with details for which there is no room in the page. */
 export function Tip({ tip, className, children, ...rest }: Props) {
   const [open, setOpen] = useState(false);
   const box = useRef<HTMLDivElement>(null);
@@ -40,7 +40,7 @@ export function Tip({ tip, className, children, ...rest }: Props) {
 
 const edge = 8;
 
-/** Above the anchor and centred on it, as far as the window has room. */
+/** Places the box above the anchor, centred, or below if there is no room. Keeps it inside the window. */
 function placeOver(anchor: HTMLElement, box: HTMLElement) {
   const { left, width, top, bottom } = anchor.getBoundingClientRect();
   const { offsetWidth, offsetHeight } = box;

@@ -1,2 +1,2 @@
-/** Joins class names and leaves out what is false or missing. */
+/** Joins class names, leaving out false and missing ones. */
 export const classes = (...names: (string | false | null | undefined)[]) => names.filter(Boolean).join(" ");

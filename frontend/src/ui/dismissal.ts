@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
 
-/** Calls `dismiss` when the user clicks outside `root` or presses Escape, as long as something is open there. */
+/** Calls `dismiss` when the user clicks outside `root` or presses Escape, while `open` is true. */
 export function useDismissal(root: RefObject<HTMLElement | null>, open: boolean, dismiss: () => void) {
   const latest = useRef(dismiss);
   latest.current = dismiss;

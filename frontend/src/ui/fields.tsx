@@ -13,20 +13,20 @@ const box =
   "h-9 w-full rounded-lg border bg-surface px-3 text-ink transition-colors placeholder:text-ink-faint " +
   "focus:border-accent focus:outline-2 focus:outline-offset-0 focus:outline-accent/25 disabled:opacity-60";
 
-// One line fits between two fields of a form with `gap-5`: what stands below does not jump when a problem comes or goes.
+// A problem fits into the gap between two fields of a form (`gap-5`), so nothing below jumps when it appears.
 const inGap = "-mb-5";
 
 interface FieldProps {
   label: string;
-  /** What is wrong with the value; it replaces the hint. */
+  /** What is wrong with the value. Shown instead of the hint. */
   problem?: string | null;
   hint?: ReactNode;
-  /** The label is there for screen readers only. */
+  /** Only screen readers get the label. */
   bare?: boolean;
   className?: string;
 }
 
-/** The label above what the user fills in, and the note below it. */
+/** The frame of every field: its label above, its problem or hint below. */
 const Field = ({
   id,
   children,
@@ -57,7 +57,7 @@ interface TextFieldProps
   extends FieldProps, Omit<InputHTMLAttributes<HTMLInputElement>, "onChange" | "value"> {
   value: string;
   onChange: (value: string) => void;
-  /** Stands at the field's right, inside the same line: a button, a unit. */
+  /** Shown to the right of the field, in the same line: a button or a unit. */
   trailing?: ReactNode;
   ref?: Ref<HTMLInputElement>;
 }
@@ -92,7 +92,7 @@ export function TextField({
   );
 }
 
-/** What a list is searched for. */
+/** A field for searching a list. */
 export const SearchField = (props: Pick<TextFieldProps, "label" | "value" | "onChange" | "className">) => (
   <TextField bare type="search" placeholder={props.label} {...props} />
 );
@@ -103,7 +103,7 @@ interface TextAreaProps
   onChange: (value: string) => void;
 }
 
-/** For more than one line. */
+/** A field for several lines of text. */
 export function TextArea({ label, problem, hint, value, onChange, bare, className, ...rest }: TextAreaProps) {
   const id = useId();
   return (
@@ -156,19 +156,19 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   );
 }
 
-/** Stands inside the `<label>` that names it. */
+/** A checkbox. Place it inside its `<label>`. */
 export const Checkbox = (props: Omit<InputHTMLAttributes<HTMLInputElement>, "type" | "className">) => (
   <input {...props} type="checkbox" className="size-4 shrink-0 accent-accent" />
 );
 
 interface SwitchProps {
   label: string;
-  /** One quiet line below the label. */
+  /** A line of fainter text below the label. */
   hint?: ReactNode;
   on: boolean;
   onChange: (on: boolean) => void;
   disabled?: boolean;
-  /** The label is there for screen readers only. */
+  /** Only screen readers get the label. */
   bare?: boolean;
 }
 

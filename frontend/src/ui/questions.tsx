@@ -6,20 +6,23 @@ import { ActionDialog } from "./ActionDialog";
 interface Question {
   title: string;
   text?: ReactNode;
-  /** Names what a "yes" does: "删除", never "确定". */
+  /** The text of the button for "yes". It names what will happen: "删除", never "确定". */
   yes: string;
-  /** Null where there is nothing to decide. */
+  /** The text of the button for "no". Null leaves it out, for messages with nothing to decide. */
   no?: string | null;
-  /** For what can't be undone. */
+  /** What a "yes" does can't be undone. */
   danger?: boolean;
-  /** It comes by itself: a key that was meant for the page must not answer it. */
+  /**
+   * The question appears by itself. No button gets the focus, so that a key meant for the page can't answer
+   * it.
+   */
   unasked?: boolean;
 }
 
 const open = new Watched<(Question & { number: number; answer: (yes: boolean) => void }) | null>(null);
 let asked = 0;
 
-/** Asks in a dialog; false when the user cancels or another question takes its place. */
+/** Asks the user in a dialog. Returns false if the user cancels, or if another question takes its place. */
 export function ask(question: Question): Promise<boolean> {
   closeQuestion();
   return new Promise((answer) => open.set({ ...question, number: ++asked, answer }));
@@ -27,7 +30,7 @@ export function ask(question: Question): Promise<boolean> {
 
 let forgotten = 0;
 
-/** Says something that must be read, after what is being asked; false when a question takes its place. */
+/** Shows a message once no question is open. Returns whether the user has confirmed it. */
 export async function tell(message: Pick<Question, "title" | "text" | "unasked">): Promise<boolean> {
   const before = forgotten;
   while (open.get()) await nextChange(open);
@@ -41,20 +44,20 @@ export function closeQuestion(yes = false) {
   question?.answer(yes);
 }
 
-/** For a user who leaves: what waits to be told was for him. */
+/** Closes the open question and drops waiting messages, because their user has signed out. */
 export function forgetQuestions() {
   forgotten++;
   closeQuestion();
 }
 
-/** Where the questions of `ask` appear. Stands once in the page. */
+/** Shows the questions of `ask`. Rendered once in the page. */
 export function Questions() {
   const question = useWatched(open);
   if (!question) return null;
   const { number, title, text, yes, no, danger, unasked } = question;
   return (
     <ActionDialog
-      key={number} // The focus on a button of the last question must not answer this one.
+      key={number} // A new dialog for each question, so that no button keeps its focus.
       title={title}
       danger={danger}
       unasked={unasked}

@@ -4,7 +4,7 @@ import { t } from "../i18n";
 import { Button } from "./Button";
 import { Spinner } from "./Spinner";
 
-/** Stands where content will stand, while it is being read. */
+/** Shown in place of content that is still being read. */
 export function Loading({ text = t("common.loading") }: { text?: string }) {
   return (
     <div role="status" className="flex animate-late items-center justify-center gap-2 py-10 text-ink-faint">
@@ -17,12 +17,12 @@ export function Loading({ text = t("common.loading") }: { text?: string }) {
 interface EmptyProps {
   icon: ReactNode;
   title: string;
-  /** The one thing to do now, as a button. */
+  /** A button for the best next step. */
   action?: ReactNode;
   children?: ReactNode;
 }
 
-/** Says that there is nothing yet, and what to do about it. */
+/** Shown in place of a list that is still empty, with what the user can do about it. */
 export function Empty({ icon, title, action, children }: EmptyProps) {
   return (
     <div className="flex flex-col items-center gap-1 py-10 text-center">
@@ -36,7 +36,7 @@ export function Empty({ icon, title, action, children }: EmptyProps) {
 
 interface FailedProps {
   title: string;
-  /** The text of the failure itself. */
+  /** The message of the failure. */
   reason?: string;
   onRetry?: () => void;
   /** Further buttons. */

@@ -37,7 +37,7 @@ test("failures can be closed while a dialog is open, and none gives way to other
       <Dialog title="手机号" />
     </>,
   );
-  // Whatever is outside of an open dialog can't be clicked.
+  // Nothing outside of an open dialog can be clicked, so the toasts must be inside.
   const inDialog = within(screen.getByRole("dialog"));
   for (const text of failures) {
     inDialog.getByText(text);

@@ -17,7 +17,7 @@ interface Toast {
 
 const shownForMs = 5000;
 const most = 3;
-/** What went wrong may be read late, or copied: it stays until somebody closes it. */
+/** Warnings and errors stay until the user closes them: they may be read late, or copied. */
 const stays = ({ tone }: Pick<Toast, "tone">) => tone === "warn" || tone === "danger";
 const dots: Record<Tone, string> = {
   neutral: "bg-ink-faint",
@@ -31,8 +31,8 @@ let lastId = 0;
 const remove = (id: number) => toasts.set(toasts.get().filter((toast) => toast.id !== id));
 
 /**
- * Shows one line for a few seconds, or a warning until it is closed. The same line is not shown twice at once, and a newer one on the
- * same topic takes the older one's place.
+ * Shows a line of text for a few seconds. Warnings and errors stay until the user closes them. Replaces an
+ * older toast with the same text or on the same topic.
  */
 export function toast(text: string, tone: Tone = "neutral", topic?: string) {
   const id = ++lastId;
@@ -43,16 +43,19 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
   toasts.set([...others.filter((toast) => toast !== surplus), { id, text, tone, topic }]);
 }
 
-/** For whoever begins something new: what was said on the topic, or at all, is over. */
+/** Removes the toasts on a topic, or all of them, because something new begins. */
 export const forgetToasts = (topic?: string) =>
   toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
-/** One that appears as its dialog closes is drawn anew at once, in the page. */
+/** Shows the toasts. If their dialog has just closed, the element is gone, and React draws another one. */
 const open = (region: HTMLElement | null) => {
   if (region?.isConnected) region.showPopover();
 };
 
-/** Where the toasts appear: over everything, and within reach also while a dialog is open. Stands once in the page. */
+/**
+ * Shows the toasts over everything, inside the uppermost dialog, where they can be clicked. Rendered once in
+ * the page.
+ */
 export function Toasts() {
   const shown = useWatched(toasts);
   const dialog = useWatched(openDialogs).at(-1);
