@@ -14,10 +14,10 @@ import { ForcedUpdate } from "./updates/UpdateControl";
 import { updates, watchForUpdates } from "./updates/updates";
 import { endOutages } from "./outages";
 
-// The sign-in appears sooner without all that comes after it.
+// Loaded separately, so that the sign-in appears sooner.
 const SignedIn = lazy(() => import("./SignedIn").then((module) => ({ default: module.SignedIn })));
 
-/** What the main window shows. */
+/** The content of the main window. */
 export function App() {
   return (
     <ErrorBoundary>
@@ -38,7 +38,7 @@ function Root() {
   useEffect(() => (restored ? watchForUpdates() : undefined), [restored]);
   useEffect(endOutages, []);
   useEffect(() => {
-    // Who has worked with Korvel only wants to sign in again.
+    // Don't show the setup after signing out: this user only wants to sign in again.
     if (current) setupPassed.set(true);
   }, [current]);
 
@@ -53,7 +53,7 @@ function Root() {
       ) : (
         <div className="relative h-full">
           {isNew && phase === "signedOut" ? <Setup /> : <SignIn expired={phase === "expired"} />}
-          {/* What is centred would move from under the pointer, so this lies over the free edge. */}
+          {/* Lies over the page's free edge: within the flow, it would move the centred content. */}
           <div className="absolute inset-x-0 bottom-0">
             <OutageBanner />
           </div>

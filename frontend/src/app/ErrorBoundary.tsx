@@ -7,13 +7,13 @@ import { Button } from "../ui/Button";
 
 const longestDetail = 4_000;
 
-/** For what React could not draw, wherever a boundary has stood in for it. */
+/** Reports an error that React met while drawing, whichever boundary caught it. */
 export function reportUndrawn(error: unknown, { componentStack }: ErrorInfo) {
   const { message, stack } = error instanceof Error ? error : new Error(String(error));
   report({ kind: "render", message, detail: `${stack}\n${componentStack}`.slice(0, longestDetail) });
 }
 
-/** Stands in for a page that can't be drawn. */
+/** Shows a message with a button for reloading if its children can't be drawn. */
 export const ErrorBoundary = ({ children }: { children: ReactNode }) => (
   <Boundary
     instead={
@@ -31,11 +31,11 @@ export const ErrorBoundary = ({ children }: { children: ReactNode }) => (
 interface FullWindowProps {
   title: string;
   text: ReactNode;
-  /** What the user can do: buttons. */
+  /** Buttons for what the user can do. */
   children: ReactNode;
 }
 
-/** One message in place of everything else. */
+/** A message that fills the whole window. */
 export function FullWindow({ title, text, children }: FullWindowProps) {
   return (
     <main className="flex h-full flex-col items-center justify-center gap-2 px-8 text-center">

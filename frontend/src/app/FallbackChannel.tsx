@@ -11,20 +11,23 @@ import { Dialog } from "../ui/Dialog";
 import { toast } from "../ui/toasts";
 import { useWatched } from "../watched";
 
-/** Another model stands in for free while ChatGPT's service is down, if the user agrees. */
+/**
+ * The fallback channel: another model answers free of charge while ChatGPT's service is down, if the user
+ * agrees.
+ */
 export interface FallbackState {
   available: boolean;
-  /** Names the outage. */
+  /** Identifies the outage. */
   epoch: string | null;
   consented: boolean;
   model: string;
-  /** The answer was about an outage that is over. */
+  /** Set in the answer to the user's choice if the choice was about an earlier outage. */
   stale?: boolean;
 }
 
 const everyMs = 60_000;
 
-/** Offers the channel once for each outage, and keeps a line below the view until it is over. */
+/** Offers the fallback channel once for each outage, then shows a banner until the outage is over. */
 export function FallbackChannel() {
   const userId = useWatched(session).current?.user.id;
   const queryKey = ["fallback-channel", userId];
@@ -39,16 +42,16 @@ export function FallbackChannel() {
   const choice = useMutation({
     mutationFn: (accept: boolean) =>
       request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
-    // The dialog lies over what could help: a refusal doesn't wait for the service.
+    // Close the dialog at once if the user refuses: it covers the banner that offers another connection.
     onMutate: (accept) => accept || setDismissed(epoch),
     onSuccess: async (next) => {
-      // A look that began before the choice doesn't know of it.
+      // Cancel a query that is still running: its answer may not include this choice.
       await queries.cancelQueries({ queryKey });
       if (next.stale) setDismissed(null);
       queries.setQueryData(queryKey, next);
     },
     onError: (error, accept) => {
-      // Who has refused what never ran has nothing to do about it.
+      // Don't report a failed refusal if the channel was off anyway: the user needn't do anything.
       if (accept || state?.consented) toast(textOf(error), "danger");
     },
   });

@@ -13,7 +13,7 @@ const reasons = {
   readonly: "installLoc.reason.readonly",
 } as const;
 
-/** Run from a place where it can't update itself, the application first offers to move. */
+/** Offers to move the application if it runs from a place where it can't update itself. */
 export function InstallLocation({ children }: { children: ReactNode }) {
   const [reason, setReason] = useState<keyof typeof reasons | null>(null);
   const [moving, setMoving] = useState(false);
@@ -23,7 +23,7 @@ export function InstallLocation({ children }: { children: ReactNode }) {
     call("check_install_location").then(
       (place) => !place.ok && setReason(place.reason),
       () => {
-        // Without an answer there is nothing to offer.
+        // Ignore failures: without an answer, there is nothing to offer.
       },
     );
   }, []);

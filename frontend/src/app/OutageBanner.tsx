@@ -14,7 +14,7 @@ import { pause } from "../waiting";
 
 const shortestRetryMs = 600;
 
-/** Speaks for all views while the account service can't be reached. The way out may be another connection. */
+/** Reports an outage of the account service for all views. Another connection may help, so it offers that. */
 export function OutageBanner() {
   const offline = useWatched(outage);
   const signedIn = useWatched(session).current !== null;
@@ -45,7 +45,7 @@ export function OutageBanner() {
 
   const retry = async () => {
     setBusy(true);
-    // The banner goes by what comes of this.
+    // These requests update `outage`, which decides whether the banner stays.
     await Promise.allSettled([
       lookForService(),
       queries.refetchQueries({ type: "active" }),

@@ -7,24 +7,24 @@ import { TextField } from "../ui/fields";
 import { Notice } from "../ui/Notice";
 import { toast } from "../ui/toasts";
 
-/** What a code is worth: "30 天专业套餐". */
+/** What the user gets for a redeem code, such as "30 天专业套餐". */
 interface Worth {
   code: string;
   title: string;
   note?: string | null;
 }
 
-/** First shows what a code is worth, then redeems it. */
+/** Shows what a redeem code is worth, then redeems it. */
 export function RedeemDialog({ onClose }: { onClose: () => void }) {
   const [code, setCode] = useState("");
   const [seen, setSeen] = useState<Worth | null>(null);
-  // The user may type on while the answer is on its way.
+  // Ignore the answer if the user has changed the code since asking.
   const worth = seen?.code === code ? seen : null;
 
   const look = async () =>
     setSeen({ ...(await request<Worth>("POST", "/api/billing/redeem/preview", { body: { code } })), code });
   const redeem = async () => {
-    // An answer that got lost doesn't mean that the code is still good.
+    // Refresh after a failure too: the service may have redeemed the code although its answer got lost.
     await request("POST", "/api/billing/redeem", { body: { code } }).finally(() => void refreshBilling());
     toast(t("redeem.done", { title: worth!.title }), "accent");
     onClose();

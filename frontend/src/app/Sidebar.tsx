@@ -16,7 +16,7 @@ import { useWatched } from "../watched";
 import { standby } from "../zelvo/standby";
 import { AccountMenu } from "./AccountMenu";
 
-/** Below 900 pixels it shows icons only. */
+/** The side bar. Shows only icons if the window is narrower than 900 pixels. */
 export function Sidebar() {
   const { view } = useWatched(place);
   const { personal, mayManageBilling } = useWorkspace();
@@ -69,7 +69,7 @@ export function Sidebar() {
 interface EntryProps {
   entry: Tile;
   here: boolean;
-  /** Stands at the right, where there is room for names. */
+  /** Shown after the name. Must hide itself while the side bar shows only icons. */
   note?: ReactNode;
   onClick: () => void;
 }
@@ -95,7 +95,7 @@ function Entry({ entry, here, note, onClick }: EntryProps) {
   );
 }
 
-/** How many of the phones' tasks Codex works on, or that phones are there at all. */
+/** The number of tasks that Codex does for phones, or a dot if there are none. Hidden unless Zelvo runs. */
 function PhoneTasks() {
   const { status, activeRunners, connectedPhones } = useWatched(standby.state);
   if (status !== "starting" && status !== "running") return null;
@@ -120,7 +120,7 @@ function PhoneTasks() {
   );
 }
 
-/** Reminds of a changed context window, since it changes what requests cost. */
+/** Shows the largest context window if the user has changed it, because it affects the costs. */
 function WindowPeak() {
   const peak = useWindowPeak();
   if (!peak) return null;

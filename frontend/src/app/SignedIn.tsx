@@ -31,7 +31,7 @@ import { views } from "./views";
 
 const dialogs = { about: AboutDialog, support: SupportDialog, redeem: RedeemDialog };
 
-/** The application as its users know it: side bar, head and the open view. */
+/** The application for a signed-in user: the side bar, the open view, and the dialogs over them. */
 export function SignedIn({ session: { token, user } }: { session: Session }) {
   useEffect(() => keepPresence(token), [token]);
   useEffect(() => reportClientProfile(user.id), [user.id]);
@@ -54,7 +54,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   return (
     <div className="flex h-full">
       <Sidebar />
-      {/* What comes by itself stands below the view: nothing moves from under the pointer. */}
+      {/* Banners appear by themselves, so they are below the view: nothing moves from under the pointer. */}
       <div className="flex min-w-0 flex-1 flex-col">
         <OpenView />
         <OutageBanner />
@@ -76,7 +76,7 @@ function OpenView() {
   useLayoutEffect(() => {
     room.current!.scrollTop = scrolled.current[view] ?? 0;
   }, [view]);
-  // The keys that scroll go to what was just opened, not to the side bar.
+  // Focus the new view, so that the scroll keys act on it and not on the side bar.
   useEffect(() => {
     if (!room.current!.contains(document.activeElement)) room.current!.focus({ preventScroll: true });
   }, [open]);
@@ -92,7 +92,7 @@ function OpenView() {
           <UpdateControl />
           <CodexButton main={view === "overview"} />
         </div>
-        {/* The side bar stays, with the other views and the service's switch. */}
+        {/* If the view can't be drawn, the side bar stays, with the other views and the service's switch. */}
         <ErrorBoundary key={visit}>
           <Suspense fallback={<Loading />}>
             <View target={target} />

@@ -9,9 +9,11 @@ const againAfterMs = 6 * 60 * 60_000;
 const settings = settingsFile("settings.json", { autoSave: true });
 const zelvoSettings = ["enabled", "autoStart", "allowedProjects", "allowedCwds"];
 
-/** Tells the service now and then how this computer is set up, for support; ends with the returned function. */
+/**
+ * Regularly tells the service how Korvel is set up here, for support, until the returned function is called.
+ */
 export function reportClientProfile(userId: string): () => void {
-  // A report that fails is made up for by the next one.
+  // Ignore failures: the next run tries again.
   const run = () => void sendProfile(userId).catch(() => {});
   const first = setTimeout(run, firstAfterMs);
   const timer = setInterval(run, everyMs);
@@ -36,7 +38,7 @@ async function sendProfile(userId: string) {
   localStorage.setItem(key, JSON.stringify({ payload, at: Date.now() }));
 }
 
-/** A part that can't be read is left out. */
+/** Returns undefined if the part can't be read, which leaves it out of the JSON. */
 const optional = <Value>(part: Promise<Value>) => part.catch(() => undefined);
 
 async function readZelvoSettings(userId: string) {
@@ -44,7 +46,7 @@ async function readZelvoSettings(userId: string) {
   return Object.fromEntries(await Promise.all(zelvoSettings.map(read)));
 }
 
-/** The last report holds for six hours, unless something changed or the clock was set back. */
+/** Returns whether to send the profile: if it has changed, after six hours, or if the clock was set back. */
 function isDue(last: string | null, payload: string, now: number) {
   try {
     const { payload: sent, at } = JSON.parse(last ?? "{}");
@@ -54,7 +56,7 @@ function isDue(last: string | null, payload: string, now: number) {
   }
 }
 
-/** JSON with the keys of every level in order, so that equal profiles are equal texts. */
+/** Returns JSON with sorted keys on every level, so that equal profiles give equal texts. */
 function canonical(value: unknown): string {
   return JSON.stringify(value, (_, part: Json) =>
     part && typeof part === "object" && !Array.isArray(part)

@@ -20,7 +20,7 @@ test("a team's messages are marked read once they were shown, and shown once", a
   onTestFinished(followTeamMessages());
   const marked = () => service.requestsTo("POST /api/hub/notifications").map(({ body }) => body);
 
-  // In the page there is room for one at a time.
+  // Without system notifications, the page shows one message at a time.
   await vi.advanceTimersByTimeAsync(3_000);
   expect(marked()).toEqual([{ ids: ["m1"] }]);
   service.answer("POST /api/hub/notifications", ({ body }) => {

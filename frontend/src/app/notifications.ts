@@ -8,7 +8,7 @@ import { mayManageBilling } from "../service/workspace";
 import { session } from "../session/session";
 import { toast } from "../ui/toasts";
 
-/** Follows the user's clicks on system notifications to the view that each is about. */
+/** Follows clicks on system notifications to their views, until the returned function is called. */
 export function followNotifications(): () => void {
   let lastId: string | null = null;
   let running = false;
@@ -34,7 +34,7 @@ export function followNotifications(): () => void {
     }
   };
 
-  // The click may have started the application.
+  // The application may have been started by a click on a notification.
   void follow();
   return on("notification-activation", () => void follow());
 }
@@ -57,9 +57,9 @@ interface TeamMessage {
 const firstAfterMs = 2_000;
 const everyMs = 15_000;
 
-/** Shows what the user's teams have to say, until the returned function is called. */
+/** Shows the messages of the user's teams until the returned function is called. */
 export function followTeamMessages(): () => void {
-  // Tried again soon.
+  // Ignore failures: the next run tries again.
   const look = () => void showTeamMessages().catch(() => {});
   const lookIfVisible = () => document.visibilityState === "visible" && look();
   const first = setTimeout(look, firstAfterMs);
@@ -73,7 +73,7 @@ export function followTeamMessages(): () => void {
 }
 
 let showing = false;
-/** The user has seen these, whether or not the service knows it yet. */
+/** The ids of messages that the user has seen. The service may not know it yet. */
 const seen = new Set<string>();
 
 async function showTeamMessages() {
@@ -85,12 +85,12 @@ async function showTeamMessages() {
       "GET",
       "/api/hub/notifications",
     );
-    // They are not for whoever has signed in meanwhile.
+    // Drop the messages if another user has signed in meanwhile.
     if (session.get().current !== current) return;
     const news = messages.filter(({ id }) => !seen.has(id));
     const [first] = news;
     if (first && (await mayNotify())) await Promise.all(news.map(notifyOf));
-    // One at a time: the others come with the next looks, unless the desktop has shown them.
+    // Show one message at a time in the page. The next runs show those that the desktop hasn't shown.
     if (first && document.visibilityState === "visible") {
       toast(`${first.title}：${first.message}`);
       seen.add(first.id);

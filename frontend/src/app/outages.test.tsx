@@ -18,7 +18,7 @@ beforeEach(() => {
   codex = fillSamples(bridge, service);
   place.set({ view: "overview", target: null, visit: 0 });
   outage.set(false);
-  // The way out leads through the system's proxy.
+  // The service can only be reached through the system's proxy, which is switched off at first.
   mode = "direct";
   const answer = service.handle;
   bridge

@@ -7,16 +7,16 @@ const everyMs = 10_000;
 
 export async function lookForService() {
   await routes.measure();
-  // Without a list of routes, as after a start in the outage, there is only the one in use.
+  // After a start during an outage, there is no list of routes to measure. Test the one in use instead.
   if (outage.get()) await routes.probe();
 }
 
-/** Looks for the account service while it can't be reached. What failed meanwhile is read when it answers again. */
+/** Tests the account service regularly during an outage. Once it answers, repeats the queries that failed. */
 export function endOutages(): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;
   const follow = () => {
     clearInterval(timer);
-    // What fails now is tried again soon.
+    // Ignore failures: the next run tries again.
     if (outage.get()) timer = setInterval(() => void lookForService().catch(() => {}), everyMs);
     else
       void queries.refetchQueries({

@@ -6,7 +6,7 @@ import { presence } from "../zelvo/presence";
 
 const everyMs = 5 * 60_000;
 
-/** Lets the service know that this computer is there, until the returned function is called. */
+/** Tells the account service that this computer is online, until the returned function is called. */
 export function keepPresence(token: string): () => void {
   const failed = reportFrom("presence");
   const send = (immediate: boolean) =>
@@ -18,7 +18,7 @@ export function keepPresence(token: string): () => void {
     .then(() => (gone ? null : call("presence_heartbeat_start", { token, payload: presence.get() })))
     .catch(failed);
   const timer = setInterval(update, everyMs);
-  // Phones see at once what they can do here.
+  // Send changes at once, so that phones see immediately what they can do on this computer.
   const undo = [presence.watch(() => send(true)), watchAttention(update)];
   return () => {
     gone = true;

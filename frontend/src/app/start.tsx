@@ -14,19 +14,19 @@ import { restoreSession } from "../signin/lifecycle";
 import { keepWindowFitted } from "./windowSize";
 import "../styles.css";
 
-/** The page of the main window. */
+/** Starts the page of the main window. */
 export function startMain() {
   startTheme();
   document.documentElement.classList.add("filled");
   keepWindowFitted();
   void restoreSession();
-  // The first view of a new user waits for these.
+  // Start these queries early: the first page that a new user sees waits for them.
   void queries.prefetchQuery(codexAppQuery);
   void queries.prefetchQuery(codexCliQuery);
   watchForFailures();
   call("set_codex_host", { host: localStorage.getItem("korvel.codexHost") === "cli" ? "cli" : "app" }).catch(
     () => {
-      // The native side then goes by its own default.
+      // Ignore failures: the native side then uses its default.
     },
   );
   routes

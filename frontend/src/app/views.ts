@@ -6,7 +6,7 @@ const folders = import.meta.glob<ComponentType<ViewProps>>("../views/*/View.{ts,
   import: "default",
 });
 
-/** What each folder of `src/views` shows, by the folder's name. */
+/** The views, by the names of their folders in `src/views`. */
 export const views: Partial<Record<ViewKey, ComponentType<ViewProps>>> = Object.fromEntries(
   Object.entries(folders).map(([path, View]) => [path.split("/").at(-2), View]),
 );

@@ -3,7 +3,10 @@ import { ownWindow } from "../shell";
 
 const sizes = { compact: { width: 760, height: 720 }, dashboard: { width: 1160, height: 780 } };
 
-/** Small for signing in, wide for the work. Begins before the page is drawn: until then the window stays hidden. */
+/**
+ * Keeps the window small for signing in and wide after that. Call this before the page is drawn, while the
+ * window is still hidden.
+ */
 export function keepWindowFitted() {
   let fitted: keyof typeof sizes | null = null;
   const follow = () => {
@@ -11,7 +14,7 @@ export function keepWindowFitted() {
     const wanted = phase === "signedIn" ? "dashboard" : "compact";
     if (phase === "restoring" || wanted === fitted) return;
     fitted = wanted;
-    // A window that keeps its size is still a window.
+    // Ignore failures: the page also works at another size.
     fit(sizes[wanted]).catch(() => {});
   };
   follow();

@@ -18,7 +18,7 @@ const motionOf: Record<PetState, MotionName> = {
   failure: "failure",
 };
 
-/** The pet itself: it follows Codex's tasks, looks after the pointer and can be carried. */
+/** The pet on the desktop. It shows how Codex's tasks are going, looks at the pointer, and can be dragged. */
 export function Overlay() {
   const state = useTasks();
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -34,7 +34,7 @@ export function Overlay() {
     try {
       await call("set_desktop_pet_dragging", { dragging: true, source: "pet" });
       await call("start_desktop_pet_dragging", { source: "pet" });
-      // The desktop has the mouse until the pet is put down.
+      // The desktop takes the mouse while it moves the window, so watch the window's position instead.
       await putDown((direction) => (dragged.current = direction));
       await call("set_desktop_pet_dragging", { dragging: false, source: "pet" });
     } catch (error) {
@@ -55,7 +55,7 @@ export function Overlay() {
   );
 }
 
-/** Waits until the window has stood still for a moment. Tells meanwhile which way it goes. */
+/** Waits until the window has stopped moving. Until then, calls `goes` with its direction. */
 async function putDown(goes: (direction: "drag-left" | "drag-right") => void) {
   let before = await ownWindow.outerPosition();
   for (let still = 0; still < 4;) {
@@ -93,7 +93,8 @@ function useTasks(): PetState {
       const next = tasks.nextChangeMs(now);
       if (next !== null) timer = window.setTimeout(() => tell(), next + 10);
     };
-    // Codex gives a new conversation its title only some time after the task has begun.
+    // Reads the titles of threads. Tries again if one is missing, because Codex names a new thread only after
+    // a while.
     const learn = async (threadId: string | null, threadHash?: string, patience = 5) => {
       tasks.learnTitles(await call("desktop_pet_task_titles", { threadId }));
       tell();
@@ -105,13 +106,14 @@ function useTasks(): PetState {
     const ends = [
       on("korvel://codex-rollout", (event) => {
         tasks.fromCodex(event);
-        // Known tasks come anew when the pet is switched on, and its panel was hidden meanwhile.
+        // Send the panel's content even if it is unchanged: after switching the pet on, the panel is still
+        // hidden.
         tell(true);
         if (!tasks.knowsTitle(event.threadHash)) learn(event.threadId, event.threadHash).catch(console.error);
       }),
       on("codex-proxy-event", (event) => {
         tasks.fromProxy(event);
-        // An answer grows many times a second, which changes nothing here.
+        // Progress events come many times a second, and change nothing here.
         if (event.kind !== "progress") tell();
       }),
       on("korvel://pet-panel-expanded", (now) => (expanded = now)),
@@ -135,7 +137,7 @@ function useTasks(): PetState {
   return state;
 }
 
-// ---- The picture
+// ---- Drawing
 
 function animate(canvas: HTMLCanvasElement, wanted: () => MotionName) {
   const ratio = window.devicePixelRatio || 1;
@@ -167,7 +169,7 @@ function animate(canvas: HTMLCanvasElement, wanted: () => MotionName) {
         ...([(canvas.width - width) / 2, canvas.height - height, width, height] as const),
       );
     }
-    // Also a frame that stays is looked at again: the tasks or the pointer may have changed.
+    // Look again soon, even if the frame lasts longer: the tasks or the pointer may have changed.
     timer = window.setTimeout(draw, Math.min(lastsMs ?? pollMs, pollMs));
   };
   const go = () => {
@@ -187,7 +189,7 @@ function animate(canvas: HTMLCanvasElement, wanted: () => MotionName) {
 
 const pollMs = 64;
 
-/** Where the pointer is as the pet sees it, a little behind. */
+/** Makes the pet's eyes follow the pointer, with a short delay. */
 function followPointer() {
   const reach = 320;
   const restsAfterMs = 3_000;
@@ -201,7 +203,7 @@ function followPointer() {
   const settle = (target: Point) => {
     const step = (from: number, to: number) => Math.round((from + (to - from) * 0.32) * 20) / 20;
     const next = { x: step(gaze.x, target.x), y: step(gaze.y, target.y) };
-    // Rounding must not keep it from arriving.
+    // If the step is too small and rounds to nothing, go straight to the target.
     gaze = next.x === gaze.x && next.y === gaze.y ? { ...target } : next;
   };
   const look = async () => {
@@ -216,7 +218,7 @@ function followPointer() {
     const scale = reach * window.devicePixelRatio;
     settle({ x: clamp((now.x - centre.x) / scale), y: clamp((now.y - centre.y) / scale) });
   };
-  // Nobody looks at a pointer that rests for ever, nor asks for it so often.
+  // Returns whether the pointer has been still for a while. The pet then looks straight ahead again.
   const rests = () => performance.now() - movedAt > restsAfterMs;
   const go = async () => {
     if (!document.hidden) await look().catch(() => {});

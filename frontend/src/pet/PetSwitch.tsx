@@ -6,7 +6,7 @@ import { ownWindow } from "../shell";
 import { classes } from "../ui/classes";
 import { Switch } from "../ui/fields";
 
-/** Lets Mibo onto the desktop, and home again. */
+/** The switch that shows Mibo on the desktop, or hides it. */
 export function PetSwitch() {
   const [on, setOn] = useState<boolean | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
@@ -14,7 +14,7 @@ export function PetSwitch() {
     const read = () =>
       void call("desktop_pet_status").then(
         ({ enabled }) => setOn(enabled),
-        // The switch stays as it was.
+        // Ignore failures: the switch stays as it was.
         () => {},
       );
     read();
@@ -32,7 +32,7 @@ export function PetSwitch() {
     }
   };
   return (
-    // Keeps its place until the state is known: what stands above must not move.
+    // Invisible until the state is known, but it takes up its space, so that nothing above it moves.
     <div className={classes("px-0.5 min-[900px]:px-1.5", on === null && "invisible")}>
       <div className="flex items-center justify-between gap-2 py-2">
         <span aria-hidden className="hidden truncate min-[900px]:inline">

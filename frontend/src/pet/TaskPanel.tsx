@@ -16,7 +16,7 @@ const looks: Record<TaskState, { Icon: typeof CircleCheck; colour: string }> = {
   failure: { Icon: CircleAlert, colour: "text-danger" },
 };
 
-/** The tasks beside the pet. The native side sizes the window by the heights that stand here. */
+/** The panel with Codex's tasks. The native side sizes its window by the heights that are set here. */
 export function TaskPanel() {
   const [panel, setPanel] = useState<DesktopPetTaskPanelSnapshot | null>(null);
   useEffect(() => {

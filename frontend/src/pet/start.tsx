@@ -4,10 +4,10 @@ import "../styles.css";
 import { Overlay } from "./Overlay";
 import { TaskPanel } from "./TaskPanel";
 
-/** The page of the pet's two windows. */
+/** Starts the page of the pet's window or of the window with its tasks. */
 export function startPet(kind: "pet" | "pet-tasks") {
   startTheme();
-  // The window is as large as its page and shows the desktop around it.
+  // The window is transparent, and exactly as large as what the page draws.
   document.documentElement.classList.add("see-through");
   createRoot(document.getElementById("root")!).render(kind === "pet" ? <Overlay /> : <TaskPanel />);
 }

@@ -6,7 +6,7 @@ import type {
 } from "../native/contract";
 import { t } from "../i18n";
 
-// What Codex does, from two sources: its own notes of each turn, and its requests to the proxy.
+// Codex's tasks are known from its rollout files, which record each turn, and from its requests to the proxy.
 
 export type TaskState = "working" | "waiting" | "success" | "failure";
 export type PetState = "idle" | TaskState;
@@ -18,7 +18,7 @@ interface Task {
   threadHash: string | null;
   startedAtMs: number;
   updatedAtMs: number;
-  /** Codex's own notes tell of it, so a request's end is not the task's. */
+  /** The task is known from a rollout file, so the end of a request isn't the end of the task. */
   codexOwned: boolean;
 }
 
@@ -42,7 +42,7 @@ const states: Partial<Record<Kind, TaskState>> = {
 const celebrationMs = 4_500;
 const finishedStayMs = 5 * 60_000;
 
-/** Requests that Codex makes for itself, not for a task. */
+/** The kinds of requests that Codex makes for itself, not for a task of the user. */
 const sideKinds = [
   ...["prewarm", "memory", "memory_consolidation", "compact", "compaction"],
   ...["review", "collab_spawn", "thread_spawn"],
@@ -50,7 +50,7 @@ const sideKinds = [
 
 const keyOf = (threadHash: string) => `thread:${threadHash}`;
 
-/** The tasks that the pet knows. */
+/** Codex's tasks, as the pet and its panel show them. */
 export class Tasks {
   private readonly tasks = new Map<string, Task>();
   private readonly titles = new Map<string, DesktopPetThreadTitle>();
@@ -124,14 +124,14 @@ export class Tasks {
 
   dismiss = (key: string) => void this.tasks.delete(key);
 
-  /** How the pet feels. */
+  /** Returns the state that the pet shows at this time. */
   stateAt(nowMs: number): PetState {
     if (this.celebrated && nowMs < this.celebrated.untilMs) return this.celebrated.state;
     const all = [...this.tasks.values()].map(({ state }) => state);
     return all.includes("waiting") ? "waiting" : all.includes("working") ? "working" : "idle";
   }
 
-  /** When time alone changes something next. */
+  /** Returns after how many milliseconds something changes by itself, or null if nothing does. */
   nextChangeMs(nowMs: number): number | null {
     const ends = [...this.tasks.values()]
       .filter(isFinished)
@@ -140,7 +140,7 @@ export class Tasks {
     return ends.length ? Math.max(Math.min(...ends) - nowMs, 0) : null;
   }
 
-  /** What the panel shows, the most urgent first. */
+  /** Returns what the panel shows, with the most urgent tasks first. */
   panelAt(nowMs: number): Omit<DesktopPetTaskPanelInput, "expanded"> {
     for (const task of this.tasks.values())
       if (isFinished(task) && nowMs - task.updatedAtMs >= finishedStayMs) this.tasks.delete(task.key);
@@ -168,7 +168,7 @@ export class Tasks {
     };
   }
 
-  /** The tasks that want the user. */
+  /** Returns the keys of the tasks that need the user's attention. */
   urgentKeys = () =>
     [...this.tasks.values()]
       .filter(({ state }) => state === "failure" || state === "waiting")

@@ -7,17 +7,17 @@ interface Props {
   code: string;
   onChange: (typed: string) => void;
   problem: string | null;
-  /** Until another code may be sent. */
+  /** How long the user has to wait before another code can be sent. */
   secondsLeft: number;
   canSend: boolean;
   sending: boolean;
   onSend: () => void;
-  /** Enter asks for the code. */
+  /** The Enter key sends the code, like a click on the button. */
   onEnter?: boolean;
   ref?: Ref<HTMLInputElement>;
 }
 
-/** The code that comes as a text message, and what sends it. */
+/** The field for the code from the text message, with the button that sends the message. */
 export const CodeField = ({ code, onChange, problem, ref, onEnter, ...now }: Props) => (
   <TextField
     ref={ref}

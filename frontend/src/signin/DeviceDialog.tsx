@@ -12,7 +12,7 @@ interface Props {
   failureText: (error: unknown) => string;
 }
 
-/** The account is full: one of its computers has to make room. */
+/** Shown when the account is in use on as many computers as allowed. The user chooses the one to sign out. */
 export function DeviceDialog({ limit, onConfirm, ...rest }: Props) {
   const [chosen, setChosen] = useState(limit.devices[0]?.deviceId ?? "");
   return (

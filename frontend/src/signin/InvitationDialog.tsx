@@ -6,7 +6,7 @@ import { TextField } from "../ui/fields";
 
 interface Props {
   phone: string;
-  /** What the service says about invitations. */
+  /** A notice from the service about invitations. */
   notice?: string | null;
   failure: string | null;
   onSubmit: (code: string) => Promise<void>;

@@ -27,7 +27,7 @@ export function SignIn({ expired }: { expired: boolean }) {
   const phoneField = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
   const asked = useRequirement(typed.phone);
-  // What the service says later holds over its first word.
+  // When the code is checked, the service may change its first answer. The later answer counts.
   const form: rules.Form = { ...typed, requirement: typed.requirement ?? asked };
   const { phone, requirement } = form;
   const change = (next: Partial<rules.Form>) => setForm((now) => ({ ...now, ...next }));
@@ -55,7 +55,7 @@ export function SignIn({ expired }: { expired: boolean }) {
     }
   };
 
-  /** Sends what proves the number, and goes on with what the service answers. */
+  /** Proves the phone number to the service. Then signs in, or asks for what the service still needs. */
   const verify = async (proof: Parameters<typeof service.verify>[0]) => {
     change({ running: "verifying" });
     setFailure(null);
@@ -130,7 +130,7 @@ export function SignIn({ expired }: { expired: boolean }) {
             setInvitationFailure(null);
           }}
           problem={phoneProblem && t(phoneProblem)}
-          // This one takes two lines.
+          // This problem's text takes two lines.
           className={phoneProblem === "login.registrationCheckFailed" ? "mb-2" : undefined}
         />
         {invitationMissing && form.dismissed && (
@@ -154,7 +154,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           canSend={rules.canSendCode(form)}
           sending={requirement === "asking" || form.running === "sending"}
           onSend={sendCode}
-          // Until there is one.
+          // While the field is empty, the Enter key sends a code. Later, it signs in.
           onEnter={!form.code}
         />
         <Button
@@ -192,7 +192,7 @@ export function SignIn({ expired }: { expired: boolean }) {
   );
 }
 
-/** What the service demands of a number, asked once nobody types any more. */
+/** Asks the service what it requires for a phone number, once the user has stopped typing. */
 function useRequirement(phone: string): rules.Form["requirement"] {
   const [settled, setSettled] = useState("");
   useEffect(() => {
@@ -209,7 +209,7 @@ function useRequirement(phone: string): rules.Form["requirement"] {
   return data ?? (isFetching ? "asking" : error ? "failed" : null);
 }
 
-/** Codex still depends on the service that nobody is signed in to. */
+/** Warns that Codex still depends on Korvel although nobody is signed in, and offers to change that. */
 function Leftover() {
   const reason = useWatched(leftover);
   const [busy, setBusy] = useState(false);

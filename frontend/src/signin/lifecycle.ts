@@ -23,10 +23,10 @@ import { within } from "../waiting";
 
 const revokeLimitMs = 8_000;
 
-/** Why Codex's configuration still names the service although its user has left. Codex can't work then. */
+/** Why Codex's configuration still leads to Korvel after signing out, or null. Codex can't work like that. */
 export const leftover = new Watched<string | null>(null);
 
-/** Takes up the last run's session, if there is one. */
+/** Restores the session of the last run, if there is one. */
 export async function restoreSession() {
   const stored = await storedSession();
   if (stored) return enter(stored);
@@ -53,13 +53,13 @@ function enter(next: Session) {
   });
 }
 
-/** WorkBuddy's models answer for the user who is signed in. */
+/** Tells the native side who is signed in, because Korvel's models in WorkBuddy work for that user. */
 const tellWorkBuddy = (current: Session | null) =>
   call("workbuddy_session", current ? { ownerUserId: current.user.id, sessionToken: current.token } : {});
 
 let leaving = false;
 
-/** The user leaves: the service forgets this computer's key, and Codex goes back to its own sign-in. */
+/** Signs the user out. The service revokes this computer's key, and Codex gets its own settings back. */
 export async function signOut() {
   leaving = true;
   serviceGate.close();
@@ -81,14 +81,14 @@ async function expireSession() {
   serviceGate.close();
   const phonesGone = attempt("expired.zelvo", stopStandby);
   const left = leave("expired");
-  // In line at once: the service of whoever signs in meanwhile starts after this, and not before.
+  // Queue this write at once: if the user signs in again, the new session's writes must come after it.
   const stopped = stopService("expired", phonesGone);
   await attempt("expired.workbuddy", () => tellWorkBuddy(null));
   await stopped;
   await left;
 }
 
-/** Phones can't reach the computer any more. Loaded only now: the sign-in has no use for it. */
+/** Disconnects phones. The module is only loaded here, because the sign-in page doesn't need it. */
 async function stopStandby() {
   const { standby } = await import("../zelvo/standby");
   await standby.stop();
@@ -110,15 +110,15 @@ async function stopService(during: string, before?: Promise<unknown>) {
     await attempt(`${during}.teamTools`, () => call("clear_hub_codex_tools"));
     await attempt(`${during}.clearRelayConfig`, async () => {
       const failure = await call("clear_relay_config", {}).then(() => null, textOf);
-      // Whoever has signed in since uses the service again.
+      // If a user has signed in since, Codex uses the service again, and nothing is left over.
       if (!session.get().current || leaving) leftover.set(failure);
       if (failure) throw failure;
     });
   });
 }
 
-/** Once more what failed when the user left. */
+/** Tries again what failed when the user signed out: giving Codex its own settings back. */
 export const restoreCodex = () => stopService("restoreCodex");
 
-/** Signing in and out goes on whatever a single step does. */
+/** Runs a step of signing in or out. If it fails, reports that, and the next steps still run. */
 const attempt = (path: string, step: () => Promise<unknown>) => step().catch(reportFrom(path));

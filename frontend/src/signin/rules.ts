@@ -3,7 +3,7 @@ import { t } from "../i18n";
 
 export interface Requirement {
   inviteRequired: boolean;
-  /** What the service wants to say about it. */
+  /** A notice from the service about invitations. */
   notice?: string | null;
 }
 
@@ -15,7 +15,7 @@ export interface Device {
   createdAt?: string | null;
 }
 
-/** The account is in use on as many computers as it may be. */
+/** The account is in use on as many computers as allowed. */
 export interface DeviceLimit {
   maxDevices: number;
   devices: Device[];
@@ -25,13 +25,13 @@ export interface DeviceLimit {
 export interface Form {
   phone: string;
   code: string;
-  /** What the service demands of this number; null until it is asked. */
+  /** What the service requires for this phone number. Null until it is asked. */
   requirement: Requirement | "asking" | "failed" | null;
-  /** An invitation code that the service accepted, and the number it was accepted for. */
+  /** An invitation code that the service has accepted, and the phone number for which it did. */
   invitation: { code: string; phone: string } | null;
-  /** The user closed the invitation dialog without a code. */
+  /** The user has closed the invitation dialog without entering a code. */
   dismissed: boolean;
-  /** The number is proven, and waits for an invitation code to be registered. */
+  /** Set if the user has proved the phone number, but still needs an invitation code to register it. */
   registerTicket: string | null;
   limit: DeviceLimit | null;
   running: "sending" | "verifying" | null;
@@ -48,13 +48,13 @@ export const emptyForm: Form = {
   running: null,
 };
 
-/** Between two text messages. */
+/** The time between two text messages. */
 export const resendAfterSeconds = 60;
 
 export const digits = (text: string, most: number) => text.replace(/\D/g, "").slice(0, most);
 export const isPhone = (phone: string) => /^1[3-9]\d{9}$/.test(phone);
 
-/** What is wrong with the number, or null. */
+/** Returns what is wrong with the phone number, or null. */
 export function phoneProblem({
   phone,
   requirement,
@@ -63,7 +63,7 @@ export function phoneProblem({
   return requirement === "failed" ? "login.registrationCheckFailed" : null;
 }
 
-/** Another number begins anew, but for the typed code. */
+/** Changes the phone number. This resets the form, except for the code. */
 export const withPhone = ({ code }: Form, typed: string): Form => ({
   ...emptyForm,
   phone: digits(typed, 11),
@@ -74,7 +74,7 @@ export const withCode = (form: Form, typed: string): Form => ({ ...form, code: d
 
 const known = ({ requirement }: Form) => (typeof requirement === "object" ? requirement : null);
 
-/** The invitation code to send along, if one is demanded and there is one. */
+/** Returns the invitation code to send, or undefined if there is none or none is needed. */
 export const inviteCode = (form: Form) =>
   known(form)?.inviteRequired && form.invitation?.phone === form.phone ? form.invitation.code : undefined;
 
@@ -95,7 +95,7 @@ export const canContinue = (form: Form) =>
   form.registerTicket === null &&
   form.limit === null;
 
-/** By this the user tells this computer from others. */
+/** Returns the name by which the user recognises this computer in lists. */
 export const deviceLabel = (machine: string): string | null =>
   machine.trim().replace(/\s+/g, " ").slice(0, 128) || null;
 

@@ -12,7 +12,7 @@ export const askRequirement = (phone: string) => post<Requirement>("registration
 export const checkInvitation = (phone: string, inviteCode: string) =>
   post<Requirement>("validate-invite-code", { phone, inviteCode });
 
-/** In development the service gives the code itself, for want of a telephone. */
+/** Sends a code as a text message. In development, the service returns the code instead. */
 export const sendCode = (phone: string, inviteCode?: string) =>
   post<{ devCode?: string } | null>("send-code", { phone, purpose: "login", inviteCode });
 

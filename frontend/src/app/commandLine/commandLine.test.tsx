@@ -10,7 +10,7 @@ import { giveConsent } from "../../providers/choice";
 import { restoreSession } from "../../signin/lifecycle";
 
 let codex: FakeCodex;
-/** Requests that still count. */
+/** The ids of the requests whose callers still wait. */
 let active: Set<string>;
 let number = 0;
 
@@ -38,7 +38,7 @@ function begin(method: string, params: unknown = {}) {
 const outcomeOf = (id: string) =>
   bridge.callsOf("desktop_cli_complete").find((completed) => completed.id === id);
 
-/** What the command line reads: the result, or the text of the failure. */
+/** Sends a request as the command line does. Returns its result, or the text of its failure. */
 async function ask(method: string, params?: unknown) {
   const id = begin(method, params);
   await waitFor(() => expect(outcomeOf(id)).toBeDefined());
@@ -70,7 +70,7 @@ test("the service goes off by the command line only when the user agrees in time
   await waitFor(() => expect(outcomeOf(agreed)!.result).toEqual({ active: false }));
   expect(codex.way).toBe("own");
 
-  // The caller gives up while the service starts.
+  // The caller stops waiting while the service is being switched on.
   bridge.answer("read_codex_config_snapshot", () => {
     end(abandoned);
     throw "";

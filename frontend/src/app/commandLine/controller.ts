@@ -9,8 +9,8 @@ import { type Job, methods } from "./methods";
 const lostTrack = reportFrom("desktopCli.controller");
 
 /**
- * Carries out what the command line asks for, on behalf of the user who has signed in, until the returned
- * function is called. One request at a time.
+ * Serves requests from the command line for the signed-in user, until the returned function is called.
+ * Refuses requests while another one is running.
  */
 export function serveCommandLine(): () => void {
   const open = new Map<string, AbortController>();
@@ -39,14 +39,14 @@ export function serveCommandLine(): () => void {
   };
 
   const undo = [
-    // The caller has been told that nobody knows how it ended.
+    // Stop working on a request once its caller was told that it is cancelled, or that its end is unknown.
     on("desktop-cli-log", ({ id, status }) => {
       if (status === "unknown" || status === "cancelled") open.get(id)?.abort();
     }),
     on("desktop-cli-request", (request) => void serve(request).catch(lostTrack)),
   ];
   const tellReady = (ready: boolean) => call("desktop_cli_controller_ready", { ready }).catch(lostTrack);
-  // A page that broke down has told nobody: the callers of its requests would wait for nothing.
+  // After a crash of this page, callers of its old requests still wait. "Not ready" ends those requests.
   void tellReady(false);
   void tellReady(true);
   return () => {

@@ -19,11 +19,11 @@ import { showMainWindow } from "../../shell";
 import { closeQuestion } from "../../ui/questions";
 import { views } from "../views";
 
-/** One request of the command line. As an operation it also ends with the request. */
+/** A request from the command line. As an operation, it is valid only while its caller waits. */
 export interface Job extends Operation {
   id: string;
   params: Record<string, unknown>;
-  /** Its caller has stopped waiting. */
+  /** Aborted when the caller has stopped waiting. */
   ended: AbortSignal;
   checkRequest(): void;
 }
@@ -36,7 +36,9 @@ function checkCalm() {
 
 const readServices = async () => (await call("read_custom_relay_config", { ownerUserId: owner() })).services;
 
-/** What the user would do himself, by the name that the command line uses for it. What they throw is read there. */
+/**
+ * The actions of the command line, by their method names. The caller reads the message of what they throw.
+ */
 export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   "desktop.open": async ({ params, ended, checkRequest }) => {
     const page = pages.find((page) => page === params.page);
@@ -132,7 +134,7 @@ const pages: readonly ViewKey[] = [
   ...(["contextwindow", "codexconfig", "skills", "automation", "lab"] as const),
 ];
 
-/** What the user is asked on the way closes together with the request. */
+/** Asks the user a question, and closes it if the request ends first. */
 async function whileItCounts<Outcome>(ended: AbortSignal, question: () => Promise<Outcome>) {
   const close = () => closeQuestion();
   ended.addEventListener("abort", close);
@@ -151,7 +153,7 @@ async function use(service: Parameters<typeof switchTo>[0]) {
 async function setNetworkProxy({ id, write }: Job, mode: unknown) {
   if (mode !== "direct" && mode !== "system") throw new Problem(t("desktopCli.proxyModes"));
   const preference = await write(() => call("set_network_proxy_mode", { mode, cliRequestId: id }));
-  // Another way out of this computer: other routes may be the fast ones.
+  // With or without the proxy, another network route may be the fastest.
   routes
     .measure()
     .catch((error) => report({ kind: "network", message: String(error), path: "desktopCli.routes" }));
@@ -159,7 +161,7 @@ async function setNetworkProxy({ id, write }: Job, mode: unknown) {
 }
 
 async function setCodexDefaults({ id, write }: Job, value: object) {
-  // Only these: the caller's own values must not pass for the request's id.
+  // Take only these members. The caller must not be able to set `cliRequestId`.
   const { selection, expected, expectedProvider } = value as Arguments<"set_codex_model_defaults">;
   const defaults = { selection, expected, expectedProvider, cliRequestId: id };
   if (await write(() => call("set_codex_model_defaults", defaults))) codexRestart.needed.set("settings");

@@ -15,7 +15,7 @@ import { StoredText, useWatched, Watched } from "../../watched";
 import { FullWindow } from "../ErrorBoundary";
 
 const ready = new StoredText("korvel.envReady", "");
-/** Until the program starts again. */
+/** Hides the setup until the program starts again. */
 export const setupPassed = new Watched(false);
 
 export function useSetup() {
@@ -23,10 +23,10 @@ export function useSetup() {
   return !useWatched(setupPassed) && !isReady;
 }
 
-/** Shorter checks look as if nothing had happened. */
+/** A shorter check would look as if nothing had happened. */
 const shortestCheckMs = 2_200;
 
-/** The first thing that a new user sees: whether there is a Codex, and how to get one. */
+/** The first page that a new user sees. Shows whether Codex is installed, and offers to install it. */
 export function Setup() {
   const { host, codex } = useCodex();
   const failure = [useQuery(codexAppQuery).error, useQuery(codexCliQuery).error].find(Boolean);
@@ -52,7 +52,7 @@ export function Setup() {
   if (codex?.installed)
     return (
       <FullWindow
-        key="ready" // Its button takes the focus from that of the installation.
+        key="ready" // A new element, so that its button gets the focus.
         title={t("env.ready.headline")}
         text={t(host === "cli" ? "env.ready.cliSub" : "env.ready.sub")}
       >

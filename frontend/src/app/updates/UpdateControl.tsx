@@ -9,7 +9,7 @@ import { FullWindow } from "../ErrorBoundary";
 import { UpdateDialog } from "./UpdateDialog";
 import { checkForUpdate, updates } from "./updates";
 
-/** Stands in the head of every view while there is an update. */
+/** The button for an available update, at the top of every view. */
 export function UpdateControl() {
   const { phase, offer, percent } = useWatched(updates);
   const [open, setOpen] = useState(false);
@@ -26,7 +26,7 @@ export function UpdateControl() {
   );
 }
 
-/** The running version is too old for the service: nothing else can be done before the update. */
+/** Replaces the whole page if this version is too old for the service: the user has to update first. */
 export function ForcedUpdate() {
   const { phase, offer, version, failure } = useWatched(updates);
   const [open, setOpen] = useState(false);

@@ -9,7 +9,7 @@ import { ReleaseNotes } from "./ReleaseNotes";
 import { isSameOffer, notesWorthReading } from "./rules";
 import { installUpdate, updates } from "./updates";
 
-/** Shows what the offered release brings and installs exactly that one. */
+/** Shows the notes of the offered release, and installs exactly that release. */
 export function UpdateDialog({ onClose }: { onClose: () => void }) {
   const { phase, offer, percent, failure, version } = useWatched(updates);
   const [read, setRead] = useState(offer);

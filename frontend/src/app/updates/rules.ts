@@ -3,7 +3,7 @@ export interface Offer {
   notes: string;
 }
 
-/** Negative when `a` is the older version. A version with a suffix comes before the same without one. */
+/** Returns a negative number if `a` is the older version. "1.2.0-beta" is older than "1.2.0". */
 export function compareVersions(a: string, b: string): number {
   const [left, right] = [parts(a), parts(b)];
   for (const index of [0, 1, 2]) {
@@ -23,7 +23,7 @@ function parts(version: string) {
 export const isSameOffer = (a: Offer | null, b: Offer | null) =>
   a?.version === b?.version && a?.notes.trim() === b?.notes.trim();
 
-/** The notes worth showing: some releases carry their version and nothing else. */
+/** Returns the release notes, or null if they contain nothing but the version. */
 export function notesWorthReading({ notes }: Offer): string | null {
   const text = notes.trim();
   return text && !/^(korvel\s*)?v?\d+(\.\d+)*(-[\w.]+)?$/i.test(text) ? text : null;

@@ -14,7 +14,7 @@ interface State {
   offer: Offer | null;
   percent: number;
   failure: string | null;
-  /** The running version is too old for the service. */
+  /** This version is too old for the service, so the user has to update. */
   required: boolean;
   version: string;
 }
@@ -39,7 +39,7 @@ const offerIn = ({ version, notes }: Result<"check_cached_update">): Offer | nul
   version ? { version, notes: notes ?? "" } : null;
 const isInstalling = () => ["downloading", "installing", "ready"].includes(updates.get().phase);
 
-/** Looks for updates now, at intervals, and whenever the user or the network comes back. */
+/** Checks for updates now, at intervals, and when the user or the network comes back. */
 export function watchForUpdates(): () => void {
   const look = () => void checkForUpdate({ asked: false });
   program
@@ -73,14 +73,14 @@ export async function checkForUpdate({ asked }: { asked: boolean }) {
   lastCheckAt = Date.now();
   const before = updates.get();
   change({ phase: "checking", failure: null });
-  // An update is also offered where the service doesn't say, or not yet, whether it is needed.
+  // Ignore failures: updates are offered even if the service doesn't say whether one is required.
   const policy = readPolicy().catch(() => {});
   try {
     const offered = await call("check_cached_update", { authToken: authToken() });
     if (!isInstalling()) show(offerIn(offered));
   } catch (error) {
     if (isInstalling()) return;
-    // What nobody asked for fails silently and is tried again soon.
+    // Don't report a failed check that the user didn't ask for: the next one follows soon.
     if (asked) change({ phase: "error", failure: failureText(error, "update.check") });
     else change({ phase: before.offer ? "available" : "idle" });
   }
@@ -91,7 +91,7 @@ async function readPolicy() {
   const policy = await request<{ minSupportedVersion?: string | null }>("GET", "/api/app/policy", {
     as: "nobody",
   });
-  // What it might demand is being done, and the user looks on.
+  // The user is already installing an update, so it no longer matters whether one is required.
   if (isInstalling()) return;
   const minimum = policy?.minSupportedVersion;
   change({ required: Boolean(minimum) && compareVersions(updates.get().version, minimum!) < 0 });
@@ -100,13 +100,16 @@ async function readPolicy() {
 function show(offer: Offer | null) {
   change({ phase: offer ? "available" : "uptodate", offer });
   call("set_tray_update", { version: offer?.version ?? null }).catch(() => {
-    // The tray is a second place to read it.
+    // Ignore failures: the page shows the update too.
   });
   if (!offer)
     setTimeout(() => updates.get().phase === "uptodate" && change({ phase: "idle" }), upToDateShownMs);
 }
 
-/** Installs the release that the user has read about, and no other, and starts the new version. */
+/**
+ * Installs the release that the user has read about, then restarts. Shows the new offer instead if it has
+ * changed.
+ */
 export async function installUpdate(confirmed: Offer) {
   const expectConfirmed = (offer: Offer | null) => {
     if (isSameOffer(offer, confirmed)) return;
@@ -116,7 +119,7 @@ export async function installUpdate(confirmed: Offer) {
   const stopListening = on("desktop-update-download-progress", ({ percent }) => {
     change({ percent: Math.max(0, Math.min(100, percent)) });
   });
-  // From now on no check has a say any more.
+  // From here on, the results of checks for updates are ignored.
   change({ phase: "downloading", percent: 0, failure: null });
   try {
     if (!(await call("check_install_location")).ok) throw new Problem(t("update.installLocationBlocked"));

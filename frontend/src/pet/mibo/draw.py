@@ -26,23 +26,23 @@ PINK = "#f79a8d"
 
 @dataclass
 class Pose:
-    """Everything that can move. Angles in degrees, lengths in pixels, the rest from 0 to 1."""
+    """Everything about Mibo that can move. Angles are in degrees, lengths in pixels, other numbers from 0 to 1."""
 
-    lift: float = 0  # Above the ground.
-    squash: float = 0  # Below 0 it stretches.
-    lean: float = 0  # To the right.
+    lift: float = 0  # Height above the ground.
+    squash: float = 0  # Flattens the body; negative values stretch it.
+    lean: float = 0  # Leans to the right; negative values lean to the left.
     head_tilt: float = 0
     head_drop: float = 0
     eyes: str = "open"  # open, half, closed, happy, wide, sad, focused
     gaze: tuple = (0, 0)
     mouth: str = "smile"  # smile, open, flat, sad, small
-    ears: float = 0  # Down to the sides; below 0 pricked up.
-    tail: float = 0  # Swings to the right.
-    left_arm: tuple = (0, 0)  # Where the paws are, from their rest.
+    ears: float = 0  # Hang down to the sides; negative values stand up.
+    tail: float = 0  # Swings to the right; negative values swing to the left.
+    left_arm: tuple = (0, 0)  # How far each paw is from its resting place.
     right_arm: tuple = (0, 0)
-    legs: float = 0  # How far they hang down.
+    legs: float = 0  # How far the legs hang down.
     blush: float = 0.5
-    extra: str = ""  # Drawn in front.
+    extra: str = ""  # SVG that is drawn in front of Mibo.
     behind: str = ""
 
 
@@ -72,7 +72,7 @@ def eye(x, y, kind, gaze):
     shine += ellipse(x + gx * 6 + 3.2, y + gy * 6 + 4.5, 1.9, 1.9, "#ffffff", None, more='opacity="0.8"')
     if kind in ("half", "focused"):
         lid = y - 12 + 24 * (0.5 if kind == "half" else 0.32)
-        # Only what the lid leaves open.
+        # Draw only the part of the eye that the lid doesn't cover.
         open_part = f'<svg x="{x - 16}" y="{lid}" width="32" height="34" viewBox="{x - 16} {lid} 32 34">{ball + shine}</svg>'
         return open_part + path(f"M{x - 11} {lid} h22", width=4)
     lid = ""
@@ -95,7 +95,7 @@ def mouth(x, y, kind):
 
 
 def ear(x, side, down):
-    """A triangle with soft corners that turns at its foot."""
+    """Returns an ear: a triangle with soft corners, which turns at its foot."""
     tip, foot = (x + side * 9, 30), (x, 62)
     outer = path(f"M{x - side * 22} 60 Q{tip[0] - side * 8} {tip[1]} {tip[0]} {tip[1]} "
                  f"Q{tip[0] + side * 14} {tip[1] + 12} {x + side * 23} 78 z", PATCH if side > 0 else FUR)
@@ -159,7 +159,7 @@ def frame(pose):
     return shadow + pose.behind + moved
 
 
-# ---- Things that Mibo has to do with
+# ---- Objects in Mibo's scenes
 
 
 def sparkle(x, y, size, colour=TEAL_LIGHT):
@@ -209,7 +209,7 @@ def rest():
 
 
 def carried(side):
-    """Held at the neck, the body swings behind the hand."""
+    """Mibo is held at the neck, and the body swings behind the hand."""
     poses = []
     for i in range(8):
         swing = wave(i, 8)
@@ -275,7 +275,7 @@ def success():
 
 
 def looking(start):
-    """Eight of the sixteen directions, clockwise from straight up."""
+    """Looks in eight of the sixteen directions, which go clockwise from straight up."""
     poses = []
     for i in range(8):
         angle = math.radians((start + i) * 22.5)

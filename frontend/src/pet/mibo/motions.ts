@@ -1,15 +1,15 @@
-/** How Mibo moves: the rows of atlas.webp, which draw.py draws. */
+/** A motion of Mibo. Its frames are one row of atlas.webp, which draw.py draws. */
 interface Motion {
   row: number;
   /** How long each frame stays, in ms. */
   frames: number[];
-  /** The frame for people who want less motion. */
+  /** The only frame that is shown to users who want less motion. */
   still: number;
-  /** Else it stays on its last frame. */
+  /** Starts again after the last frame. Otherwise, the last frame stays. */
   loops?: boolean;
-  /** It gives way at once; others first come to an end that looks right. */
+  /** Another motion can interrupt this one at once. Otherwise, it first plays to a frame that looks right. */
   hasty?: boolean;
-  /** So many frames at the end can be followed by another motion. */
+  /** From how many of the last frames another motion can follow. One by default. */
   exits?: number;
 }
 
@@ -41,7 +41,10 @@ interface Frame {
 
 const deadZone = 0.08;
 
-/** The frame that looks there: sixteen directions, clockwise from straight up. Null: straight ahead. */
+/**
+ * Returns the frame that looks there, or null for straight ahead. There are sixteen directions, clockwise
+ * from the top.
+ */
 export function lookingAt({ x, y }: { x: number; y: number }): Frame | null {
   if (Math.hypot(x, y) < deadZone) return null;
   const turn = Math.atan2(x, -y) / (2 * Math.PI);
@@ -49,7 +52,7 @@ export function lookingAt({ x, y }: { x: number; y: number }): Frame | null {
   return { row: 9 + Math.floor(direction / 8), column: direction % 8 };
 }
 
-/** Plays one motion after the other. Whoever shows it asks for the frame and how long it lasts. */
+/** Plays one motion after the other. The caller asks for the current frame and how long it lasts. */
 export class Player {
   private name: MotionName = "rest";
   private next: MotionName | null = null;
@@ -62,14 +65,14 @@ export class Player {
     return this.next ?? this.name;
   }
 
-  /** `atOnce` where nothing plays at the moment. */
+  /** Plays a motion as soon as the current one can end. `atOnce`: no motion is visible at the moment. */
   play(name: MotionName, now: number, atOnce = false) {
     if (name === this.motion) return;
     if (atOnce || this.still || this.canLeave()) this.begin(name, now);
     else this.next = name;
   }
 
-  /** Null: this frame stays until another motion begins. */
+  /** Returns the current frame. If `lastsMs` is null, the frame stays until another motion begins. */
   frame(now: number): Frame & { lastsMs: number | null } {
     const { row, frames, still }: Motion = motions[this.name];
     if (this.still) return { row, column: still, lastsMs: null };
@@ -93,7 +96,7 @@ export class Player {
     return hasty === true || this.column >= frames.length - exits;
   }
 
-  /** False when the frame stays. */
+  /** Goes on to the next frame or motion. Returns false if the new frame can't be over yet. */
   private advance(now: number): boolean {
     if (this.next && this.canLeave()) {
       this.begin(this.next, now);
@@ -102,7 +105,7 @@ export class Player {
     if (this.isHeld()) return false;
     const { frames }: Motion = motions[this.name];
     this.since += frames[this.column]!;
-    // After a pause nothing is caught up on.
+    // After a pause, don't play the frames that were missed.
     if (now - this.since > 1000) this.since = now;
     this.column = (this.column + 1) % frames.length;
     return true;
