@@ -1,4 +1,4 @@
-/** What the text says, or null when it is no JSON. */
+/** Parses JSON. Returns null if the text is invalid. */
 export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -9,13 +9,13 @@ export function parseJson(text: string): unknown {
 
 export type Members = Record<string, unknown>;
 
-/** The members of a value from outside; none when it is no object. */
+/** Returns the members of a value from outside, or none if it isn't an object. */
 export const membersOf = (value: unknown): Members =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Members) : {};
 
 /**
- * Whether the value has all that the example has, and of the same kind. Entries of a list are like its first one;
- * a member whose name ends in "?" may be missing.
+ * Returns whether the value has every member that the example has, with the same type. Every entry of a list
+ * must be like the first one in the example. A member whose name ends in "?" may be missing.
  */
 export function isLike(value: unknown, example: unknown): boolean {
   if (Array.isArray(example))
@@ -28,7 +28,7 @@ export function isLike(value: unknown, example: unknown): boolean {
   });
 }
 
-/** The first of the values that is a text with something in it. */
+/** Returns the first value that is a text and not blank. */
 export const firstText = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === "string" && value.trim() !== "");
 

@@ -1,6 +1,6 @@
 import { startMain } from "./app/start";
 
-// Each window shows this page; its address says which part of it.
+// Every window loads this page. The address says which part of it to show.
 const kind = new URLSearchParams(location.search).get("window");
 
 if (kind === "pet" || kind === "pet-tasks") {

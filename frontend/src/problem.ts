@@ -1,13 +1,16 @@
 import { t } from "./i18n";
 
-/** A failure whose message is meant for the user. */
+/** An error whose message is meant for the user. */
 export class Problem extends Error {
   override name = "Problem";
-  /** The page tells of it in one place: the views stay quiet. */
+  /** The page reports this error in one central place, so the views don't show it. */
   readonly toldOnce: boolean = false;
 }
 
-/** What the user reads about a failure: texts of the native side as they are, a general sentence for surprises. */
+/**
+ * Returns the text that the user reads about an error: the native side's text, or a general one for
+ * surprises.
+ */
 export function textOf(error: unknown): string {
   if (error instanceof Problem) return error.message;
   return typeof error === "string" && error ? error : t("error.unexpected");

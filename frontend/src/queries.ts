@@ -2,17 +2,17 @@ import { focusManager, MutationCache, QueryCache, QueryClient } from "@tanstack/
 import { failureText } from "./account/reporter";
 import { watchAttention } from "./watched";
 
-/** What the views have read, shared among them. Failures are reported here and shown by the views. */
+/** The cache of what the views have read. Failures are reported here and shown by the views. */
 export const queries = new QueryClient({
   queryCache: new QueryCache({
-    // Not the whole key: it may hold a phone number, a folder or what somebody looked for.
+    // Report only the key's first part. The others may hold a phone number, a folder or search words.
     onError: (error, query) => void failureText(error, String(query.queryKey[0])),
   }),
   mutationCache: new MutationCache({
     onError: (error, _input, _result, mutation) =>
       void failureText(error, mutation.options.mutationKey?.join(".")),
   }),
-  // The native side is there also without a network, and says itself what it can't reach.
+  // Run queries without a network too: they go to the native side, which reports what it can't reach.
   defaultOptions: {
     queries: {
       retry: false,
@@ -24,10 +24,10 @@ export const queries = new QueryClient({
   },
 });
 
-// A window on a desktop is often visible for long before the user comes back to it.
+// Refetch on focus too: on a desktop, a window is often visible long before the user comes back to it.
 focusManager.setEventListener((look) => watchAttention(() => look()));
 
-/** After a payment everything may be different that has to do with money. */
+/** Reads everything again that a payment may have changed. */
 export const refreshBilling = () =>
   Promise.all(
     [

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 
-/** Seconds that run down to 0, and how to start them. */
+/** Returns the remaining seconds of a countdown, and a function that starts it. */
 export function useCountdown(): [number, (seconds: number) => void] {
   const [left, setLeft] = useState(0);
   const counting = left > 0;

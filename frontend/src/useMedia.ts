@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-/** Whether a media query of the style sheets holds now. */
+/** Returns whether a CSS media query matches, and follows changes. */
 export function useMedia(query: string): boolean {
   const watch = (changed: () => void) => {
     const list = window.matchMedia(query);

@@ -1,7 +1,7 @@
-/** Comes after that time. */
+/** Resolves after that time. */
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
-/** Fails with `text` when the work takes longer. */
+/** Returns the result of `work`. Throws an error with `text` if it takes longer. */
 export function within<Result>(ms: number, work: Promise<Result>, text: string): Promise<Result> {
   let timer: ReturnType<typeof setTimeout>;
   const late = new Promise<never>((_, reject) => {
@@ -10,14 +10,14 @@ export function within<Result>(ms: number, work: Promise<Result>, text: string):
   return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }
 
-/** For work that may fail without a word. */
+/** Returns whether the work succeeds. For work whose failure doesn't matter. */
 export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
   work.then(
     () => true,
     () => false,
   );
 
-/** Lets each job begin when the one before has ended, however that went. */
+/** Returns a function that runs jobs one after the other. A failed job doesn't stop the next one. */
 export function oneByOne() {
   let last: Promise<unknown> = Promise.resolve();
   return <Result>(job: () => Promise<Result>): Promise<Result> => {

@@ -25,7 +25,7 @@ export class Watched<Value> implements Watchable<Value> {
   };
 }
 
-/** Comes with the next change. */
+/** Resolves at the next change of the value. */
 export const nextChange = ({ watch }: Watchable<unknown>) =>
   new Promise<void>((resolve) => {
     const unwatch = watch(() => {
@@ -34,7 +34,9 @@ export const nextChange = ({ watch }: Watchable<unknown>) =>
     });
   });
 
-/** Calls `look` when the user comes back to the window or leaves it, until the returned function is called. */
+/**
+ * Calls `look` when the window gets the focus, appears or disappears, until the returned function is called.
+ */
 export function watchAttention(look: () => void): () => void {
   window.addEventListener("focus", look);
   document.addEventListener("visibilitychange", look);
@@ -44,7 +46,10 @@ export function watchAttention(look: () => void): () => void {
   };
 }
 
-/** Lets something run for as long as `wanted` says so, which is asked anew after every change. */
+/**
+ * Keeps something running while `wanted` returns true. `start` returns the function that stops it; `watch`
+ * reports changes.
+ */
 export function runWhile(
   wanted: () => boolean,
   watch: Watchable<unknown>["watch"],
@@ -67,10 +72,10 @@ export function runWhile(
   };
 }
 
-/** Grows with every change of a stored text. */
+/** Increases whenever a stored text changes. For views that follow several of them. */
 export const storedTexts = new Watched(0);
 
-/** One text of the page's local storage, with what holds while there is none. */
+/** A text in the page's local storage. Its value is `fallback` while nothing is stored. */
 export class StoredText implements Watchable<string> {
   constructor(
     private readonly key: string,
@@ -79,7 +84,7 @@ export class StoredText implements Watchable<string> {
 
   get = () => localStorage.getItem(this.key) ?? this.fallback;
 
-  /** Null removes it. */
+  /** Null removes the stored text. */
   set = (value: string | null) => {
     if (value === null) localStorage.removeItem(this.key);
     else localStorage.setItem(this.key, value);

@@ -10,11 +10,11 @@ interface Props {
 
 export const hourText = (hour: number) => String(hour).padStart(2, "0");
 
-/** "1,284 tokens · 210 算力" */
+/** Returns a text like "1,284 tokens · 210 算力". */
 export const usedText = ({ tokens, costFen }: { tokens: number; costFen: number }) =>
   `${count(tokens)} tokens · ${credits(costFen)}`;
 
-/** The 24 hours of a day, as the account service counts them. */
+/** A bar chart of the usage in each hour of a day. */
 export function HourlyChart({ hourly, className }: Props) {
   const bars = Array.from({ length: 24 }, (_, hour) => {
     const used = hourly.find((each) => each.hour === hour) ?? { tokens: 0, costFen: 0, models: [] };

@@ -17,7 +17,7 @@ interface Details {
   method: string;
 }
 
-/** The service answered, but not with what was asked for. */
+/** Thrown when the account service answers with an error or with unusable data. */
 export class ApiError extends Problem {
   override name = "ApiError";
   readonly kind: Details["kind"];
@@ -38,10 +38,10 @@ export class ApiError extends Problem {
   }
 }
 
-/** The service can't be reached on any route. */
+/** Thrown when a request gets no answer from the account service, on any network route. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
-  /** `toldOnce` is false where only this one request got no answer. */
+  /** `toldOnce` is false if only this request failed: that is no outage, so the view has to report it. */
   constructor(override readonly toldOnce = true) {
     super(t("error.network"));
   }
@@ -50,14 +50,14 @@ export class RelayOfflineError extends Problem {
 interface Options {
   /** Sent as JSON. */
   body?: object;
-  /** Whose request it is: the signed-in user's, nobody's, or that of the given token. */
+  /** Whose token to send: the signed-in user's, none, or the given one. */
   as?: "user" | "nobody" | { token: string };
   timeoutMs?: number;
-  /** An example of what the answer must have: the page can't be drawn without it. */
+  /** An example of the members that the page needs. An answer without them counts as an error. */
   needs?: object;
 }
 
-/** Asks the vendor's account service; the path is relative to the route in use. */
+/** Sends a request to the vendor's account service. `path` is relative to the network route in use. */
 export async function request<Answer = unknown>(
   method: string,
   path: string,
@@ -95,11 +95,11 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   const first = await attempt(routes.origin());
   if (!(first instanceof RouteFailure)) return answered(first);
   const movedOn = await leaveRoute(first);
-  // A request that may have arrived is repeated only where twice is the same as once.
+  // Repeat a request that may have arrived only if repeating it does no harm.
   const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(outgoing.method);
   const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
   if (!(last instanceof RouteFailure)) return answered(last);
-  // Then only this request hangs, which is no outage.
+  // If other requests got answers meanwhile, only this one hangs. That is no outage.
   const othersAnswered = last.reason === "timeout" && answerCount() > answersBefore;
   if (!othersAnswered) noteAnswer(false);
 
@@ -108,9 +108,9 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   throw new RelayOfflineError(!othersAnswered);
 }
 
-/** Whether another route is in use now. */
+/** Reports a failed network route to the native side. Returns whether another one is in use now. */
 async function leaveRoute({ route }: RouteFailure): Promise<boolean> {
-  // The request has failed already; a failed search for another route adds nothing to that.
+  // Ignore failures: the caller reports the failed request anyway.
   const state = route && (await call("failover_network_route", { failed: route }).catch(() => null));
   if (state) routes.accept(state, "failover");
   return Boolean(state);

@@ -1,10 +1,10 @@
 import { queryOptions } from "@tanstack/react-query";
 import { request } from "./client";
 
-/** To whom an invoice is written. */
+/** The person or company to whom an invoice is made out. */
 export interface InvoiceTitle {
   kind: "company" | "personal";
-  /** A "special" one lets a company deduct the tax. */
+  /** A company can deduct the tax of a "special" invoice. */
   invoiceType: "special" | "general";
   name: string;
   taxNo: string;
@@ -22,7 +22,7 @@ export interface StoredTitle extends InvoiceTitle {
 
 export type InvoiceStatus = "pending" | "issuing" | "issued" | "failed" | "manual_review";
 
-/** One invoice that was asked for, for one payment or several. */
+/** The user's request for an invoice, which covers one or more payments. */
 export interface InvoiceApplication {
   id: string;
   status: InvoiceStatus;
@@ -36,24 +36,24 @@ export interface InvoiceApplication {
   fileName?: string | null;
   fileUrl?: string | null;
   orders?: { orderId: string; amountFen?: number; createdAt?: string }[] | null;
-  /** In place of the orders. */
+  /** May be sent instead of `orders`. */
   orderIds?: string[] | null;
 }
 
 interface InvoiceOverview {
-  /** Whether invoices can be asked for. */
+  /** Whether users can request invoices. */
   enabled?: boolean;
   applications?: InvoiceApplication[];
   maxOrders?: number | null;
   maxAmountFen?: number | null;
   titles?: StoredTitle[];
-  /** The default one; an older service gives no others. */
+  /** The default title. Older versions of the service send it instead of `titles`. */
   title?: StoredTitle | null;
 }
 
 const underWay: readonly unknown[] = ["pending", "issuing", "manual_review"] satisfies InvoiceStatus[];
 
-/** How soon to look again at invoices in these states, for `refetchInterval`. */
+/** Returns the interval for `refetchInterval`: false once all invoices with these statuses are final. */
 export const untilWritten = (statuses: readonly unknown[] = []) =>
   statuses.some((status) => underWay.includes(status)) && 30_000;
 
@@ -79,11 +79,11 @@ export const titleService = {
   remove: (id: string) => request("DELETE", pathOf(id)),
 };
 
-/** Without what doesn't belong on such an invoice. */
+/** Returns the title with trimmed texts, and without the fields that this kind of invoice doesn't have. */
 export function normalised(title: InvoiceTitle): InvoiceTitle {
   const company = title.kind === "company";
   const special = company && title.invoiceType === "special";
-  // The service may leave out what a title doesn't have.
+  // The service may leave out empty fields.
   const kept = (value: string | null | undefined, wanted = true) => (wanted && value ? value.trim() : "");
   return {
     kind: title.kind,
@@ -98,7 +98,7 @@ export function normalised(title: InvoiceTitle): InvoiceTitle {
   };
 }
 
-/** The fields that keep a normalised title from being saved. */
+/** Returns the invalid fields of a normalised title. */
 export function wrongFields(title: InvoiceTitle): (keyof InvoiceTitle)[] {
   const length = (value: string) => [...value].length;
   const within = (value: string, least: number, most: number) =>

@@ -1,11 +1,11 @@
 import { Watched } from "../watched";
 
-/** Whether the account service can't be reached. Any answer, whoever asked, ends the outage for all. */
+/** True while the account service can't be reached. Any answer from it ends the outage for all views. */
 export const outage = new Watched(false);
 
 let answers = 0;
 
-/** How many answers have come so far. */
+/** Returns how many requests the account service has answered so far. */
 export const answerCount = () => answers;
 
 export function noteAnswer(answered: boolean) {

@@ -4,19 +4,19 @@ import { workspaceId } from "../session/session";
 import { StoredText, useWatched } from "../watched";
 import { ApiError, request } from "./client";
 
-/** How much of a plan may be used within some time, in fen. */
+/** How much of a plan may be used in a period, such as a week, and how much has been. In fen. */
 export interface QuotaWindow {
   usedFen: number;
   capFen: number;
 }
 
-/** In whole percent; null while the service doesn't tell. */
+/** Returns how much of the limit is left, in whole percent, or null if the service doesn't say. */
 export function percentLeft(window?: QuotaWindow): number | null {
   if (!window || window.capFen <= 0) return null;
   return Math.round(100 * Math.min(1, Math.max(0, 1 - window.usedFen / window.capFen)));
 }
 
-/** What can be bought for some days; all amounts are fen. */
+/** A plan, which users buy for a number of days. All amounts are in fen. */
 export interface Plan {
   id: string;
   name: string;
@@ -37,7 +37,7 @@ export interface Subscription {
   isTrial: boolean;
   fiveHours?: QuotaWindow;
   week?: QuotaWindow;
-  /** Beyond the plan the balance pays. */
+  /** Usage beyond the plan's limits is paid from the balance. */
   allowOverflow?: boolean;
 }
 
@@ -58,22 +58,22 @@ export interface UsageSummary {
   totalTokens: number;
   totalCostFen: number;
   series: (Used & { date: string })[];
-  /** For today only. */
+  /** Only sent for today. */
   hourly?: (Used & { hour: number; models: (Used & { model: string })[] })[];
   byModel: ModelUsage[];
 }
 
-/** What the account service tells of the selected workspace in one answer. */
+/** The account service's answer about the selected workspace. */
 export interface AccountOverview {
   account: {
     balance: { amountFen: number };
-    /** The user sells Korvel to others. */
+    /** The user resells Korvel. */
     distributor?: boolean;
     /** The service lets this workspace create API keys. */
     apiKeysAllowed?: boolean;
   };
   subscription: Subscription | null;
-  /** Of today. */
+  /** Today's usage. */
   usage: UsageSummary | null;
 }
 
@@ -94,7 +94,7 @@ async function readOverview(): Promise<AccountOverview> {
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) throw error;
   }
-  // A service without the joint answer gives its parts.
+  // A service without this endpoint has a separate one for each part.
   const [account, subscription, usage] = await Promise.all([
     request<AccountOverview["account"]>("GET", "/api/account", { needs: { balance: { amountFen: 0 } } }),
     request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),
@@ -113,7 +113,7 @@ export const usageQuery = (workspace: string, range: string) =>
     staleTime: 5 * 60_000,
   });
 
-/** As the service told them the last time, for the start and for an outage. */
+/** The user's teams as the service last sent them, as JSON. Used until it answers, and during outages. */
 const lastTeams = new StoredText("korvel.teams", "[]");
 
 export const workspacesQuery = queryOptions({
@@ -142,7 +142,7 @@ export function useWorkspace() {
 export function workspaceOf(selected: string, teams?: Workspace[]) {
   const personal = selected === "personal";
   const known = teams ?? (listOf(parseJson(lastTeams.get())) as Workspace[]);
-  /** Null in the personal workspace. */
+  /** The selected team. Null in the personal workspace. */
   const team = known.find(({ id }) => id === selected) ?? null;
   return {
     team,

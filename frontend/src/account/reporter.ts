@@ -17,7 +17,7 @@ interface Report {
 const quietMs = 30_000;
 const recent = new Map<string, number>();
 
-/** Tells the vendor's service of a failure, once in a while for equal ones. Never fails itself. */
+/** Reports a failure to the vendor's service. Equal reports are sent once in 30 seconds. Never throws. */
 export function report({ message, detail, ...entry }: Report) {
   const key = JSON.stringify([entry.kind, entry.code, entry.status, message.slice(0, 200)]);
   const now = Date.now();
@@ -43,16 +43,18 @@ export function report({ message, detail, ...entry }: Report) {
     },
     body: JSON.stringify(record),
   }).catch(() => {
-    // There is nobody left to tell.
+    // Ignore failures: a failed report can't be reported either.
   });
 }
 
-/** What a `catch` does with a failure that the user needn't hear of. `path` says where it was. */
+/**
+ * Returns a `catch` handler that reports failures without telling the user. `path` says where they happened.
+ */
 export const reportFrom = (path: string) => (error: unknown) => {
   if (!(error instanceof Cancelled)) report({ kind: "runtime", message: String(error), path });
 };
 
-/** What the user reads about a failure that nobody foresaw or that the native side names; it is reported too. */
+/** Returns the text that the user reads about a failure. Reports the failure too, unless it is a Problem. */
 export function failureText(error: unknown, path?: string): string {
   if (!(error instanceof Problem)) {
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };
@@ -69,7 +71,7 @@ function withoutSecrets(text: string) {
     .replace(/\b(bearer)\s+[^\s"',;]+/gi, "$1 ***");
 }
 
-/** Reports what no code caught. */
+/** Reports the errors that no code has caught. */
 export function watchForFailures() {
   window.addEventListener("error", ({ message, error }) => {
     report({ kind: "unhandled", message, detail: error?.stack });

@@ -2,7 +2,7 @@ import { queryOptions } from "@tanstack/react-query";
 import { request } from "./client";
 import type { Plan } from "./overview";
 
-/** A place in a team that one member at a time works on. */
+/** A paid place in a team. One member at a time can use it. */
 export interface Seat {
   id: string;
   status: string;

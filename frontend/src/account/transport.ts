@@ -10,7 +10,7 @@ export interface Outgoing {
   headers?: Record<string, string>;
   body?: string | null;
   timeoutMs?: number;
-  /** Lets the native side put the route in use in place of the address's own origin. */
+  /** Makes the native side replace the origin in `url` by that of the network route in use. */
   useActiveRoute?: boolean;
 }
 
@@ -21,7 +21,10 @@ export interface Incoming {
   body: string;
 }
 
-/** No answer came. Only a request that never left for certain (`name` "RouteConnectError") may be repeated blindly. */
+/**
+ * Thrown when a request gets no answer. If it certainly never arrived, `name` is "RouteConnectError": only
+ * then may every request be repeated.
+ */
 export class RouteFailure extends Error {
   constructor(
     readonly reason: "connect" | "timeout" | "request" | "other",
@@ -45,7 +48,7 @@ function platformOf(userAgent: string) {
   return /linux|x11/i.test(userAgent) ? "linux" : "unknown";
 }
 
-/** Sends one request through the native side, which knows the routes and the proxy. */
+/** Sends a request through the native side, which knows the network routes and the proxy. */
 export async function send(request: Outgoing): Promise<Incoming> {
   const {
     url,

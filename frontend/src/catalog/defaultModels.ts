@@ -6,7 +6,7 @@ import { queries } from "../queries";
 
 const key = "korvel.catalogDefaultModels";
 
-/** The models of Korvel's relay. */
+/** The models that Korvel's service offers. */
 export const defaultModelsQuery = queryOptions({
   queryKey: ["catalog", "models"],
   queryFn: async () => {
@@ -20,7 +20,7 @@ export const defaultModelsQuery = queryOptions({
   staleTime: 60_000,
 });
 
-/** The last list that is known holds while the service doesn't answer. */
+/** Returns the models of Korvel's service, or the last known ones if it doesn't answer. */
 export const readDefaultModels = (): Promise<string[]> =>
   queries
     .fetchQuery(defaultModelsQuery)

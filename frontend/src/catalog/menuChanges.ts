@@ -1,7 +1,7 @@
 import { codexRestart } from "../codex/restart";
 import { OfUser } from "../session/session";
 
-/** By model that is new in the menu: the processes of the ChatGPT application that don't know it yet. */
+/** For each new model in Codex's menu: the processes of the ChatGPT application that don't show it yet. */
 type Pending = ReadonlyMap<string, readonly number[]>;
 
 class MenuChanges {
@@ -12,7 +12,7 @@ class MenuChanges {
     this.set([...this.pending.get(), ...models.map((model) => [model, known] as const)]);
   }
 
-  /** A process that has ended has no old menu any more. */
+  /** Forgets the processes that have ended. */
   keepOnly(running: number[]) {
     this.set(
       [...this.pending.get()].map(
@@ -33,7 +33,7 @@ class MenuChanges {
 
 export const menuChanges = new MenuChanges();
 
-/** Starts the ChatGPT application anew, which then knows every model. */
+/** Restarts the ChatGPT application, so that its menu shows every model. */
 export async function restartCodex() {
   await codexRestart.restart();
   menuChanges.clear();

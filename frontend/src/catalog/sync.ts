@@ -13,15 +13,15 @@ import { menuChanges } from "./menuChanges";
 
 const running = new Map<Operation, Promise<number | null>>();
 const inTurn = oneByOne();
-/** The default models that Codex was told of last, as JSON. */
+/** The default models that Codex was last told about, as JSON. */
 let applied: string | null = null;
-/** What Codex's menu has of the user's services: the choice that it was made from, and the number of models. */
+/** How many models of relay services are in Codex's menu, and the stored choice that put them there. */
 export const menuHas = new Watched({ choice: "", models: 0 });
 
 /**
- * Tells Codex which models it can use, and the proxy where each of them is served. Gives the number of
- * models that services of the user's add, or null when nothing was due. One runs after the other; a call
- * for an operation that has one shares it.
+ * Tells Codex which models it can use, and the proxy which service answers for each of them. Returns the
+ * number of models from relay services, or null if nothing had to be done. Calls run one after the other.
+ * While a call for an operation is running, further calls for it share its result.
  */
 export function syncCatalog(operation: Operation, { onlyWhenDue = false } = {}): Promise<number | null> {
   const same = running.get(operation);
@@ -53,7 +53,7 @@ async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<
     return null;
   };
 
-  // A model must not stand in the menu while the proxy can't serve it.
+  // Add routes before their models and remove them after: the proxy must serve every model in the menu.
   if (inject) await writeRoutes();
   const catalog = await writeCatalog();
   if (!inject) await writeRoutes();
@@ -72,7 +72,7 @@ async function hasOwnWindows() {
   return mode === "perModel" && Object.keys(perModel).length > 0;
 }
 
-/** The services whose models stand in the menu, and where the proxy reaches them. */
+/** Returns the relay services whose models belong in Codex's menu, each with its catalog route. */
 async function injectedServices(defaultModels: string[]) {
   const stored = injections();
   const { services } = await call("read_custom_relay_config", { ownerUserId: owner() });
@@ -102,7 +102,7 @@ async function injectedServices(defaultModels: string[]) {
   return found;
 }
 
-/** Null when the service can't be used, as one whose account is gone: the others go on without it. */
+/** Returns a service's address and key, or null if it can't be used. The other services work without it. */
 async function readSecret(id: string) {
   try {
     return await call("read_custom_relay_secret", { ownerUserId: owner(), id });

@@ -3,19 +3,19 @@ import { call } from "../native";
 import type { ModelWindow, WindowConfig } from "../native/contract";
 import { readDefaultModels } from "./defaultModels";
 
-/** How much Codex's models may keep in mind, as the user wants it. */
+/** The user's setting for the context windows of Codex's models. */
 export const windowSettingQuery = queryOptions({
   queryKey: ["contextWindow", "setting"],
   queryFn: () => call("read_context_window_setting"),
 });
 
-/** What the models can do by themselves. */
+/** The default and the largest possible context window of each model. */
 export const modelWindowsQuery = queryOptions({
   queryKey: ["contextWindow", "models"],
   queryFn: async () => call("read_codex_model_windows", { menuModels: await readDefaultModels() }),
 });
 
-/** What a model gets: never less than it has by itself, never more than it can take. */
+/** Returns a model's context window with this setting: at least the model's default, at most its maximum. */
 export function effectiveWindow({ mode, global, perModel }: WindowConfig, model: ModelWindow): number {
   const wanted = mode === "global" ? global : perModel[model.slug];
   return Math.min(Math.max(wanted ?? 0, model.defaultWindow), model.maxWindow);
@@ -24,7 +24,7 @@ export function effectiveWindow({ mode, global, perModel }: WindowConfig, model:
 export const isChanged = ({ mode, global, perModel }: WindowConfig) =>
   mode === "global" ? global !== null : Object.keys(perModel).length > 0;
 
-/** The largest window that a changed setting gives a model; null while nothing is changed. */
+/** Returns the largest context window of all models, or null if the user hasn't changed the setting. */
 export function useWindowPeak() {
   const setting = useQuery(windowSettingQuery).data;
   const changed = setting !== undefined && isChanged(setting);

@@ -23,7 +23,7 @@ test("Codex opens in the chosen folder, which is there again the next time", asy
   });
   show(<CodexButton />);
   await click("打开 Codex");
-  // The terminals come a moment after the dialog, and the keyboard begins with them.
+  // The list of terminals appears a moment after the dialog, and then gets the focus.
   await waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText("终端")));
   await click("选择文件夹");
   await screen.findByRole("radio", { name: "/home/me/project", checked: true });

@@ -10,7 +10,7 @@ import { LaunchDialog } from "./LaunchDialog";
 import { codexRestart } from "./restart";
 import { useCodex } from "./target";
 
-/** Opens the user's Codex from every view, or installs it, which may be the `main` thing to do there. */
+/** Opens the user's Codex, or installs it. `main` highlights the button for installing. */
 export function CodexButton({ main }: { main?: boolean }) {
   const { host, codex } = useCodex();
   const [dialog, setDialog] = useState<"launch" | "install" | null>(null);

@@ -16,7 +16,7 @@ interface Props {
   failureText?: (error: unknown) => string;
 }
 
-/** Installs the command-line tool with its maker's own script. */
+/** Installs Codex's command-line tool with its maker's install script. */
 export function InstallDialog({ onClose, onInstalled, failureText }: Props) {
   const [progress, setProgress] = useState<DevToolInstall | null>(null);
   const [log, setLog] = useState<string[]>([]);
@@ -30,7 +30,7 @@ export function InstallDialog({ onClose, onInstalled, failureText }: Props) {
 
   const install = async () => {
     setLog([]);
-    // Beside a failure it would still say that it works.
+    // Hide the progress when the installation ends: next to an error message, it would look as if it went on.
     await call("install_dev_tool", { tool }).finally(() => setProgress(null));
     await queries.refetchQueries(codexCliQuery);
     onClose();

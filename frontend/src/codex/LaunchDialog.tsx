@@ -28,7 +28,7 @@ const failures: Record<string, Text> = {
   vscode_launch_unconfirmed: "terminal.vscode.unconfirmed",
 };
 
-/** Opens the command-line tool where the user wants to work with it. */
+/** Lets the user choose a terminal and a folder, and opens Codex's command-line tool there. */
 export function LaunchDialog({ onClose }: { onClose: () => void }) {
   const apps = useQuery({
     queryKey: ["terminals"],

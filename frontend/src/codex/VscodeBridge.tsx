@@ -6,7 +6,7 @@ import { Notice } from "../ui/Notice";
 
 const keyOf = (editor: string | null) => ["vscodeBridge", editor];
 
-/** Whether the editor has the extension that opens Codex in it. Asks nothing without an editor. */
+/** Reads whether the editor has the extension that opens Codex in it. Does nothing if `editor` is null. */
 export const useVscodeBridge = (editor: string | null) =>
   useQuery({
     queryKey: keyOf(editor),
@@ -14,7 +14,7 @@ export const useVscodeBridge = (editor: string | null) =>
     enabled: editor !== null,
   });
 
-/** Installs the extension where it is missing or old. Shows nothing once it is there. */
+/** Offers to install or update the extension that opens Codex in the editor. Shows nothing if it is ready. */
 export function VscodeBridge({ editor }: { editor: string }) {
   const queries = useQueryClient();
   const status = useVscodeBridge(editor);

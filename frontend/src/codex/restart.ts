@@ -3,27 +3,27 @@ import { call } from "../native";
 import { OfUser } from "../session/session";
 import { Watched } from "../watched";
 
-/** Why the ChatGPT application should start anew. */
+/** Why the user should restart the ChatGPT application. */
 export type RestartReason = "on" | "off" | "port" | "open";
 
-/** The ChatGPT application, which carries a Codex of its own. */
+/** Tells whether the ChatGPT application is installed, which includes its own Codex. */
 export const codexAppQuery = queryOptions({
   queryKey: ["codex-app"],
   queryFn: () => call("detect_codex_app"),
   staleTime: Infinity,
 });
 
-/** Codex reads its configuration only when it starts. */
+/** Offers to restart the ChatGPT application: its Codex reads the configuration only when it starts. */
 export const codexRestart = {
-  /** What a running Codex doesn't know yet: that the service was switched, or other settings. */
+  /** What has changed since Codex was started: whether the service is on, or other settings. */
   needed: new Watched<"switch" | "settings" | null>(null),
 
-  /** The open dialog. */
+  /** The reason that the open dialog gives, or null if the dialog is closed. */
   dialog: new OfUser<RestartReason | null>(null),
 
-  /** Opens the dialog if the ChatGPT application runs, and tells whether it does. */
+  /** Opens the dialog if the ChatGPT application is running. Returns whether it is. */
   async offer(reason: RestartReason): Promise<boolean> {
-    // Where applications can't be looked for, there are none.
+    // If this can't be found out, the application counts as not running.
     const running = await call("codex_app_running").catch(() => false);
     if (running) codexRestart.dialog.set(reason);
     return running;

@@ -1,23 +1,23 @@
 import { parseJson } from "../json";
 
-/** The Codex that the user works with: inside the ChatGPT application, or the tool in a terminal. */
+/** The Codex that the user works with: the one inside the ChatGPT application, or the command-line tool. */
 type Host = "app" | "cli";
 
 interface Target {
   host: Host;
-  /** What the user prefers is not there, the other one is. */
+  /** The Codex that the user prefers isn't installed, so the other one is used. */
   steppedAside: boolean;
-  /** There is something to choose. */
+  /** Whether the settings let the user choose between the two. */
   switchable: boolean;
 }
 
-/** What is installed; null while that is unknown. */
+/** Which kinds of Codex are installed. Null means that it isn't known yet. */
 interface Installed {
   app: boolean | null;
   cli: boolean | null;
 }
 
-/** `preference` is the stored one; anything but "app" and "cli" leaves the choice to what is installed. */
+/** Decides which Codex to use: the only one that is installed, else the stored `preference`, else "app". */
 export function targetOf(preference: string | null, { app, cli }: Installed): Target {
   const onlyCli = app === false && cli === true;
   const onlyApp = cli === false && app === true;
@@ -35,7 +35,7 @@ interface Folders {
   lastDirectory: string | null;
 }
 
-/** The folders in which Codex was opened before, as they are stored. */
+/** Reads the stored list of folders in which Codex was opened before. */
 export function foldersOf(stored: string): Folders {
   const value = parseJson(stored) as Partial<Folders> | null;
   const list: unknown[] = Array.isArray(value?.directories) ? value.directories : [];

@@ -5,10 +5,12 @@ import { StoredText, useWatched } from "../watched";
 import { codexAppQuery } from "./restart";
 import { targetOf } from "./rules";
 
-/** "app", "cli", or "auto": what is installed decides. */
+/** The Codex that the user prefers: "app", "cli", or "auto" for the one that is installed. */
 export const codexPreference = new StoredText("korvel.codexHost", "auto");
 
-/** The command-line tool. It may be installed or removed in any terminal. */
+/**
+ * Whether Codex's command-line tool is installed. Read again on focus, because any terminal can change it.
+ */
 export const codexCliQuery = queryOptions({
   queryKey: ["codex-cli"],
   queryFn: () => call("codex_cli_status"),
@@ -22,17 +24,17 @@ export function useCodex() {
     app: app && app.installed,
     cli: cli && cli.installed,
   });
-  /** What the user works with; null until both are known. */
+  /** The Codex that the user works with. Null until both queries have answered. */
   const codex = app && cli && (target.host === "cli" ? cli : app);
   return { codex, ...target };
 }
 
-/** Lets the native side look in the right place for Codex. */
+/** Tells the native side which Codex the user works with. */
 export function useCodexHost() {
   const { host } = useCodex();
   useEffect(() => {
     call("set_codex_host", { host }).catch(() => {
-      // It then goes by its own default.
+      // Ignore failures: the native side then uses its default.
     });
   }, [host]);
 }

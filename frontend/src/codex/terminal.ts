@@ -1,4 +1,4 @@
 import { StoredText } from "../watched";
 
-/** In which the user last opened Codex. */
+/** The id of the terminal in which the user last opened Codex. */
 export const codexTerminal = new StoredText("korvel.codexTerminal", "");

@@ -4,7 +4,7 @@ import { t } from "../i18n";
 import { launchAtLogin } from "../shell";
 import { toast } from "../ui/toasts";
 
-/** Whether Korvel starts with the user's desktop, and how to change that. */
+/** Returns whether Korvel starts when the user logs in to the desktop, and a function that changes it. */
 export function useLaunchAtLogin(): [boolean, (on: boolean) => Promise<void>] {
   const [on, setOn] = useState(false);
   const read = () => launchAtLogin.isEnabled().then(setOn, () => setOn(false));

@@ -13,7 +13,7 @@ const preference = queryOptions({
   staleTime: Infinity,
 });
 
-/** Whether Korvel's requests go through the system's proxy, and how to change that. */
+/** Returns whether Korvel's requests go through the system's proxy, and the mutation that changes it. */
 export function useNetworkProxy() {
   const query = useQuery(preference);
   useEffect(() => on("network-proxy-changed", (now) => queries.setQueryData(preference.queryKey, now)), []);
@@ -25,7 +25,7 @@ export function useNetworkProxy() {
     },
     onSuccess: (now) => {
       queries.setQueryData(preference.queryKey, now);
-      // Another way out of this computer: other routes may be the fast ones.
+      // With or without the proxy, another network route may be the fastest.
       routes.measure().catch((error) => {
         report({ kind: "network", message: t("networkProxy.notMeasured"), detail: String(error) });
       });

@@ -3,7 +3,7 @@ import { notifications } from "../shell";
 
 let asked = false;
 
-/** Asks the user at most once. */
+/** Returns whether system notifications are allowed. Asks the user for permission at most once. */
 export async function mayNotify(): Promise<boolean> {
   if (await notifications.isGranted()) return true;
   if (asked) return false;
@@ -11,9 +11,9 @@ export async function mayNotify(): Promise<boolean> {
   return (await notifications.request()) === "granted";
 }
 
-/** Tells who sits at the computer what a phone does there. */
+/** Shows a system notification about what a phone does on this computer. */
 export function notify(kind: string, title: string, body: string, dedupeKey: string | null = null) {
   call("notify_local", { input: { kind, title, body, dedupeKey } }).catch(() => {
-    // Notifications may be switched off.
+    // Ignore failures: the user may have switched notifications off.
   });
 }

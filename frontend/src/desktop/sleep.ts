@@ -11,20 +11,20 @@ export const staysAwake = new Watched(false);
 
 let awakeForPhones = false;
 
-/** The system may not sleep while phones count on it; the display may. */
+/** Keeps the computer awake while phones rely on it. The display may still turn off. */
 export const keepAwakeForPhones = (on: boolean) =>
   inTurn(async () => {
     awakeForPhones = on;
     await apply(staysAwake.get());
   });
 
-/** Takes up the stored preference; what can't be read counts as "no". */
+/** Applies the stored preference. If it can't be read, the computer may sleep. */
 export async function restoreSleepPreference() {
   const stored = await file.get("preventAutomaticSleep").catch(() => false);
   await inTurn(() => apply(stored === true));
 }
 
-/** Fails with the old preference in force. */
+/** Changes the preference. If that fails, restores the old one and throws. */
 export function stayAwake(on: boolean) {
   return inTurn(async () => {
     const before = staysAwake.get();

@@ -9,7 +9,7 @@ const asMode = (text: string): ThemeMode => (text === "light" || text === "dark"
 
 export const useThemeMode = () => asMode(useWatched(stored));
 
-/** Shows the stored choice, now and whenever it changes in another window, or the system's own. */
+/** Applies the chosen theme or the system's, and follows later changes, also from other windows. */
 export function startTheme() {
   applyTheme();
   systemIsDark.addEventListener("change", applyTheme);
@@ -26,7 +26,7 @@ function applyTheme() {
   const dark = mode === "dark" || (mode === "system" && systemIsDark.matches);
   const page = document.documentElement;
   page.classList.toggle("dark", dark);
-  // The window behind the page takes this colour.
+  // The native side gives the window this background colour.
   const canvas = getComputedStyle(page).getPropertyValue("--canvas");
   document.querySelector("meta[name=theme-color]")?.setAttribute("content", canvas);
 }

@@ -1,9 +1,9 @@
-/** Every text by its key. The `texts.ts` of each folder adds its own, which also makes their keys known. */
+/** All texts of the page, by their keys. The `texts.ts` of each folder adds its own texts to this type. */
 export interface Texts {}
 
 export type Text = keyof Texts;
 
-/** Those that stand for themselves, without a value to put in. */
+/** The keys of texts without placeholders. */
 export type PlainText = { [Key in Text]: Blanks<Texts[Key]> extends never ? Key : never }[Text];
 
 export const texts: Texts = Object.assign(
@@ -11,13 +11,13 @@ export const texts: Texts = Object.assign(
   ...Object.values(import.meta.glob("../**/texts.ts", { eager: true, import: "default" })),
 );
 
-/** The text for a code that comes from elsewhere, as in `knownText(\`zelvo.git.${code}\`)`. */
+/** Returns the text for a code from elsewhere, if there is one: `knownText(\`zelvo.git.${code}\`)`. */
 export const knownText = (key: string): string | undefined => texts[key as Text];
 
 type Blanks<Value> = Value extends `${string}{${infer Name}}${infer Rest}` ? Name | Blanks<Rest> : never;
 type Values<Key extends Text> = { [Name in Blanks<Texts[Key]>]: string | number };
 
-/** The text of `key`, with every "{name}" in it replaced by the value of that name. */
+/** Returns the text of `key`, with every "{name}" in it replaced by the value of that name. */
 export function t<Key extends Text>(
   key: Key,
   ...[values]: Blanks<Texts[Key]> extends never ? [] : [Values<Key>]

@@ -14,7 +14,7 @@ export function call<C extends keyof Commands>(
   return invoke(command, args) as Promise<Result<C>>;
 }
 
-/** Calls `handler` for every such event until the returned function is called. */
+/** Calls `handler` for every event of this name until the returned function is called. */
 export function on<E extends keyof Events>(event: E, handler: (payload: Events[E]) => void): () => void {
   return listen(event, (payload) => handler(payload as Events[E]));
 }

@@ -5,13 +5,13 @@ import { openAddress } from "../desktop/openAddress";
 import { openView } from ".";
 import type { Tile } from "./tiles";
 
-/** What decides on the features that a user is offered. */
+/** What decides which features a user is offered. */
 interface Facts {
-  /** A personal workspace, or a team that the user owns. */
+  /** The user is in the personal workspace, or owns the selected team. */
   mayManageBilling: boolean;
   apiKeysAllowed: boolean;
   distributor: boolean;
-  /** The ChatGPT application, which is here or can be installed. */
+  /** The user works with the ChatGPT application, which is installed or can be. */
   usesApp: boolean;
 }
 
@@ -19,19 +19,22 @@ interface Facts {
 export interface Entry {
   name: PlainText;
   Icon: LucideIcon;
-  /** What it is good for, in the directory. Only the main entries have none. */
+  /**
+   * The description in the directory of features. The side bar's fixed entries have none, and aren't listed
+   * there.
+   */
   about?: PlainText;
-  /** Its place in the directory until the user arranges it; the last when there is none. */
+  /** The position in the directory until the user rearranges it. Entries without one come last. */
   place?: number;
-  /** It is in the side bar until then. */
+  /** Whether the entry is in the side bar until the user rearranges it. */
   common?: boolean;
-  /** Absent: everybody. */
+  /** Returns whether to offer the view to this user. Without this function, everybody gets it. */
   isFor?: (user: Facts) => boolean;
 }
 
 const folders = import.meta.glob<Entry>("../views/*/entry.ts", { eager: true, import: "default" });
 
-/** Of the views that exist; no others are offered. */
+/** The entries of all features, by their keys. A view without an `entry.ts` isn't offered. */
 export const entries: Partial<Record<Tile, Entry>> = {
   tutorial: {
     name: "tile.tutorial",
@@ -48,10 +51,10 @@ const tiles = (Object.keys(entries) as Tile[])
   .filter((tile) => entries[tile]!.about)
   .sort((a, b) => (placeOf(a) < placeOf(b) ? -1 : 1));
 
-/** The features beside the main entries. The user keeps up to four of them in the side bar. */
+/** Returns the features in the directory for this user, who can keep up to four of them in the side bar. */
 export const tilesFor = (user: Facts) => tiles.filter((tile) => entries[tile]!.isFor?.(user) ?? true);
 export const isCommonAtFirst = (tile: Tile) => entries[tile]!.common ?? false;
 
-/** The tutorials are pages of the website; every other tile is a view. */
+/** Opens a feature. The tutorials are pages of the website; every other feature is a view. */
 export const openTile = (tile: Tile) =>
   tile === "tutorial" ? openAddress(`${deployment.website}/tutorials`) : openView(tile);

@@ -6,7 +6,7 @@ import { closeMenus } from "../ui/Menu";
 import { ask, closeQuestion, tell } from "../ui/questions";
 import { Watched } from "../watched";
 
-/** Every view by its key, the name of its folder in `src/views`. Each adds its own. */
+/** The keys of all views, named after their folders in `src/views`. Each view adds its key to this type. */
 export interface Views {}
 
 export type ViewKey = keyof Views;
@@ -20,22 +20,22 @@ interface Place {
   view: ViewKey;
   /** What to show inside the view: a tab, a section, a team's id. */
   target: string | null;
-  /** Grows when the view has to begin anew. */
+  /** Increases whenever the view has to be created anew. */
   visit: number;
 }
 
 export const place = new Watched<Place>({ view: "overview", target: null, visit: 0 });
 
 interface Page {
-  /** Long native work runs that must not lose its view. */
+  /** The view shows a long native task that is still running. */
   busy?: boolean;
-  /** Leaving would throw typed text away. */
+  /** Leaving the view would discard what the user has typed. */
   unsaved?: boolean;
 }
 
 const openPages = new Set<{ current: Page }>();
 
-/** Lets a view say that it can't be left just now. */
+/** Tells `openView` whether the calling view can be left. */
 export function useLeaveGuard(page: Page) {
   const state = useRef(page);
   state.current = page;
@@ -45,7 +45,7 @@ export function useLeaveGuard(page: Page) {
   }, []);
 }
 
-/** Whether the user gives up what he has changed and not saved. */
+/** Asks whether to discard unsaved changes. Returns true if the user agrees. */
 export const askToDiscard = () =>
   ask({
     title: t("feature.unsavedTitle"),
@@ -56,8 +56,8 @@ export const askToDiscard = () =>
   });
 
 /**
- * Shows a view, unless the open one is busy or the user stays with unsaved changes. `anew` leaves the
- * view for itself, and with it the dialogs that it has open.
+ * Shows a view, unless the open one is busy or the user keeps its unsaved changes. With `anew`, a view that
+ * is already open is created anew, which closes its dialogs.
  */
 export async function openView(
   view: ViewKey,
@@ -78,7 +78,9 @@ export async function openView(
   return "opened";
 }
 
-/** For calls from outside the page: whatever lies over the view goes away first. */
+/**
+ * Opens a view for a clicked notification or for the command line. Closes everything that covers the view.
+ */
 export async function openFromOutside(view: ViewKey, target: string | null = null) {
   closeMenus();
   closeQuestion();
@@ -87,10 +89,10 @@ export async function openFromOutside(view: ViewKey, target: string | null = nul
   return outcome;
 }
 
-/** The dialogs that any view can ask for. */
+/** The open dialog of the application. Any view can open one. */
 export const appDialog = new OfUser<"about" | "support" | "redeem" | null>(null);
 
-/** Views far from the frame ask for another one with these events of the window. */
+/** Window events with which any part of the page can open these views and dialogs. */
 const requests: Record<string, (detail: unknown) => void> = {
   "korvel:open-connection": (detail) =>
     openView("connection", detail === "upstream-status" ? "upstream-status" : null),

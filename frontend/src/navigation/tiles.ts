@@ -10,7 +10,7 @@ export interface Layout {
 
 const mostCommon = 4;
 
-/** The stored arrangement, brought in line with the tiles that are shown now. */
+/** Returns the stored arrangement, without tiles that aren't shown now, and with those that are new. */
 export function arranged(
   stored: unknown,
   shown: readonly Tile[],
@@ -28,7 +28,7 @@ export function arranged(
   return layout;
 }
 
-/** A full side bar gives up its last tile. */
+/** Moves a tile to the side bar. If that is full, its last tile goes back to the directory. */
 export function movedToCommon({ common, other }: Layout, tile: Tile, position = common.length): Layout {
   const rest = common.filter((each) => each !== tile);
   const at = Math.max(0, Math.min(position, rest.length, mostCommon - 1));

@@ -9,7 +9,7 @@ import { StoredText, useWatched } from "../watched";
 import { isCommonAtFirst, tilesFor } from "./entries";
 import { arranged, type Layout, layoutKey } from "./tiles";
 
-/** The user's arrangement of the feature tiles, and how to change it. */
+/** Returns the user's arrangement of the feature tiles, and a function that changes it. */
 export function useTiles(): [Layout, (layout: Layout) => void] {
   const { current } = useWatched(session);
   const workspace = useWatched(workspaceId);
@@ -24,9 +24,9 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
   const shown = tilesFor({
     mayManageBilling,
     distributor,
-    // Until that is known, the side bar keeps what the user has put there.
+    // True until the account is known, so that the tile doesn't vanish from the side bar for a moment.
     apiKeysAllowed: account ? (account.apiKeysAllowed ?? false) : true,
-    // Until that is known, nothing appears that might go away again.
+    // False until Codex is known, so that no tile appears for a moment and vanishes again.
     usesApp: host === "app" && codex !== null && Boolean(app?.installed || app?.supported),
   });
   return [

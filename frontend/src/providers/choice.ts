@@ -3,19 +3,19 @@ import { session } from "../session/session";
 import { StoredText } from "../watched";
 import { type Injections, readInjections, writeInjections } from "./injection";
 
-// Who provides Codex's models is each user's own choice, kept in the page's storage. Views follow it
-// with `storedTexts`.
+// Each user chooses which services answer Codex. The choices are in the page's local storage; views follow
+// them with `storedTexts`.
 
-/** "exclusive": one provider answers every request. "inject": the menu of models names the provider. */
+/** "exclusive": one service answers all requests. "inject": the model chosen in Codex decides which one. */
 export type RelayMode = "exclusive" | "inject";
 
-/** A service of the user's own in place of Korvel's relay. */
+/** The relay service that the user has chosen instead of Korvel's service. */
 export interface ChosenService {
   id: string;
   label: string;
 }
 
-/** Without a user there is nothing to read or write. */
+/** Returns the storage for one of the signed-in user's choices, or undefined if nobody is signed in. */
 const setting = (name: string) => {
   const user = session.get().current?.user;
   return user && new StoredText(`korvel.customRelay.${name}.${user.id}`, "");
@@ -26,7 +26,7 @@ const write = (name: string, value: string) => setting(name)?.set(value || null)
 export const relayMode = (): RelayMode => (read("mode") === "inject" ? "inject" : "exclusive");
 export const setRelayMode = (mode: RelayMode) => write("mode", mode === "inject" ? mode : "");
 
-/** Null: Korvel's relay. */
+/** Returns the chosen relay service, or null for Korvel's service. */
 export function chosenService(): ChosenService | null {
   const id = read("activeId");
   return read("source") === "custom" && id ? { id, label: read("activeLabel") || id } : null;
@@ -40,7 +40,10 @@ export function chooseService(service: ChosenService | null) {
 
 const consents = () => Object(parseJson(read("consent"))) as Record<string, unknown>;
 
-/** The user knows that his requests go to this address, past Korvel. Another address asks again. */
+/**
+ * Returns whether the user has agreed to send requests past Korvel to this address. A new address needs a new
+ * consent.
+ */
 export const hasConsent = ({ id, baseUrl }: { id: string; baseUrl: string }) => consents()[id] === baseUrl;
 export const giveConsent = ({ id, baseUrl }: { id: string; baseUrl: string }) =>
   write("consent", JSON.stringify({ ...consents(), [id]: baseUrl }));

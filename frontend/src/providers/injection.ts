@@ -1,23 +1,23 @@
 import type { ModelReasoning } from "../native/contract";
 
-/** What one service adds to Codex's menu of models. */
+/** What a relay service adds to Codex's menu of models. */
 export interface Injection {
-  /** The models that Korvel offers by itself can be used through this service too. */
+  /** The models of Korvel's service are also offered through this one. */
   enabled: boolean;
   customModels: string[];
-  /** By model; a model without an entry thinks like Codex's own. */
+  /** The reasoning efforts that the user has set, by model. Other models have those of Codex's own models. */
   modelReasoning: Record<string, ModelReasoning>;
 }
 
-/** By the key that names the service in model names. */
+/** What each relay service adds to Codex's menu, by the service's key. */
 export type Injections = Record<string, Injection>;
 
-/** All that Codex knows, from the quickest on. */
+/** All reasoning efforts that Codex knows, from the quickest to the most thorough. */
 export const reasoningEfforts = ["none", "minimal", "low", "medium", "high", "xhigh", "max"];
 
 export const noInjection: Injection = { enabled: false, customModels: [], modelReasoning: {} };
 
-/** Trimmed, without blanks and repeats. Anything but a list gives none. */
+/** Returns the names in a list, trimmed, without blank and repeated ones. Other values give no names. */
 export const modelNames = (value: unknown): string[] => [
   ...new Set(
     (Array.isArray(value) ? value : []).flatMap((name) =>
@@ -26,7 +26,10 @@ export const modelNames = (value: unknown): string[] => [
   ),
 ];
 
-/** Earlier versions kept lists of models only, the first one those of Korvel. */
+/**
+ * Reads the stored choice. Before version 3, it was a list of models for each service: since version 2 its
+ * own, before that Korvel's.
+ */
 export function readInjections(stored: unknown): Injections {
   const { version, providers } = Object(stored);
   const read = (value: unknown): Injection => {
@@ -60,13 +63,13 @@ function readReasoning(stored: unknown): Injection["modelReasoning"] {
   );
 }
 
-/** An empty text when there is nothing to store. */
+/** Returns the text to store, or an empty text if there is nothing to store. */
 export function writeInjections(injections: Injections): string {
   const providers = withoutEmpty(injections);
   return Object.keys(providers).length ? JSON.stringify({ version: 3, providers }) : "";
 }
 
-/** "korvel" is no service of the user's. */
+/** Leaves out services that add nothing, and "korvel", which isn't a relay service. */
 const withoutEmpty = (injections: Injections): Injections =>
   Object.fromEntries(
     Object.entries(injections).filter(
@@ -75,6 +78,6 @@ const withoutEmpty = (injections: Injections): Injections =>
     ),
   );
 
-/** The models that the service offers in the menu. */
+/** Returns the models that the service adds to Codex's menu. */
 export const injectedModels = ({ enabled, customModels }: Injection, defaultModels: readonly string[]) =>
   modelNames([...(enabled ? defaultModels : []), ...customModels]);

@@ -5,14 +5,14 @@ import type { CustomRelayServiceSummary } from "../native/contract";
 import { Problem } from "../problem";
 import { session } from "../session/session";
 
-/** Whose services the native side is asked for. */
+/** Returns the signed-in user's id, which the native side needs to find the relay services. */
 export function owner(): string {
   const user = session.get().current?.user;
   if (!user) throw new Problem(t("provider.signInFirst"));
   return user.id;
 }
 
-/** The services that the user keeps beside Korvel's relay. */
+/** The relay services that the user has added. */
 export const servicesQuery = queryOptions({
   queryKey: ["customRelay", "read"],
   queryFn: () => call("read_custom_relay_config", { ownerUserId: owner() }),
@@ -24,6 +24,6 @@ export const hostOf = ({ baseUrl }: Pick<Named, "baseUrl">): string =>
   (URL.canParse(baseUrl) && new URL(baseUrl).host) || baseUrl;
 export const nameOf = (service: Named): string => service.name.trim() || hostOf(service);
 
-/** Its accounts can no longer sign in. */
+/** Returns whether the service uses accounts that can no longer sign in. Only ChatGPT's still can. */
 export const isRetired = ({ oauth }: Pick<CustomRelayServiceSummary, "oauth">) =>
   oauth !== null && oauth.provider !== "chatgpt";

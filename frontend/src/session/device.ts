@@ -4,7 +4,7 @@ const file = settingsFile("device.json", { autoSave: false });
 const olderKey = "korvel.deviceId";
 let known: Promise<string> | undefined;
 
-/** By this the account service knows this computer; made once and kept. */
+/** Returns the id by which the account service knows this computer. It is created once and kept. */
 export const deviceId = () => (known ??= readOrCreate());
 
 async function readOrCreate(): Promise<string> {
@@ -16,7 +16,7 @@ async function readOrCreate(): Promise<string> {
     await file.save();
     localStorage.removeItem(olderKey);
   } catch {
-    // The id then holds for this run only.
+    // Ignore failures: the id is then only used for this run.
   }
   return id;
 }

@@ -1,7 +1,10 @@
 import { t } from "../i18n";
 import { oneByOne } from "../waiting";
 
-/** Ends an operation that the state of the service has overtaken. Never reported, never shown. */
+/**
+ * Thrown to end an operation after the service was switched or the user has signed out. Never reported or
+ * shown.
+ */
 export class Cancelled extends Error {
   override name = "Cancelled";
   constructor() {
@@ -13,19 +16,19 @@ export interface Operation {
   isValid(): boolean;
   /** Throws `Cancelled` when the operation is no longer valid. */
   check(): void;
-  /** Runs a native write after all earlier ones, if the operation is valid before and after it. */
+  /** Runs a native write after all earlier ones. Throws `Cancelled` if the operation has become invalid. */
   write<Result>(run: () => Promise<Result>): Promise<Result>;
 }
 
 export interface Transition extends Operation {
-  /** No other transition, opening or closing came since. */
+  /** Returns false once another transition has begun, or the gate was opened or closed. */
   isLatest(): boolean;
   finish(): void;
 }
 
 /**
- * Every write that depends on whether the service runs goes through here, so that none overtakes a
- * switch of the service or outlives the session. Open while a user is signed in.
+ * Guards the native writes that depend on whether the service is on. None of them runs while the service is
+ * being switched, or after the session has ended. The gate is open while a user is signed in.
  */
 export class ServiceGate {
   private revision = 0;
@@ -46,20 +49,20 @@ export class ServiceGate {
     this.transitioning = false;
   }
 
-  /** For work beside the switch: any transition ends it. */
+  /** Begins an operation that ends with any switch of the service. */
   capture(): Operation {
     const revision = this.revision;
     const begun = this.enabled && !this.transitioning;
     return this.operation(() => begun && this.revision === revision);
   }
 
-  /** For what may wait for a switch of the service: only closing the gate ends it. */
+  /** Begins an operation that may wait while the service is switched. Only closing the gate ends it. */
   stay(): Operation {
     const closings = this.closings;
     return this.operation(() => this.enabled && this.closings === closings);
   }
 
-  /** For switching the service itself: only closing the gate ends it. */
+  /** Begins a switch of the service. Only closing the gate ends it. */
   transition(): Transition {
     const revision = ++this.revision;
     this.transitioning = true;
@@ -73,7 +76,7 @@ export class ServiceGate {
     };
   }
 
-  /** Runs a write after all earlier ones, whatever the gate's state: what must happen when the session ends. */
+  /** Runs a write after all earlier ones, even if the gate is closed, as at the end of a session. */
   readonly writeAnyway = oneByOne();
 
   private operation(isValid: () => boolean): Operation {

@@ -8,7 +8,7 @@ export interface User {
 }
 
 export interface Session {
-  /** Proves to the account service who asks. */
+  /** Tells the account service which user sends a request. */
   token: string;
   user: User;
 }
@@ -20,7 +20,7 @@ interface State {
 
 export const session = new Watched<State>({ phase: "restoring", current: null });
 
-/** What concerns the signed-in user alone: it is as at first for whoever comes next. */
+/** A value that belongs to the signed-in user. It returns to `atFirst` when the user signs out. */
 export class OfUser<Value> extends Watched<Value> {
   constructor(atFirst: Value) {
     super(atFirst);
@@ -28,7 +28,7 @@ export class OfUser<Value> extends Watched<Value> {
   }
 }
 
-/** The token that the account service took no longer. */
+/** The last token that the account service has refused. */
 export const refusedToken = new Watched<string | null>(null);
 
 /** The team that the user works in, or "personal". */
@@ -43,7 +43,7 @@ const isSession = (value: unknown): value is Session => {
   return typeof token === "string" && token !== "" && typeof user?.id === "string";
 };
 
-/** The session of the last run. One that can't be read counts as none. */
+/** Returns the session of the last run, or null if there is none or it can't be read. */
 export async function storedSession(): Promise<Session | null> {
   try {
     const stored: unknown = await file.get("session");
@@ -57,7 +57,10 @@ export async function storedSession(): Promise<Session | null> {
   }
 }
 
-/** False when this failed: the session then lasts for this run only. */
+/**
+ * Stores the session, or deletes it if `value` is null. Returns false if that fails: it then lasts for this
+ * run only.
+ */
 export function storeSession(value: Session | null): Promise<boolean> {
   const write = async () => {
     if (value) await file.set("session", { token: value.token, user: { ...value.user } });

@@ -1,17 +1,17 @@
 import { shell } from "./transport";
 
-// The shell's own operations. Their keys are fixed by the grants of each window.
+// Runs one of the shell's own operations. The native side decides by `key` which windows may use it.
 const run = <Result>(key: string, args?: object) => shell().invoke(`plugin:${key}`, args) as Promise<Result>;
 
 export const invoke = (name: string, args?: object) => shell().invoke(name, args);
 export const listen = (event: string, handler: (payload: unknown) => void) => shell().listen(event, handler);
 const emit = (event: string, payload: unknown = null) => run<null>("event|emit", { event, payload });
-/** Brings the main window to the user, however it was put away. */
+/** Shows the main window, even if it is hidden or minimised. */
 export const showMainWindow = () => emit("korvel://show-main-window");
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 
-/** One file of the settings store. With `autoSave` every change is written by itself. */
+/** Gives access to a file of the settings store. With `autoSave`, every change is written by itself. */
 export function settingsFile(file: string, { autoSave }: { autoSave: boolean }) {
   let loading: Promise<null> | undefined;
   const loaded = () =>
@@ -38,7 +38,7 @@ interface FileFilter {
   extensions: string[];
 }
 
-/** Each gives the chosen path, or null when the user cancelled. */
+/** Each of these returns the chosen path, or null if the user cancels. */
 export const dialogs = {
   chooseFolder: (title: string) => run<string | null>("dialog|open", { directory: true, title }),
   saveFile: (options: { title: string; defaultPath?: string; filters?: FileFilter[] }) =>
@@ -56,7 +56,7 @@ export const launchAtLogin = {
   disable: () => run<null>("autostart|disable"),
 };
 
-/** Both run the application's whole exit sequence first. */
+/** `exit` and `restart` run the application's whole exit sequence first. */
 export const program = {
   exit: (code: number) => run<never>("process|exit", { code }),
   restart: () => run<never>("process|restart"),
@@ -72,7 +72,7 @@ interface Size {
   height: number;
 }
 
-/** The window that shows this page. `setSize` takes logical pixels, the queries answer physical ones. */
+/** The window that shows this page. `setSize` takes logical pixels, the queries return physical ones. */
 export const ownWindow = {
   setSize: (size: Size) => run<null>("window|set_size", size),
   center: () => run<null>("window|center"),

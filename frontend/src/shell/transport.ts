@@ -1,4 +1,4 @@
-/** What the native side puts into every window's page before any script runs. */
+/** The object that the native side adds to every window's page before any script runs. */
 interface Shell {
   /** The window's label: "main", "pet-overlay" or "pet-task-panel". */
   readonly label: string;

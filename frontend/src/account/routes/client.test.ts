@@ -14,9 +14,9 @@ const catalog: RouteCatalog = {
 };
 const [a, b] = ["https://a.korvel-service.example", "https://b.korvel-service.example"] as const;
 
-/** The native side's route state, kept as it keeps it. */
+/** The state of the network routes, as the native side keeps it. */
 let native: RouteState;
-/** Changes of others that come first, as many as are put here. */
+/** How many of the next changes come too late, because something else has changed the state. */
 let rivals: number;
 
 beforeEach(() => {
@@ -79,7 +79,7 @@ test("the user's own routes", async () => {
   const own = native.preferences!.custom[0]!;
   expect(own).toMatchObject({ name: "自建", baseUrl: "https://own.example.org/v1" });
   expect([native.origin, native.manualId]).toEqual(["https://own.example.org", own.id]);
-  // It was left, and has not failed.
+  // The user has left this route. It hasn't failed, so no failure is noted.
   expect(routes.view.get().measurements).toEqual({});
 
   await routes.removeCustom(own.id);
@@ -139,7 +139,7 @@ test("on a backup route the others are tried again every minute", async () => {
   expect(await afterMinutes(5)).toEqual([a, 0]);
   await routes.measure();
   expect(await afterMinutes(2)).toEqual([b, 3]);
-  // The backup is the faster one, and gives way all the same.
+  // When the main route answers again, it is used even though the backup is faster.
   answering = [a, b];
   expect(await afterMinutes(5)).toEqual([a, 3]);
 

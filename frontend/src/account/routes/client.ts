@@ -22,17 +22,19 @@ const probes = 3;
 const startAttempts = 4;
 const backAgainMs = 60_000;
 
-/** Keeps the native route state supplied with a catalog, the user's routes and fresh latencies. */
+/** Gives the native side the list of network routes, measures them, and knows which one is in use. */
 class RouteClient {
   readonly view = routeView;
   readonly origin = originInUse;
   private started: Promise<void> = Promise.resolve();
   private readonly inTurn = oneByOne();
   private stopListening = () => {};
-  /** Why this page is changing the route just now: the event may come before the answer. */
+  /** The reason for a change that was just sent. The change's event may arrive before the answer does. */
   private committing: string | null = null;
 
-  /** Begins anew. A failure leaves the page on the route that is known, or on the built-in one. */
+  /**
+   * Loads the network routes. If that fails, the page keeps using the last known route, or the built-in one.
+   */
   start(): Promise<void> {
     this.stopListening();
     this.view.set({ development: false, state: null, measurements: {} });
@@ -51,13 +53,13 @@ class RouteClient {
     await Promise.race([known, this.started.catch(() => {})]).finally(unwatch);
   }
 
-  /** Takes a state that the native side gave, unless a later one is known. */
+  /** Takes over a state from the native side, unless a later one is known. */
   accept(next: RouteState, reason: string) {
     const view = this.view.get();
     const last = view.state;
     if (last && next.revision <= last.revision) return;
     const { measurements } = view;
-    // Only a route that no longer answers is left in this way.
+    // For these two reasons, a route is left only because it no longer answers.
     const failed = next.origin !== last?.origin && ["failover", "native"].includes(reason) && last?.origin;
     this.view.set({
       ...view,
@@ -75,7 +77,7 @@ class RouteClient {
     window.dispatchEvent(new CustomEvent("korvel:api-endpoint-changed", { detail }));
   }
 
-  /** Goes by one route from now on; without an id, by the fastest again. */
+  /** Uses the route with this id from now on, or the fastest one if `id` is null. */
   choose(id: string | null) {
     return this.act(async (preferences) => {
       const route = rules.routesOf(preferences).find((route) => route.id === id);
@@ -100,7 +102,7 @@ class RouteClient {
     });
   }
 
-  /** Whether the route in use answers. */
+  /** Tests the route in use. Returns whether it answers. */
   async probe(): Promise<boolean> {
     const origin = this.origin();
     const measurement = await probe(origin);
@@ -108,7 +110,7 @@ class RouteClient {
     return measurement.ms !== null;
   }
 
-  /** Measures every route. Goes on with the main one when it answers again, else with the fastest. */
+  /** Measures every route. Then uses the main one if it has just come back, else the fastest. */
   async measure() {
     const { state } = this.view.get();
     if (!state?.preferences) return;
@@ -131,7 +133,7 @@ class RouteClient {
     return Boolean(state?.preferences) && rules.mainOrigin(state!.preferences!) !== state!.origin;
   }
 
-  /** Comes back to the route that failed, until the returned function is called. */
+  /** Measures every minute until the returned function is called, to return to the main route. */
   private keepMeasuring() {
     const measure = () =>
       this.measure().catch((error) =>
@@ -171,7 +173,7 @@ class RouteClient {
     throw new Error(t("route.overtaken"));
   }
 
-  /** Runs one of the user's changes after all earlier ones. */
+  /** Makes one of the user's changes, after all earlier ones. */
   private act(
     change: (preferences: RoutePreferences, state: RouteState) => Promise<[string, RoutePreferences]>,
   ) {
@@ -183,7 +185,9 @@ class RouteClient {
     });
   }
 
-  /** False when another change came first; then nothing was changed. */
+  /**
+   * Sends a change to the native side. Returns false if another change came first, so nothing was changed.
+   */
   private async commit(origin: string, preferences: RoutePreferences, basis: RouteState, reason: string) {
     this.committing = reason;
     const answer = await call("configure_network_route", {

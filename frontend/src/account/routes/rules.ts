@@ -12,7 +12,7 @@ export const routesOf = ({ catalog, custom }: Pick<RoutePreferences, "catalog" |
   ...custom,
 ];
 
-/** The catalog that every installation carries, for when no published one can be read. */
+/** Returns the built-in list of network routes, for when no published list can be read. */
 export function builtInCatalog(development: boolean): RouteCatalog {
   const [primary, backup] = deployment.relays;
   const entry = (id: string, name: string, origin: string) => ({
@@ -27,7 +27,7 @@ export function builtInCatalog(development: boolean): RouteCatalog {
   return { schemaVersion: 1, version: "builtin", routes };
 }
 
-/** Gives the catalog back when everything in it may be used, and throws otherwise. */
+/** Returns the list of network routes if all of it may be used. Throws otherwise. */
 export function checkedCatalog(value: unknown, development: boolean): RouteCatalog {
   const catalog = value as RouteCatalog;
   const { schemaVersion, version, routes } = Object(value) as Partial<RouteCatalog>;
@@ -87,7 +87,7 @@ export function isPublicIpv4(host: string) {
   return !reserved;
 }
 
-/** The preferences with one more route of the user's own, which becomes the manual choice. */
+/** Returns the preferences with one more route of the user's, which becomes the manual choice. */
 export function withCustomRoute(
   preferences: RoutePreferences,
   { name, address, id }: { name: string; address: string; id: string },
@@ -114,7 +114,10 @@ export function withoutCustomRoute(preferences: RoutePreferences, id: string): R
   };
 }
 
-/** Which of the preferences' routes to go on with: the one in use, else the wanted ones in turn, else the primary. */
+/**
+ * Returns the origin of the route to use: the current one, else the first of `wanted`, else the primary one.
+ * Routes that are no longer listed don't count.
+ */
 export function originToKeep(
   preferences: RoutePreferences,
   state: RouteState,
@@ -126,7 +129,10 @@ export function originToKeep(
   return originOf(current ?? chosen ?? routes.find((route) => route.primary)!);
 }
 
-/** The route for which others only stand in: the user's choice, or the primary one where he has made none. */
+/**
+ * Returns the origin of the main route, for which all others are backups: the user's choice, or the primary
+ * one.
+ */
 export function mainOrigin(preferences: RoutePreferences): string {
   const routes = routesOf(preferences);
   const chosen = routes.find((route) => route.id === preferences.manualId);
@@ -139,7 +145,7 @@ interface OlderChoices {
   selectedId: string | null;
 }
 
-/** What versions before the native route state kept in the page's own storage. */
+/** Reads what older versions stored in the page's local storage. */
 export function olderChoices(storage: Pick<Storage, "getItem">, development: boolean): OlderChoices {
   const stored = storage.getItem(`korvel.networkRoutes.custom${development ? ".dev" : ""}`);
   return {
@@ -170,7 +176,7 @@ function usableCustomRoutes(stored: string | null, development: boolean): RouteE
   }
 }
 
-/** The middle of the values, the upper one of the two middles for an even number; null without any. */
+/** Returns the median, or null without any values. Of two middle values, it takes the higher one. */
 export function median(values: number[]): number | null {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? null;
 }

@@ -12,15 +12,15 @@ export interface Measurement {
 
 interface View {
   development: boolean;
-  /** Null until the native side told its own. */
+  /** Null until the native side has sent it. */
   state: RouteState | null;
-  /** By origin. */
+  /** The last measurement of each route, by the route's origin. */
   measurements: Record<string, Measurement>;
 }
 
 export const routeView = new Watched<View>({ development: false, state: null, measurements: {} });
 
-/** Scheme, host and port of the route in use. */
+/** Returns scheme, host and port of the network route in use. */
 export function originInUse(): string {
   const { state, development } = routeView.get();
   return state?.origin ?? rules.originOf(rules.builtInCatalog(development).routes[0]!);
