@@ -2,14 +2,14 @@ import react from "@vitejs/plugin-react";
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vitest/config";
 
-// Libraries and the shell's bindings keep chunks of their own: a changed view then changes few files.
+// Libraries and the shell's bindings have chunks of their own, so that a change to a view changes few files.
 const chunks = [
   { name: "react-vendor", test: /node_modules\/(react|react-dom|scheduler)\// },
   { name: "shell", test: /src\/shell\// },
   { name: "query-vendor", test: /node_modules\/@tanstack\// },
   { name: "icons-vendor", test: /node_modules\/lucide-react\// },
   { name: "vendor", test: /node_modules\// },
-  // Each further file that the first page needs costs it time.
+  // One file for everything else that the first page needs, because each further file delays it.
   { name: "start", tags: ["$initial" as const] },
 ];
 
@@ -20,7 +20,7 @@ export default defineConfig({
     target: "safari16",
     // The page's security policy allows neither inline scripts nor inline files.
     assetsInlineLimit: 0,
-    // What the libraries ask for in return, beside the notices in "public".
+    // The libraries' licences, which have to be distributed with them. Further notices are in "public".
     license: { fileName: "notices/libraries.md" },
     modulePreload: { polyfill: false },
     cssCodeSplit: false,
@@ -40,7 +40,7 @@ export default defineConfig({
     setupFiles: ["test/setup.ts"],
     include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.{ts,tsx}"],
     restoreMocks: true,
-    // Only a failure takes this long; a busy machine may need it.
+    // Long enough for a busy machine. Only failing tests take this long.
     testTimeout: 60_000,
     hookTimeout: 60_000,
     maxWorkers: "50%",

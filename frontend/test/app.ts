@@ -1,4 +1,4 @@
-// Loads what the page itself loads only when it is shown: on a busy machine that takes longer than a test waits.
+// Loads what the page loads only when needed: on a busy machine, that takes longer than a test waits.
 import "../src/app/SignedIn";
 import "../src/zelvo/standby";
 

@@ -10,13 +10,13 @@ interface Call {
 
 type Answer = (args: never) => unknown;
 
-/** Stands where the native side puts `window.__shell`, and holds the page to the commands' contract. */
+/** A fake native side in place of `window.__shell`. Refuses calls that the list of commands doesn't allow. */
 export class FakeBridge {
-  /** Every program command and shell operation that the page ran, in order, but for the settings store. */
+  /** Every command and shell operation of the page, in order, except those of the settings store. */
   readonly calls: Call[] = [];
-  /** The settings store's files. */
+  /** The files of the settings store. */
   readonly files: Record<string, Record<string, unknown>> = {};
-  /** What the page did against the contract. A test with an entry here fails. */
+  /** Calls by the page that aren't allowed. A test with an entry here fails. */
   readonly faults: string[] = [];
 
   private readonly answers = new Map<string, Answer>();
@@ -35,7 +35,7 @@ export class FakeBridge {
     };
   }
 
-  /** How a command answers from now on. What `answer` throws is the command's failure. */
+  /** Sets how a command answers from now on. What `answer` throws is the command's failure. */
   answer<C extends keyof Commands>(
     command: C,
     answer: (args: Arguments<C>) => Result<C> | Promise<Result<C>>,
@@ -44,7 +44,7 @@ export class FakeBridge {
     return this;
   }
 
-  /** The same for one of the shell's own operations, such as "dialog|open". */
+  /** Like `answer`, for the shell's own operations, such as "dialog|open". */
   answerShell(key: string, answer: (args: never) => unknown) {
     this.answers.set(`plugin:${key}`, answer);
     return this;
@@ -58,13 +58,13 @@ export class FakeBridge {
     for (const handler of [...(this.handlers.get(event) ?? [])]) handler(structuredClone(payload));
   }
 
-  /** The arguments of every run of one command so far. */
+  /** Returns the arguments of all calls of a command so far. */
   callsOf<C extends keyof Commands>(command: C): Arguments<C>[] {
     return this.calls.filter((call) => call.name === command).map((call) => call.args as Arguments<C>);
   }
 
   private async run(name: string, args: Record<string, unknown>) {
-    // What crosses the bridge is JSON: no undefined, no shared objects.
+    // The real bridge transfers JSON, so the arguments lose undefined members and shared objects here too.
     args = JSON.parse(JSON.stringify(args));
     const stored = /^plugin:store\|(\w+)$/.exec(name);
     if (stored) return this.store(stored[1]!, args);

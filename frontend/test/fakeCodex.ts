@@ -18,22 +18,22 @@ const modelWindows = {
   ],
 };
 
-/** Codex's configuration and the proxy before it, as the native side keeps them. Tests change them at will. */
+/** Codex's configuration and Korvel's proxy, as the native side keeps them. Tests can change every member. */
 export class FakeCodex {
-  /** Who wrote the provider that Codex uses; null: Codex uses its own. */
+  /** The program that wrote the provider that Codex uses. Null if Codex uses its own. */
   owner: string | null = null;
-  /** The provider of a program that signs nothing. */
+  /** The name of a provider that Codex uses, if the program that wrote it left no mark. */
   foreign: string | null = null;
   baseUrl: string | null = null;
   drift: Drift[] = [];
   readable = true;
   switcher = false;
   proxy: { port: number; generation: string; upstream: ProxyUpstreamConfig | null } | null = null;
-  /** The next free port of this computer, whatever is asked for. */
+  /** The port that the proxy gets instead of the one that it asks for, unless null. */
   freePort: number | null = null;
-  /** What Codex's menu of models was made of; null: Codex shows its own. */
+  /** What Codex's menu of models was made from. Null if Codex shows its own menu. */
   catalog: Arguments<"apply_codex_model_catalog"> | null = null;
-  /** Models of services that the proxy can reach, by the service's key. */
+  /** The keys of the relay services that have a catalog route. */
   routes: string[] = [];
   windows: WindowConfig = { mode: "global", global: null, perModel: {} };
   private starts = 0;
@@ -93,7 +93,7 @@ export class FakeCodex {
       .answer("clear_hub_codex_tools", () => null);
   }
 
-  /** Codex's requests reach the proxy; null when Codex is on its own. Anything else is half a switch. */
+  /** Where Codex's requests go: to Korvel's proxy, past Korvel, or nowhere, after an unfinished switch. */
   get way(): "korvel" | "own" | "broken" {
     if (!this.proxy && this.owner !== "desktop") return "own";
     return this.proxy && this.baseUrl === `http://127.0.0.1:${this.proxy.port}/v1` ? "korvel" : "broken";
@@ -115,7 +115,7 @@ export class FakeCodex {
     };
   }
 
-  /** Without the files' content. */
+  /** Returns a snapshot without the files' content. */
   private snapshot(): CodexConfigSnapshot {
     const { activeProvider, baseUrl, hasApiKey, configPath, authPath } = this.status();
     const missing = {

@@ -3,7 +3,7 @@ import type { FakeBridge } from "./fakeBridge";
 
 interface ServiceRequest {
   method: string;
-  /** With the query, without the origin. */
+  /** With the query, but without the origin. */
   path: string;
   origin: string;
   headers: Record<string, string>;
@@ -12,7 +12,7 @@ interface ServiceRequest {
 
 type Answer = (request: ServiceRequest) => unknown;
 
-/** An answer that is not "200": `return refusal(402, "no_balance", "余额不足")`. */
+/** Returns an answer with an error status: `return refusal(402, "no_balance", "余额不足")`. */
 export const refusal = (status: number, code?: string, message?: string) =>
   new Refusal(status, { error: { code, message } });
 
@@ -23,10 +23,10 @@ class Refusal {
   ) {}
 }
 
-/** The vendor's account service, behind the native side: the page's own client runs in front of it. */
+/** A fake account service. The page's own client sends requests to it, through the fake native side. */
 export class FakeService {
   readonly requests: ServiceRequest[] = [];
-  /** What the page reported of its failures. */
+  /** The failures that the page has reported. */
   readonly reports: Record<string, unknown>[] = [];
   readonly faults: string[] = [];
   private readonly answers = new Map<string, Answer>();
@@ -35,7 +35,7 @@ export class FakeService {
     bridge.answer("desktop_route_fetch", (request) => this.handle(request));
   }
 
-  /** `endpoint` is method and path without the query: "GET /api/status". The result is sent as JSON. */
+  /** Sets the answer of an endpoint like "GET /api/status", without the query. The result is sent as JSON. */
   answer(endpoint: string, answer: Answer | object) {
     this.answers.set(endpoint, typeof answer === "function" ? (answer as Answer) : () => answer);
     return this;
@@ -45,7 +45,7 @@ export class FakeService {
     return this.requests.filter(({ method, path }) => `${method} ${path.split("?")[0]}` === endpoint);
   }
 
-  /** What the native side sends out. */
+  /** Answers a request that the native side would send. */
   readonly handle = async ({ url, method, headers, body }: Arguments<"desktop_route_fetch">) => {
     const { origin, pathname, search } = new URL(url);
     const request = {

@@ -13,14 +13,14 @@ import type { FakeBridge } from "./fakeBridge";
 
 const states = ["queued", "waiting_resource"];
 
-/** The store of phones' messages, in memory: what the page asks of it, without its checks. */
+/** Zelvo's database, in memory. It has the commands that the page uses, but not their checks. */
 export class FakeZelvo {
   readonly operations: DispatchableOperation[] = [];
   readonly events: TimelineRecord[] = [];
   readonly approvals = new Map<string, ApprovalRecord>();
   readonly owners = new Map<string, OwnershipRecord>();
   readonly codexThreads = new Map<string, string>();
-  /** What happens while a question of Codex is being written down. */
+  /** Called before a question from Codex is stored. */
   beforeApproval: () => unknown = () => {};
 
   constructor(bridge: FakeBridge) {
@@ -77,7 +77,7 @@ export class FakeZelvo {
       .answer("zelvo_timeline_event_for_operation", ({ operationId }) =>
         this.events.find((event) => event.operationId === operationId)!,
       )
-      // Pages may hold less than was asked for.
+      // Pages hold two events: the real database may also return fewer than requested.
       .answer("zelvo_timeline_page", ({ input: { threadId, afterSeq } }) => {
         const later = this.events.filter((event) => event.threadId === threadId && event.seq > afterSeq!);
         const events = later.slice(0, 2);
@@ -149,7 +149,7 @@ export class FakeZelvo {
   state = (clientOperationId: string) =>
     this.operations.find((operation) => operation.clientOperationId === clientOperationId)?.state;
 
-  /** What happened in a thread, without the words of Codex. */
+  /** Returns the kinds of a thread's events, without those that Codex itself has sent. */
   kinds = (threadId: string) =>
     this.events
       .filter((event) => event.threadId === threadId && !event.kind.startsWith("codex."))
@@ -163,16 +163,16 @@ export class FakeZelvo {
   }
 }
 
-/** A Codex that does what the test says, one for each run. */
+/** A fake Codex process for one run, controlled by the test. */
 export class FakeRunner implements Runner {
   readonly client: AppServerClient;
-  /** What the page asked for, by method. */
+  /** What the page has sent to Codex. */
   readonly requests: { method: string; params: Members }[] = [];
   stopped = false;
   answersPings = true;
   private readonly transport: Transport;
 
-  /** `refuse` gives the text of a refusal, by method. */
+  /** `refuse` returns the error text for requests with this method, or null to accept them. */
   constructor(private readonly refuse: (method: string) => string | null = () => null) {
     this.transport = {
       send: (text) => void Promise.resolve().then(() => this.answer(JSON.parse(text))),

@@ -23,7 +23,7 @@ const keys = [
   { name: "持续集成", used: 9_120, active: false },
 ];
 
-/** Every piece of the kit at once, to look at: /test/preview.html?kit */
+/** Shows all parts of `src/ui` on one page: /test/preview.html?kit */
 function Kit() {
   const [name, setName] = useState("138-0013");
   const [on, setOn] = useState(true);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 
-/** The page's folders and single files, lowest first: each uses only what stands before it. */
+/** The page's folders and single files, lowest first. Each may use only those before it. */
 const layers = [
   ...["styles.css", "images", "watched", "json", "waiting", "useCountdown", "useMedia"],
   ...["shell", "native", "deployment", "i18n", "problem", "format", "ui"],
@@ -16,7 +16,7 @@ const sources = import.meta.glob<string>(["../src/**/*.{ts,tsx}", "!**/*.test.*"
   eager: true,
 });
 
-/** What each file imports, by their paths in "src". */
+/** The imports of each file. All paths are relative to "src". */
 const imports = new Map(
   Object.entries(sources).map(([path, text]) => {
     const used = [...text.matchAll(/(?:from|import\(?)\s*"(\.[^"]*)"/g)].map(([, name]) => {

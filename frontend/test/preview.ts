@@ -1,6 +1,6 @@
-// The page in an ordinary browser: `npm run dev`, then /test/preview.html, with ?view=skills for one view,
-// ?kit for the parts alone and ?signin before a user is signed in. &dark shows it dark, &slow as over a
-// slow line.
+// Shows the page in an ordinary browser: `npm run dev`, then /test/preview.html. ?view=skills opens one view,
+// ?kit shows the parts of src/ui, and ?signin the page before signing in. &dark chooses the dark theme, and
+// &slow delays the service's answers.
 import { place, type ViewKey } from "../src/navigation";
 import { pause } from "../src/waiting";
 import { FakeBridge } from "./fakeBridge";
@@ -12,7 +12,7 @@ const bridge = new FakeBridge();
 const service = new FakeService(bridge);
 const codex = fillSamples(bridge, service);
 fillConfig(bridge);
-// To try other answers and faults in the browser's console.
+// For trying other answers and failures in the browser's console.
 Object.assign(window, { bridge, service, codex });
 
 const wishes = new URLSearchParams(location.search);

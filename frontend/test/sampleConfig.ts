@@ -28,7 +28,7 @@ args = ["-y", "figma-developer-mcp"]
 
 const lineOf = (text: string) => toml.split("\n").findIndex((line) => line.startsWith(text)) + 1;
 
-/** Codex as Korvel has set it up, with settings of the user's own and one line that somebody changed. */
+/** Codex's configuration from Korvel, with settings of the user and one line changed by another program. */
 const sampleConfig = (): CodexConfigSnapshot => ({
   codexHome: "/home/me/.codex",
   activeProvider: "custom",

@@ -6,7 +6,7 @@ const dayMs = 24 * 60 * 60_000;
 const today = new Date().setHours(14, 3, 20, 0);
 const dateBefore = (days: number) => dateText(new Date(today - days * dayMs));
 
-/** What the account service says of `days` days. */
+/** Returns the account service's summary for the last `days` days. */
 export function sampleUsage(days: number): UsageSummary {
   const costs = [214, 146, 180, 240, 0, 160, 210];
   const series = Array.from({ length: days }, (_, back) => {
@@ -36,7 +36,7 @@ export const sampleToday: UsageSummary = {
   }),
 };
 
-/** Requests that went to a relay service of the user's own. */
+/** Usage of a relay service. */
 export const sampleRollups: UsageRollupDay[] = [2, 1, 0].map((back) => ({
   date: dateBefore(back),
   sealed: back > 0,
@@ -95,7 +95,7 @@ export function proxyEvent(values: Partial<ProxyEvent>): ProxyEvent {
   };
 }
 
-/** The newest first, as the proxy lists them. */
+/** Codex's requests, the newest first, as the proxy lists them. */
 export const sampleRequests: ProxyEvent[] = [
   { kind: "start", phase: "waiting_response", model: "gpt-5.5", reasoningEffort: "high", bytesIn: 48_200 },
   {

@@ -10,8 +10,8 @@ type Fill = (bridge: FakeBridge, service: FakeService) => void;
 const ofViews = import.meta.glob<Fill>("../src/views/*/samples.ts", { eager: true, import: "default" });
 
 /**
- * A signed-in user on a working installation, with the samples that each view brings. Gives the part of it
- * that the service switches.
+ * Sets up a signed-in user on a working installation, with the samples of each view. Returns the part that
+ * changes when the service is switched.
  */
 export function fillSamples(bridge: FakeBridge, service: FakeService): FakeCodex {
   fillBridge(bridge);

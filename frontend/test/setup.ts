@@ -5,9 +5,9 @@ import { queries } from "../src/queries";
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
 
-/** The running test's stand-in for the native side. */
+/** The fake native side of the running test. */
 export let bridge: FakeBridge;
-/** The account service behind it. */
+/** The fake account service behind `bridge`. */
 export let service: FakeService;
 
 window.matchMedia ??= (media) =>
@@ -19,7 +19,7 @@ window.ResizeObserver ??= class {
   disconnect() {}
 };
 
-// jsdom knows the element but not its methods.
+// jsdom knows the dialog element, but not these methods.
 HTMLDialogElement.prototype.showModal ??= function () {
   this.open = true;
 };
@@ -27,7 +27,7 @@ HTMLDialogElement.prototype.close ??= function () {
   this.open = false;
 };
 
-// Only a failure takes this long; a busy machine may need it.
+// Long enough for a busy machine. Only failing tests take this long.
 configure({ asyncUtilTimeout: 15_000 });
 
 HTMLElement.prototype.showPopover ??= function () {

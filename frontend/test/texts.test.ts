@@ -6,7 +6,7 @@ const sources = import.meta.glob<string>(
   { query: "?raw", import: "default", eager: true },
 );
 
-/** By these the page knows what the native side has refused: whole texts, and words of others. */
+/** Messages by which the page recognises failures of the native side: here whole texts, below only words. */
 const nativeTexts = [
   "这条本机会话当前无法访问",
   "审批已经处理或过期",
@@ -17,7 +17,7 @@ const nativeTexts = [
 ];
 const nativeWords = ["官网", "手动安装", "官方指引"];
 
-/** By these it knows the account service's plans. */
+/** Words by which the page recognises the account service's plans. */
 const planWords = ["进阶", "加强", "标准"];
 
 test("the native side still says what the page knows it by", () => {
