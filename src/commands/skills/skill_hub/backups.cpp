@@ -52,7 +52,8 @@ void write_record(const Path& path, const BackupRecord& record) {
     }
 }
 
-// Never fails: a record without its folder does no harm.
+// Deletes the record of a backup. Ignores a failure, because a record without its folder does no
+// harm.
 void forget(const Path& backup, std::string_view operation) {
     try {
         files::remove_file(record_path(backup));
@@ -67,7 +68,7 @@ Path backup_path(const Path& state_root, const std::string& id) {
     return backups_folder(state_root) / id;
 }
 
-// ---- Making and undoing
+// ---- Creating and undoing backups
 
 Path create_backup(const Path& state_root, const Path& folder, const OwnerMarker& marker,
                    const std::string& reason) {
@@ -105,7 +106,7 @@ void prune_update_backups(const Path& state_root, std::string_view skill_id) {
     try {
         records = backup_records(state_root);
     } catch (const Failure&) {
-        return;  // The diagnostics say why. The next update tries again.
+        return;  // The reason is in the log. The next update tries again.
     }
     for (const auto& record : records) {
         if (record.marker.id != skill_id || record.reason != "update" || ++kept <= most_kept)
@@ -120,7 +121,7 @@ void prune_update_backups(const Path& state_root, std::string_view skill_id) {
     }
 }
 
-// ---- The user's list
+// ---- Listing, restoring and deleting backups
 
 std::vector<BackupRecord> backup_records(const Path& state_root) {
     const auto backups = backups_folder(state_root);
@@ -138,7 +139,7 @@ std::vector<BackupRecord> backup_records(const Path& state_root) {
                 records.push_back(std::move(record));
             }
         } catch (const Failure&) {
-            // Something else, or damaged: no backup to offer.
+            // Skip the file: it is damaged, or not a record of a backup.
         }
     }
     std::ranges::sort(records, std::greater(), [](const BackupRecord& record) {
@@ -184,7 +185,7 @@ void restore(const Path& skills_root, const Path& state_root, const std::string&
             [&] { files::make_folders(skills_root); });
     check_content(backup, record);
 
-    // First: the folder must never lie there as if it were somebody else's.
+    // Write the record first. Without it, the restored folder would count as the user's own.
     write_owner_record(state_root, record.marker);
     try {
         files::rename(backup, folder);

@@ -2,11 +2,11 @@
 
 #include "commands/skills/skill_hub/store.h"
 
-// What updates replaced and what the user removed. A skill's folder moves into the backups as a
-// whole and back the same way, so that it is always at exactly one of the two places.
+// Backups of skills that an update has replaced or the user has removed. A skill's folder moves
+// into the backups and back as a whole, so it is always in exactly one of the two places.
 //
-// The record of a backup is written before the folder comes and deleted after it has gone; without
-// its folder it stands for nothing. So no skill gets lost when the program ends between two steps.
+// The record of a backup is written before the folder arrives, and deleted after it has left. A
+// record without a folder is ignored. So no skill is lost if the program ends between two steps.
 namespace desktop_lib::commands::skill_hub {
 
 struct BackupRecord {
@@ -14,7 +14,7 @@ struct BackupRecord {
     OwnerMarker marker;
     std::string reason;  // "update" or "removed"
     std::uint64_t created_at_ms = 0;
-    // The user had changed the files, so no checksum tells how they have to be.
+    // Whether the user had changed the files. Then the checksum can't verify the backup.
     bool modified = false;
 
     static constexpr auto fields = std::tuple{
@@ -26,7 +26,7 @@ struct BackupRecord {
     };
 };
 
-// A backup as pages see it.
+// The part of a backup's record that pages get.
 struct SkillHubBackup {
     std::string id, skill_id, display_name, version, reason;
     std::uint64_t created_at_ms;
@@ -45,18 +45,19 @@ std::vector<SkillHubBackup> skill_hub_backups();
 void restore_skill_hub_backup(const std::string& backup_id);
 void delete_skill_hub_backup(const std::string& backup_id);
 
-// All that can be used, newest first.
+// Returns all usable backups, the newest first.
 std::vector<BackupRecord> backup_records(const Path& state_root);
 Path backup_path(const Path& state_root, const std::string& id);
 
-// ---- For whoever replaces or removes a skill and therefore holds the mutation lock
+// ---- For callers that hold `mutation_lock`
 
-// Moves the folder into the backups and gives its new path. When that fails, it is where it was.
+// Moves a skill's folder into the backups and returns its new path. If that fails, the folder stays
+// where it is.
 Path create_backup(const Path& state_root, const Path& folder, const OwnerMarker& marker,
                    const std::string& reason);
-// Moves it back; then it is no backup any more. When that fails, it stays one.
+// Moves a backup back and deletes its record. If that fails, the backup stays.
 void undo_backup(const Path& backup, const Path& folder);
-// Keeps the five newest versions that updates replaced. Never fails.
+// Keeps only the skill's five newest backups from updates. Only logs failures.
 void prune_update_backups(const Path& state_root, std::string_view skill_id);
 
 }  // namespace desktop_lib::commands::skill_hub

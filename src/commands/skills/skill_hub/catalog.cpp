@@ -106,7 +106,7 @@ struct ApiSkillsData {
     };
 };
 
-// Only the list of all skills comes in an envelope.
+// The response with a page of all skills. No other response has such an envelope.
 struct ApiSkillsResponse {
     std::int64_t code = 0;
     ApiSkillsData data;
@@ -156,7 +156,7 @@ SkillHubCatalogItem map_api_skill(const ApiSkill& skill) {
     };
 }
 
-// ---- The question
+// ---- The query
 
 void normalize(std::optional<std::string>& filter, std::size_t most_characters) {
     if (!filter) return;
@@ -189,7 +189,7 @@ void check(SkillHubCatalogQuery& query) {
     if (!is_valid) throw Failure("技能市场查询条件无效，请刷新后重试");
 }
 
-// ---- Showcases: short lists that the marketplace sends whole, so they are searched here
+// ---- Showcases: short lists that the marketplace sends whole, so they are filtered here
 
 std::optional<std::string_view> showcase_endpoint(std::string_view sort_by) {
     if (sort_by == "rank") return "trending";
@@ -198,7 +198,7 @@ std::optional<std::string_view> showcase_endpoint(std::string_view sort_by) {
 }
 
 bool in_category(const ApiSkill& skill, const std::string& category) {
-    // No category of its own: whatever costs something.
+    // "pay-skill" isn't a real category, but stands for all skills that cost money.
     if (category != "pay-skill") return skill.category == category;
     const auto pricing = skill.labels ? skill.labels->pricing_type : std::nullopt;
     return text::lower_ascii(pricing.value_or("")) == "paid";

@@ -12,7 +12,7 @@
 // What the marketplace offers: its categories, and its skills page by page.
 namespace desktop_lib::commands::skill_hub {
 
-// ---- As the marketplace sends it
+// ---- Data from the marketplace
 
 struct SkillHubSubcategory {
     std::string key, name;
@@ -50,10 +50,10 @@ struct ApiPublisher {
     };
 };
 
-// Whether the skill needs a key for somebody's service; nothing when the marketplace doesn't say.
+// Returns whether the skill needs an API key, or nothing if the marketplace doesn't say.
 std::optional<bool> api_key_label(const std::optional<ApiSkillLabels>& labels);
 
-// ---- As pages see it
+// ---- Data for pages
 
 struct SkillHubCategory {
     std::string key, name, name_en;
@@ -99,7 +99,7 @@ struct SkillHubCatalogItem {
     };
 };
 
-// The skill's page on the marketplace's site.
+// Returns the address of the skill's page on the marketplace's website.
 std::string homepage_of(std::string_view id);
 
 struct SkillHubCatalogQuery {
@@ -120,7 +120,7 @@ struct SkillHubCatalogQuery {
 
 struct SkillHubCatalogResponse {
     std::vector<SkillHubCatalogItem> skills;
-    std::uint64_t total = 0;  // on all pages
+    std::uint64_t total = 0;  // The number of skills on all pages.
     std::uint32_t page = 0, page_size = 0;
 
     static constexpr auto fields = std::tuple{

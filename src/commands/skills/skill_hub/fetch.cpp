@@ -35,7 +35,7 @@ MarketplaceRequest file_of(const std::string& slug, const std::string& version,
             .query = {{"path", path}, {"version", version}}};
 }
 
-// For several requests at once: `answer` gets what this one brings.
+// Like `client.json`, but writes the result to `answer`, so that several requests can run at once.
 template <class Record>
 Task<void> load(const MarketplaceClient& client, std::string label, MarketplaceRequest request,
                 Record& answer) {
@@ -50,7 +50,7 @@ bool has_component(std::string_view path, std::string_view name) {
     });
 }
 
-// ---- Before the user decides
+// ---- Information about a package
 
 namespace {
 
@@ -109,7 +109,7 @@ Task<SkillPackageInfo> skill_hub_package_info(std::string slug, std::string vers
     co_return info;
 }
 
-// ---- For installing
+// ---- Downloading a package
 
 namespace {
 
@@ -140,7 +140,7 @@ Task<SkillPackageFile> download(const MarketplaceClient& client, std::string slu
     co_return SkillPackageFile{file.path, std::move(body)};
 }
 
-// All of them are loaded even when one fails; the first failure counts.
+// Downloads all files, even if one fails. Then throws the first failure.
 Task<std::vector<SkillPackageFile>> download_all(const MarketplaceClient& client, std::string slug,
                                                  std::string version,
                                                  const std::vector<ApiRemoteFile>& listed) {
@@ -202,7 +202,8 @@ Task<SkillPackage> fetch_skill_hub_package(SkillHubInstallRequest request) {
                          .files = co_await download_all(client, slug, version, manifest.files),
                          .display_name = safe_display_name(display_name),
                          .icon_url = safe_icon_url(icon_url)};
-    // A large package takes a second, which the proxy's streams on this worker must not wait.
+    // This takes a second for a large package. The proxy's streams on this worker must not wait for
+    // it.
     co_await blocking([&] {
         package.skill_name = read_skill_name(package);
         package.checksum = checksum_files(package.files);

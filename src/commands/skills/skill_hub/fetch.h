@@ -8,16 +8,16 @@
 #include "commands/skills/skill_hub/store.h"
 #include "net/task.h"
 
-// Packages on their way from the marketplace. Nothing here touches the disk.
+// Downloads packages from the marketplace. Nothing here touches the disk.
 namespace desktop_lib::commands::skill_hub {
 
-// ---- Before the user decides
+// ---- Information about a package
 
 struct SkillPackageInfo {
     std::uint64_t file_count = 0, total_bytes = 0;
     bool has_scripts = false, has_assets = false;
-    std::optional<bool> has_dependencies;  // nothing when the package is unclear about it
-    bool is_signed = false;                // as the marketplace says; installing checks it
+    std::optional<bool> has_dependencies;  // Nothing if the package's metadata is invalid.
+    bool is_signed = false;                // The marketplace's claim. Installing verifies it.
 
     static constexpr auto fields = std::tuple{
         json::required("fileCount", &SkillPackageInfo::file_count),
@@ -31,10 +31,10 @@ struct SkillPackageInfo {
 
 Task<SkillPackageInfo> skill_hub_package_info(std::string slug, std::string version);
 
-// Whether a path has a folder or file of this name in it.
+// Returns whether the path contains a folder or file with this name.
 bool has_component(std::string_view path, std::string_view name);
 
-// ---- For installing
+// ---- Downloading a package
 
 struct SkillHubInstallRequest {
     std::string slug, version;
@@ -54,7 +54,8 @@ struct SkillPackage {
     std::optional<std::string> display_name, icon_url;
 };
 
-// Complete, signed by the marketplace and every file as the signature says.
+// Downloads a package. Throws unless it is complete and every file matches the marketplace's
+// signature.
 Task<SkillPackage> fetch_skill_hub_package(SkillHubInstallRequest request);
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int most_levels = 64;
 
-// The text as the events of which YAML consists.
+// Reads YAML as a sequence of events, such as "a list starts".
 class YamlEvents {
  public:
     explicit YamlEvents(std::string_view text) : YamlEvents() {
@@ -42,8 +42,8 @@ class YamlEvents {
         next();
     }
 
-    // The scalar that stands here, also one that only refers to another; nothing for lists and
-    // mappings, which are skipped.
+    // Reads a value. Returns the text of a scalar, also if an alias refers to it. Skips a list or
+    // mapping and returns nothing.
     YamlText take_node() {
         if (type() == YAML_SEQUENCE_START_EVENT || type() == YAML_MAPPING_START_EVENT) {
             skip_container();
@@ -82,7 +82,7 @@ class YamlEvents {
             switch (type()) {
                 case YAML_SEQUENCE_START_EVENT:
                 case YAML_MAPPING_START_EVENT:
-                    // The parser's time for each bracket grows with the number of open ones.
+                    // The more brackets are open, the longer libyaml takes for the next one.
                     if (++depth > most_levels) throw Failure("nested too deeply");
                     break;
                 case YAML_SEQUENCE_END_EVENT:

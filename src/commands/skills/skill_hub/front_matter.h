@@ -9,24 +9,24 @@
 
 #include "base/failure.h"
 
-// The little that skills need of YAML.
+// Reads the metadata of skills, which is written in YAML.
 namespace desktop_lib::commands::skill_hub {
 
-// A few letters can refer to a long text again and again: all of them share it.
+// A text in YAML. It is shared, because a short alias can repeat a long text very often.
 using YamlText = std::shared_ptr<const std::string>;
 
 struct YamlEntry {
     std::string_view key;
-    YamlText text;  // absent for lists and mappings
+    YamlText text;  // Null for lists and mappings.
 };
 
-// The entries with these keys in the mapping that the text holds, none below them. Every value
-// counts as text: 42 is "42". Fails with an English reason when the text is no YAML, holds several
-// documents or something other than a mapping.
+// Returns the entries with these keys in the top-level mapping. All values become texts: 42 is
+// "42". Throws a Failure with an English message if the text isn't YAML, contains several
+// documents, or isn't a mapping.
 std::vector<YamlEntry> read_yaml_mapping(std::string_view text,
                                          std::initializer_list<std::string_view> keys);
 
-// What a SKILL.md says about itself at its beginning:
+// The metadata at the start of a SKILL.md:
 //
 //     ---
 //     name: code-review
@@ -36,11 +36,11 @@ struct SkillFrontmatter {
     std::string name, description;
 };
 
-// Fails with an English reason.
+// Reads the metadata in the text of a SKILL.md. Throws a Failure with an English message.
 SkillFrontmatter parse_frontmatter(std::string_view skill_file);
 
 inline constexpr std::size_t most_skill_file_bytes = 2 << 20;
-// Of the skill in this folder; nothing when its file tells nothing.
+// Returns the metadata of the skill in this folder, or nothing if it is missing or invalid.
 std::optional<SkillFrontmatter> read_frontmatter(const std::filesystem::path& folder);
 
 }  // namespace desktop_lib::commands::skill_hub

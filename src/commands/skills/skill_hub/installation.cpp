@@ -21,11 +21,11 @@
 
 namespace desktop_lib::commands::skill_hub {
 
-// ---- What may be installed
+// ---- Checks before an installation
 
 namespace {
 
-// Fails with an English reason.
+// Throws a Failure with an English message for the log.
 void check_files(const std::vector<SkillPackageFile>& files) {
     if (files.empty() || files.size() > most_package_files) {
         throw Failure("invalid package file count");
@@ -95,13 +95,13 @@ void check_may_install(SkillState state) {
 
 namespace {
 
-// A folder on its way to its place; gone with this object unless it got there.
+// A folder in the staging area. The destructor deletes it unless `keep` was called.
 class Staged {
  public:
     explicit Staged(Path path) : path_(std::move(path)) {}
     Staged(const Staged&) = delete;
     ~Staged() {
-        std::error_code ignored;  // The next start cleans up again.
+        std::error_code ignored;  // The next start tries again.
         if (!kept_) std::filesystem::remove_all(path_, ignored);
     }
     const Path& path() const { return path_; }
@@ -136,7 +136,8 @@ void write_package(const Path& folder, const std::vector<SkillPackageFile>& file
     }
 }
 
-// The old version. Where it can't come back, the new one stays for whoever helps the user.
+// Moves the old version back. If that fails, keeps the new version's files, which may help support
+// to repair the skill.
 void put_back(const Path& backup, const Path& folder, Staged& new_version,
               std::string_view operation, const char* message) {
     new_version.keep();
@@ -144,7 +145,8 @@ void put_back(const Path& backup, const Path& folder, Staged& new_version,
     new_version.keep(false);
 }
 
-// Takes the place that the old version, if there was one, has left.
+// Moves the new version to its place, which is free by now. If that fails, restores the old
+// version.
 void commit(Staged& staged, const Path& folder, const std::optional<Path>& backup) {
     try {
         files::rename(staged.path(), folder);
@@ -159,7 +161,8 @@ void commit(Staged& staged, const Path& folder, const std::optional<Path>& backu
     }
 }
 
-// For a new version that lies in its place but can't be recorded as Korvel's.
+// Removes a new version that is already in its place, because its owner record can't be written.
+// Then restores the old version.
 void withdraw(const Path& state_root, const Path& folder, const std::string& slug,
               const std::optional<Path>& backup) {
     Staged quarantine(staging_root(state_root) /
@@ -204,7 +207,7 @@ SkillInstallStatus install_with_roots(const Path& skills_root, const Path& state
                              static_cast<std::uint64_t>(times::now_ms())};
     Staged staged(staging / fmt::format("{}-{}-{}", slug, marker.installed_at_ms, getpid()));
     write_package(staged.path(), package.files);
-    // Until the owner record is written, this tells whose the folder is.
+    // Until the owner record is written, this file says that Korvel installed the skill.
     write_file(staged.path() / marker_file, marker_text(marker), false);
     io_step("flush package files", staged.path(), "无法写入 Skill 文件，请检查目录权限",
             [&] { files::flush_tree(staged.path()); });
@@ -260,7 +263,7 @@ void remove(const Path& skills_root, const Path& state_root, const std::string& 
         try {
             undo_backup(backup, folder);
         } catch (const Failure& failure) {
-            log_io("put removed Skill back", backup, failure);  // The list of backups offers it.
+            log_io("put removed Skill back", backup, failure);  // The user can restore the backup.
         }
         throw;
     }
@@ -276,12 +279,12 @@ void remove_skill_hub_skill(const std::string& id) {
     });
 }
 
-// ---- After an end in the middle
+// ---- Interrupted changes
 
 namespace {
 
-// The owner record still speaks of a folder that has moved into the backups: an update or a removal
-// got no further.
+// Finishes a change that was interrupted after the folder had moved into the backups, but before
+// its owner record changed. Undoes an update, and completes a removal.
 void finish_backup(const Path& skills_root, const Path& state_root, const BackupRecord& record) {
     const auto& marker = record.marker;
     const auto folder = skills_root / marker.id;
@@ -294,7 +297,8 @@ void finish_backup(const Path& skills_root, const Path& state_root, const Backup
     }
 }
 
-// A new version lies in its place, but the owner record is missing or speaks of the old one.
+// Finishes an installation whose files are in place, but whose owner record is missing or still
+// that of the old version.
 void finish_installation(const Path& state_root, const Path& folder) {
     const auto info = files::info(folder, files::Links::refuse);
     if (!info || !info->is_folder()) return;
@@ -304,7 +308,7 @@ void finish_installation(const Path& state_root, const Path& folder) {
     forget_marker_file(folder);
 }
 
-// One skill that can't be brought in order doesn't keep the others from it.
+// Only logs a failure, so that the other skills are still repaired.
 void try_to_finish(const std::function<void()>& work) {
     try {
         work();

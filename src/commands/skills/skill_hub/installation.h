@@ -2,25 +2,25 @@
 
 #include "commands/skills/skill_hub/fetch.h"
 
-// Putting skills into the user's folder and taking them out again.
+// Installs skills into the user's folder, and removes them.
 //
-// A new version is written beside the skills first and takes its place in one step; the old one has
-// moved into the backups just before. Whatever fails or ends in between, the skill is whole: the
-// new version or the old one.
+// A new version is first written to a temporary folder. Then the old version moves into the
+// backups, and the new one takes its place. If a step fails or the program ends in between, the
+// user keeps a complete skill: the old version or the new one.
 namespace desktop_lib::commands::skill_hub {
 
-// Installs this version or updates to it. What the user changed or put there is never overwritten.
+// Installs a skill, or updates it to this version. Never overwrites what the user has changed or
+// added.
 Task<SkillInstallStatus> install_skill_hub_skill(SkillHubInstallRequest request);
 
-// The part of it that works on the disk.
+// Installs a downloaded package. The second half of `install_skill_hub_skill`.
 SkillInstallStatus install_with_roots(const Path& skills_root, const Path& state_root,
                                       const SkillPackage& package);
 
-// Moves a skill that Korvel installed into the backups. Codex's configuration keeps what it says
-// about the skill.
+// Moves a skill that Korvel installed into the backups. Its entries in Codex's configuration stay.
 void remove_skill_hub_skill(const std::string& id);
 
-// Finishes what the program was doing when it was ended in the middle. Never fails.
+// Finishes or undoes changes that were interrupted when the program ended. Only logs failures.
 void finish_interrupted_changes();
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -28,11 +28,12 @@ struct SkillsHome : TestHome {
     SkillInstallStatus install(const SkillPackage& package) const {
         return install_with_roots(skills, state, package);
     }
-    // What the list of skills would say if the marketplace offered this version.
+    // Returns the skill's status as if the marketplace offered this version.
     SkillInstallStatus status(const std::string& version) const {
         return status_for(skills, state, {std::nullopt, "review", version, "review"});
     }
-    // The version whose files lie in the skill's folder, each of them as it was installed.
+    // Returns the installed version if all its files are intact, "broken" if not, and "none" if
+    // there is no folder.
     std::string version_on_disk() const {
         for (const std::string version : {"1.0.0", "2.0.0"}) {
             if (files::is_folder(folder) &&
@@ -70,7 +71,7 @@ TEST_CASE("a skill is installed, updated, removed and brought back with all its 
 
     remove_skill_hub_skill("review");
     CHECK(home.version_on_disk() == "none");
-    const auto backups = skill_hub_backups();  // Two of one millisecond come in any order.
+    const auto backups = skill_hub_backups();  // Those of the same millisecond are unsorted.
     const auto removed = std::ranges::find(backups, "removed", &SkillHubBackup::reason);
     REQUIRE(removed != backups.end());
     restore_skill_hub_backup(removed->id);
@@ -79,7 +80,7 @@ TEST_CASE("a skill is installed, updated, removed and brought back with all its 
     CHECK(skill_hub_backups().size() == 1);
 }
 
-// ---- Every step may be the last one
+// ---- Interruptions at every step
 
 namespace {
 
@@ -103,7 +104,8 @@ const std::vector<Scenario> scenarios = {
      [](const SkillsHome&) { restore_skill_hub_backup(skill_hub_backups().at(0).id); }},
 };
 
-// The skill is whole, the list says so, and the user can go on from there.
+// Checks that the skill is complete or absent, has the right status, and can be restored, installed
+// and removed.
 void check_whole(const SkillsHome& home, const Scenario& scenario) {
     const auto version = home.version_on_disk();
     CHECK(version != "broken");
@@ -122,7 +124,7 @@ void check_whole(const SkillsHome& home, const Scenario& scenario) {
     remove_skill_hub_skill("review");
 }
 
-// Runs the change with a disk that decides so. False when the program was ended in it.
+// Runs the work in a child process. Returns false if that was ended in the middle.
 bool run_in_child(const std::function<void()>& work) {
     const auto child = fork();
     if (child == 0) {
@@ -170,7 +172,8 @@ TEST_CASE("a change that fails or ends at any step leaves the skill whole") {
                     }
                     reached = count >= step;
                 }
-                // Only what a single failure leaves must be right at once.
+                // A single failure must leave everything in order. Other faults are repaired at the
+                // next start.
                 if (fault != Fault::one_failure) finish_interrupted_changes();
                 check_whole(home, scenario);
             }
@@ -180,7 +183,7 @@ TEST_CASE("a change that fails or ends at any step leaves the skill whole") {
 
 TEST_CASE("an update that fails says what became of the old version") {
     struct Case {
-        std::vector<std::string> refused;  // one after the other: the call and a part of its path
+        std::vector<std::string> refused;  // In order: the failing call and a part of its path.
         std::string message, on_disk;
         std::size_t backups, left_over;
     };
@@ -225,7 +228,7 @@ TEST_CASE("an update that fails says what became of the old version") {
         CHECK(skill_hub_backups().size() == backups);
         CHECK(files::entries(home.state / "staging").size() == left_over);
 
-        // The next start brings in order what could not be undone at once.
+        // The next start repairs what couldn't be undone.
         finish_interrupted_changes();
         check_whole(home, scenarios[1]);
     }
@@ -239,7 +242,7 @@ TEST_CASE("what the user changed or put there is never overwritten, and can come
     CHECK_THROWS_WITH(remove_skill_hub_skill("mine"), "该 Skill 不属于 Korvel，无法移除");
     CHECK(home.read(".agents/skills/mine/SKILL.md") == "my own");
 
-    // Such links are what "npm install" leaves in a skill.
+    // Change a file, and add a link as "npm install" does.
     home.install(package("1.0.0"));
     home.write(".agents/skills/review/references/rules.md", "my rules");
     std::filesystem::create_symlink("run.sh", home.folder / "scripts/run");

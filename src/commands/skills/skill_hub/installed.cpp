@@ -12,7 +12,7 @@
 
 namespace desktop_lib::commands::skill_hub {
 
-// ---- What the disk says
+// ---- Skills on the disk
 
 namespace {
 
@@ -53,7 +53,7 @@ SkillHubManagedInstall local_install(const Path& folder, const std::string& name
     };
 }
 
-// Nothing when the folder holds no skill.
+// Returns nothing if the folder contains no skill.
 std::optional<SkillHubManagedInstall> install_at(const Path& folder, const Path& state_root) {
     const auto name = paths::text_of(folder.filename());
     std::error_code error;
@@ -63,7 +63,8 @@ std::optional<SkillHubManagedInstall> install_at(const Path& folder, const Path&
         return {};
     }
     const auto about = read_frontmatter(folder);
-    // Korvel installs no links, so what one leads to belongs to somebody else.
+    // If the folder is a link, Korvel hasn't installed it, whatever a marker file behind the link
+    // says.
     const auto marker = std::filesystem::is_symlink(folder, error)
                             ? std::nullopt
                             : read_marker(state_root, folder, name);
@@ -93,7 +94,7 @@ std::vector<SkillHubManagedInstall> local_installs() {
 
 }  // namespace
 
-// ---- What the marketplace adds
+// ---- Details from the marketplace
 
 namespace {
 
@@ -149,7 +150,7 @@ struct ApiSkillDetailResponse {
     };
 };
 
-// Nothing when the marketplace doesn't tell. Fails only when it can't be reached.
+// Returns nothing if the marketplace gives no usable response. Throws only if it can't be reached.
 Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient& client,
                                                          std::string id) {
     try {
@@ -161,7 +162,7 @@ Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient
     } catch (const MarketplaceUnreachable&) {
         throw;
     } catch (const Failure&) {
-        // The client has told why. The list shows what the disk says.
+        // The client has logged the reason. The list shows only what is on the disk.
     }
     co_return std::nullopt;
 }
@@ -195,16 +196,16 @@ void compare_with_latest(SkillHubManagedInstall& install, const ApiSkillDetailRe
         install.status = status_for(codex::user_skills_root(), user_state_root(),
                                     {std::nullopt, skill.id, skill.version, skill.skill_name});
     } catch (const Failure&) {
-        // What the disk said before still holds.
+        // Keep the status from before.
     }
 }
 
-// So that the skill has its name and icon also without the marketplace.
+// Stores the skill's name and icon, so that the list has them even without the marketplace.
 void remember(const std::string& id, const ApiInstalledPresentation& skill) {
     try {
         mutation_lock().with([&](auto) {
             const auto folder = codex::user_skills_root() / id, state_root = user_state_root();
-            // It may have been removed or updated while the marketplace answered.
+            // The skill may have been removed or updated in the meantime.
             if (!files::is_folder(folder)) return;
             auto marker = read_marker(state_root, folder, id);
             if (!marker || marker->id != id) return;
@@ -244,8 +245,8 @@ Task<std::vector<SkillHubManagedInstall>> skill_hub_installed() {
                     details[i] = co_await load_details(client, managed[i]->skill.id);
                     reached = true;
                 } catch (const MarketplaceUnreachable&) {
-                    // When every first request is lost, there is no network: don't wait for the
-                    // timeouts of all the others.
+                    // If all of the first requests are lost, there is probably no network. Stop, so
+                    // that the user doesn't wait for each skill.
                     if (!reached && ++lost == most_requests_at_once) throw;
                 }
             });

@@ -3,14 +3,14 @@
 #include "commands/skills/skill_hub/catalog.h"
 #include "commands/skills/skill_hub/store.h"
 
-// All skills on this computer, also those that other tools or the user put there.
+// Lists all skills on this computer, including those from the user or other tools.
 namespace desktop_lib::commands::skill_hub {
 
 struct SkillHubManagedInstall {
     SkillHubCatalogItem skill;
     SkillInstallStatus status;
-    bool managed = false;  // by Korvel
-    bool enabled = true;   // in Codex
+    bool managed = false;  // Korvel has installed it.
+    bool enabled = true;   // Codex uses it.
 
     static constexpr auto fields = std::tuple{
         json::required("skill", &SkillHubManagedInstall::skill),
@@ -20,8 +20,8 @@ struct SkillHubManagedInstall {
     };
 };
 
-// Sorted by id. The marketplace adds what it knows about Korvel's own; without it the list is what
-// the disk says.
+// Returns the skills, sorted by id. If the marketplace can be reached, it adds details to those
+// that Korvel has installed.
 Task<std::vector<SkillHubManagedInstall>> skill_hub_installed();
 
 }  // namespace desktop_lib::commands::skill_hub

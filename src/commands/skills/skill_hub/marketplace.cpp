@@ -13,10 +13,11 @@ namespace {
 
 constexpr std::size_t skill_hub_json_max_bytes = 4 << 20;
 
-// What arrives is trusted because of the encrypted connection to the marketplace's own hosts, the
-// signing keys above all.
+// Returns the address of a redirect. Throws if it leads away from the marketplace's own hosts: we
+// trust responses, above all the signing keys, only because of the encrypted connection to these
+// hosts.
 std::string checked(const Url& url) {
-    // Where one program stands in for the marketplace, its address is the marketplace's too.
+    // The stand-in plays the marketplace in development and tests, so allow its address too.
     const bool stands_in = url.is_http() && url.origin() == deployment::stand_in();
     const bool is_own = url.host == Url::parse(deployment::skill_hub_api)->host ||
                         url.host == deployment::skill_storage_host ||
@@ -60,7 +61,7 @@ Task<std::unique_ptr<http::Stream>> MarketplaceClient::open(MarketplaceRequest r
     co_return answer;
 }
 
-// ---- Answers
+// ---- Responses
 
 namespace {
 
@@ -121,7 +122,7 @@ void MarketplaceClient::refuse_json(const std::string& label, const Failure& fai
 
 Task<void> run_some_at_once(std::size_t at_once, std::size_t count,
                             std::function<Task<void>(std::size_t)> job) {
-    // All run on this task's thread, so they need no lock to share the number of the next job.
+    // All jobs run on this task's thread, so `next` needs no lock.
     std::size_t next = 0;
     const auto work = [&]() -> Task<void> {
         while (next < count) co_await job(next++);
@@ -131,7 +132,7 @@ Task<void> run_some_at_once(std::size_t at_once, std::size_t count,
     co_await all_of(std::move(workers));
 }
 
-// ---- What the answers hold
+// ---- Values in responses
 
 std::string best_text(const std::optional<std::string>& preferred,
                       const std::optional<std::string>& fallback) {

@@ -10,10 +10,10 @@
 #include "base/url.h"
 #include "net/http_client.h"
 
-// The one way to the skill marketplace. It answers with JSON and with the files of packages.
+// Sends requests to the skill marketplace, which responds with JSON and with files.
 //
-// Each failure is one English line of diagnostics and one sentence for the user. The label names
-// the request in the former: "load catalog".
+// If a request fails, the Failure has a sentence for the user, and one English line goes to the
+// log. There, `label` names the request: "load catalog".
 namespace desktop_lib::commands::skill_hub {
 
 inline constexpr std::size_t skill_hub_file_max_bytes = 32 << 20;
@@ -21,23 +21,25 @@ inline constexpr std::size_t skill_hub_file_max_bytes = 32 << 20;
 struct MarketplaceRequest {
     std::string path;
     FormFields query;
-    std::chrono::milliseconds limit{30'000};  // redirects and the answer's body included
+    std::chrono::milliseconds limit{30'000};  // Includes redirects and receiving the body.
 };
 
-// No answer has come at all.
+// Thrown if the marketplace doesn't respond at all.
 class MarketplaceUnreachable : public Failure {
  public:
     using Failure::Failure;
 };
 
-// Whole, or not at all.
+// Returns the whole body. Throws if the request has failed, the body exceeds `limit`, or the
+// connection breaks off.
 Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& answer,
                                            std::size_t limit);
 
-// For one command, which may send several requests at once.
+// Sends the requests of one command, which may be several at once.
 class MarketplaceClient {
  public:
-    // Follows redirects, but only to the marketplace's own hosts. Throws an http::RequestError.
+    // Sends a request. Follows redirects, but only to the marketplace's own hosts. Throws an
+    // http::RequestError.
     Task<std::unique_ptr<http::Stream>> open(MarketplaceRequest request) const;
 
     template <class Record>
@@ -60,18 +62,19 @@ class MarketplaceClient {
     http::Client client_;
 };
 
-// Fails when the user's proxy can't be used: requests never go past it.
+// Throws if the user's proxy can't be used, because requests must never bypass it.
 Task<MarketplaceClient> skill_hub_client();
 
-// Runs job(0) to job(count - 1), at most so many at once. A failure stops the others.
+// Runs job(0) to job(count - 1), at most `at_once` of them at the same time. The first failure
+// stops all others.
 Task<void> run_some_at_once(std::size_t at_once, std::size_t count,
                             std::function<Task<void>(std::size_t)> job);
 
-// The first of the two that says something, else nothing.
+// Returns the first of the two texts that isn't blank, or an empty text.
 std::string best_text(const std::optional<std::string>& preferred,
                       const std::optional<std::string>& fallback);
 
-// The icon's address when pages may load it.
+// Returns the icon's address, or nothing if pages aren't allowed to load it.
 std::optional<std::string> safe_icon_url(const std::optional<std::string>& address);
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -19,8 +19,8 @@ bool is_hex_digit(char byte) {
     return (byte >= 'a' && byte <= 'f') || (byte >= '0' && byte <= '9');
 }
 
-// Windows keeps these names for devices, whatever follows a dot. Packages are made for every
-// system.
+// Returns whether Windows reserves the name for a device, such as "aux" or "com1.txt". Packages
+// have to work on every system.
 bool windows_reserved_component(std::string_view name) {
     const auto stem = text::lower_ascii(name.substr(0, name.find('.')));
     if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return true;

@@ -4,26 +4,28 @@
 #include <string>
 #include <string_view>
 
-// What the names of skills, their files and their checksums may look like. They come from outside
-// and become paths on disk.
+// Checks names, paths and checksums of skills. They come from outside, and most become paths on the
+// disk.
 namespace desktop_lib::commands::skill_hub {
 
-// The name by which the marketplace knows a skill; its folder has the same: "code-review".
+// Returns whether this can be a skill's id, such as "code-review". Its folder has the same name.
 bool valid_id(std::string_view id);
 
-// "sha256:" and 64 lower-case digits.
+// Returns whether this is "sha256:" with 64 lower-case hexadecimal digits.
 bool valid_checksum(std::string_view checksum);
 
-// A file's path inside a package: it can't leave the package's folder and works on every system.
+// Returns whether this is a safe path for a file in a package: it stays in the package's folder and
+// works on every system.
 bool safe_package_path(std::string_view path);
 
-// The name of a single file or folder, such as the folder of a skill.
+// Returns whether this can be the name of a single file or folder.
 bool safe_local_component(std::string_view name);
 
-// A name to show, without white space at its ends. Nothing when it can't be shown in one line.
+// Returns the name without white space at its ends, or nothing if it can't be shown in one line.
 std::optional<std::string> safe_display_name(const std::optional<std::string>& name);
 
-// Lies in the folder of a skill that Korvel installed, if nothing else says so.
+// A file in a skill's folder. It says that Korvel installed the skill, as long as there is no owner
+// record.
 inline constexpr std::string_view marker_file = ".korvel-skill.json";
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -75,8 +75,8 @@ const unsigned char* raw(const std::string& bytes) {
     return reinterpret_cast<const unsigned char*>(bytes.data());
 }
 
-// Adding a point to itself fails only for what is no point. Points of small order pass here and
-// fail with every signature.
+// Returns whether the key is a point on the curve: only then can it be added to itself. Points of
+// small order pass too, but no signature is valid for them.
 bool is_curve_point(const std::string& key) {
     std::array<unsigned char, crypto_core_ed25519_BYTES> sum;
     return crypto_core_ed25519_add(sum.data(), raw(key), raw(key)) == 0;

@@ -8,9 +8,9 @@
 
 #include "base/json/records.h"
 
-// What the marketplace says about the package of one version, and why it can be believed: its
-// signature covers a text that names skill, version and a hash over all files of the manifest; the
-// manifest holds a hash of each file.
+// What the marketplace says about the package of one version, and how it is verified. The manifest
+// contains a hash of each file. The marketplace signs a text with the skill's name, the version,
+// and a hash over the manifest.
 namespace desktop_lib::commands::skill_hub {
 
 struct ApiRemoteFile {
@@ -36,7 +36,7 @@ struct ApiFilesResponse {
 
 struct ApiSignatureResponse {
     std::string content_hash, key_id;
-    std::string payload;  // the signed text, a SignedSkillPayload
+    std::string payload;  // The signed text: a SignedSkillPayload as JSON.
     std::optional<std::string> signature;
     bool is_signed = false;
 
@@ -67,7 +67,7 @@ struct ApiPlatformKeys {
     static constexpr auto fields = std::tuple{json::required("keys", &ApiPlatformKeys::keys)};
 };
 
-// These fail in sentences for the user.
+// These two throw a Failure with a sentence for the user.
 void validate_remote_manifest(const ApiFilesResponse& manifest);
 void verify_skill_hub_signature(const ApiSignatureResponse& signature, const ApiPlatformKeys& keys,
                                 std::string_view slug, std::string_view version,

@@ -20,7 +20,7 @@ ApiFilesResponse manifest(std::vector<ApiRemoteFile> files) {
     return {std::move(files), count};
 }
 
-// The marketplace's key. Another library than the one that checks makes the signatures.
+// Signs as the marketplace does. Uses OpenSSL, because the tested code verifies with libsodium.
 class Signer {
  public:
     Signer() : key_(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"), EVP_PKEY_free) {}
@@ -219,10 +219,10 @@ TEST_CASE("a SKILL.md tells its name and what it does") {
         CHECK(failure_of([&] { about = parse_frontmatter(text); }) == failure);
         CHECK(about.name == name);
     }
-    // Deep nesting neither overflows the stack nor takes minutes.
+    // Deep nesting must neither overflow the stack nor take minutes.
     const auto deep = "---\nname: a\ndescription: b\nx: " + std::string(1 << 20, '[') + "\n---\n";
     CHECK(failure_of([&] { parse_frontmatter(deep); }).starts_with("invalid YAML frontmatter"));
-    // Nor do references to one long text need its size again and again: here 100 GB.
+    // Many references to one long text must not multiply its size, here to 100 GB.
     auto many = "---\nname: a\ndescription: &x " + std::string(1 << 20, 'b') + "\n";
     for (int i = 0; i < 100'000; ++i) many += "c: *x\n";
     CHECK(parse_frontmatter(many + "---\n").description.size() == 1 << 20);

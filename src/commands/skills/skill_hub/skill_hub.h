@@ -2,13 +2,13 @@
 
 #include "bridge/commands.h"
 
-// The skill hub: finding skills on the marketplace, installing and updating them, switching them in
-// Codex, and always a way back.
+// The skill hub: finds skills on the marketplace, installs and updates them, switches them on and
+// off in Codex, and keeps backups.
 namespace desktop_lib::commands::skill_hub {
 
 void add_commands(Commands& commands);
 
-// An installation or removal that the last end of the program cut short is finished or undone.
+// Finishes or undoes an installation or removal that was interrupted when the program last ended.
 void on_start(App& app);
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -52,7 +52,7 @@ std::optional<OwnerMarker> read_marker_file(const Path& path) {
     try {
         return json::read<OwnerMarker>(text);
     } catch (const Failure&) {
-        return {};  // Not ours: whatever lies there is left alone.
+        return {};  // Ignore the file: Korvel didn't write it.
     }
 }
 
@@ -87,7 +87,7 @@ void remove_owner_record(const Path& state_root, std::string_view id) {
 
 void forget_marker_file(const Path& folder) {
     const auto path = folder / marker_file;
-    std::error_code ignored;  // It says the same as the owner record.
+    std::error_code ignored;  // The file may stay, as it says the same as the owner record.
     if (files::is_file(path)) std::filesystem::remove(path, ignored);
 }
 
@@ -108,7 +108,7 @@ void discard(const Path& state_root, const Path& folder) {
 
 namespace {
 
-// Paths, lengths and contents of a package's files in the order of the paths.
+// Computes the checksum of a package. The files have to be added in the order of their paths.
 class PackageChecksum {
  public:
     void add(std::string_view path, std::string_view bytes) {

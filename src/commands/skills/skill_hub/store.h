@@ -11,26 +11,27 @@
 #include "base/guarded.h"
 #include "base/json/records.h"
 
-// The skills on this computer. Each is a folder below "~/.agents/skills", where other tools and the
-// user put some too; an owner record beside that folder tells which ones Korvel installed. Nothing
-// is kept in memory: every call looks at the disk.
+// The skills on this computer. Each is a folder in "~/.agents/skills", where the user and other
+// tools also put skills. Owner records outside of it say which ones Korvel has installed. Nothing
+// is kept in memory: every call reads the disk.
 namespace desktop_lib::commands::skill_hub {
 
 using Path = std::filesystem::path;
 
 // ---- Places
 
-// Builds a path and creates nothing. Fails when there is no home folder.
+// Returns the folder for our own data about skills, without creating it. Throws if there is no home
+// folder.
 Path user_state_root();
 
-// Folders that are being written or deleted. What lies here when the program starts is waste.
+// Returns the folder for skills that are being written or deleted. Each start empties it.
 Path staging_root(const Path& state_root);
 
-// Whoever installs, removes or restores skills does it inside `with`, one at a time.
+// Install, remove and restore skills only inside `with` of this lock.
 Guarded<std::monostate>& mutation_lock();
 
-// Work on the disk that may fail: the system's reason goes to the diagnostics, the user reads the
-// message.
+// `io_step` does something on the disk. If that fails, the system's reason goes to the log, and the
+// user reads `message`.
 void log_io(std::string_view operation, const Path& path, const Failure& error);
 template <class F>
 auto io_step(std::string_view operation, const Path& path, const char* message, F&& work) {
@@ -44,7 +45,7 @@ auto io_step(std::string_view operation, const Path& path, const char* message, 
 
 // ---- Owner records
 
-// What Korvel installed, and under which name.
+// Describes a skill that Korvel has installed.
 struct OwnerMarker {
     std::string id;
     std::optional<std::string> skill_name, display_name, icon_url;
@@ -64,20 +65,20 @@ struct OwnerMarker {
     bool operator==(const OwnerMarker&) const = default;
 };
 
-// The owner record; where there is none, the marker file inside the skill's folder. Nothing when
-// neither says anything useful. The marker may name another skill: compare its id.
+// Returns the owner record, or else the content of the marker file in the skill's folder. Returns
+// nothing if neither is valid. The marker may be for another skill, so compare its id.
 std::optional<OwnerMarker> read_marker(const Path& state_root, const Path& folder,
                                        std::string_view id);
 std::optional<OwnerMarker> read_marker_file(const Path& path);
 
 void write_owner_record(const Path& state_root, const OwnerMarker& marker);
-// Fine when there is none.
+// Does nothing if there is no record.
 void remove_owner_record(const Path& state_root, std::string_view id);
 
-// Deletes the marker file in a skill's folder once the owner record stands for it.
+// Deletes the marker file in a skill's folder. Call it once there is an owner record.
 void forget_marker_file(const Path& folder);
 
-// The marker as its files hold it.
+// Returns the text of a marker file or owner record.
 std::string marker_text(const OwnerMarker& marker);
 
 // ---- Files
@@ -91,14 +92,15 @@ inline constexpr std::size_t most_package_files = 2048;
 inline constexpr std::uint64_t most_file_bytes = 32 << 20;
 inline constexpr std::uint64_t most_package_bytes = 256 << 20;
 
-// One checksum for all files of a package: "sha256:…".
+// Returns one checksum for all files of a package: "sha256:…".
 std::string checksum_files(const std::vector<SkillPackageFile>& files);
-// The same for a folder. Fails with an English reason when it holds what no package can.
+// Like `checksum_files`, for a folder. Throws a Failure with an English message if no package can
+// contain these files.
 std::string checksum_folder(const Path& folder);
-// Whether the folder holds exactly what was installed.
+// Returns whether the folder still contains exactly the files that were installed.
 bool is_intact(const Path& folder, const OwnerMarker& marker);
 
-// Deletes a folder. It leaves its place in one step, so that nobody ever finds half of it there.
+// Deletes a folder. Moves it away first, so that nobody finds half of it.
 void discard(const Path& state_root, const Path& folder);
 
 // ---- Status
@@ -118,12 +120,12 @@ struct SkillCatalogIdentity {
 
 enum class SkillState {
     not_installed,
-    path_conflict,  // what lies there is not Korvel's
-    modified,       // Korvel's, but its files were changed
+    path_conflict,  // Korvel didn't install what is in the folder.
+    modified,       // Korvel installed it, but its files were changed.
     current,
     update_available,
     newer_local,
-    local,  // only in the list of installed skills: somebody else's
+    local,  // Korvel didn't install it. Only in the list of installed skills.
 };
 constexpr auto json_names(SkillState) {
     return std::array{json::named("not_installed", SkillState::not_installed),
@@ -151,7 +153,7 @@ struct SkillInstallStatus {
 
 SkillInstallStatus status_for(const Path& skills_root, const Path& state_root,
                               const SkillCatalogIdentity& identity);
-// For each of them, in their order.
+// Returns the status of each skill in `catalog`, in the same order.
 std::vector<SkillInstallStatus> skill_hub_status(const std::vector<SkillCatalogIdentity>& catalog);
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -22,11 +22,12 @@ std::optional<Path> real_path(const Path& path) {
     try {
         return paths::canonical(path);
     } catch (const Failure&) {
-        return {};  // It leads nowhere.
+        return {};  // The path doesn't exist.
     }
 }
 
-// A path as it is written, and where it leads. People reach a skill through links too.
+// A path as it was written, and its real path without links. Users also name skills through links,
+// so either may match.
 struct Place {
     explicit Place(const Path& path) : components(paths::components(path)), real(real_path(path)) {}
 
@@ -57,7 +58,7 @@ struct SkillEntry {
 
 namespace {
 
-// People write the skill's folder as well as its file.
+// A skill, with everything by which an entry in the configuration can name it.
 struct Skill {
     explicit Skill(const Path& folder)
         : folder(folder), file(folder / "SKILL.md"), name(paths::text_of(folder.filename())) {
@@ -79,8 +80,9 @@ const toml::Item& skill_entries(const toml::Document& config) {
     return entries.kind() == toml::Kind::array_of_tables ? entries : none;
 }
 
-// What is left of the file without the entries that switching this skill may touch. Where its
-// folder is a link to elsewhere, Codex names it by that place.
+// Returns the configuration without the entries that an edit may change: those of skills in the
+// user's skills folder, and those that name this skill. If its folder is a link, Codex names it by
+// a path elsewhere.
 std::string stripped_skill_config(const std::string& text, const Path& folder) {
     const auto root = codex::user_skills_root();
     const Skill skill(folder);
@@ -187,7 +189,7 @@ SkillSwitches::~SkillSwitches() = default;
 
 bool SkillSwitches::is_on(const Path& folder) const {
     const Skill skill(folder);
-    // As in Codex, the last one counts.
+    // Use the last entry that names the skill, as Codex does.
     const auto entry =
         std::ranges::find_if(entries_ | std::views::reverse,
                              [&](const SkillEntry& entry) { return skill.is_named_by(entry); });

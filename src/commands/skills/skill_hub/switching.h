@@ -6,24 +6,25 @@
 #include "base/toml/document.h"
 #include "commands/skills/skill_hub/store.h"
 
-// Which skills Codex uses. Its "config.toml" names those that are switched off:
+// Reads and changes which skills Codex uses. Codex's "config.toml" lists the skills that are
+// switched off:
 //
 //     [[skills.config]]
 //     path = "/home/me/.agents/skills/code-review/SKILL.md"
 //     enabled = false
 //
-// Codex itself also writes `name = "code-review"` in place of the path. Without an entry a skill is
-// on, so switching it on removes what names it. Everything here takes the skill's folder and fails
-// in sentences for the user.
+// Codex itself also writes `name = "code-review"` instead of the path. A skill without an entry is
+// on, so switching a skill on removes its entries. The message of a Failure is a sentence for the
+// user.
 namespace desktop_lib::commands::skill_hub {
 
-// The file as it stands; empty when there is none.
+// Returns Codex's configuration. It is empty if the file doesn't exist.
 toml::Document read_codex_config();
 
-// An entry of those.
+// One of the `[[skills.config]]` entries.
 struct SkillEntry;
 
-// For looking at many skills.
+// Reads the entries once, to look up many skills.
 class SkillSwitches {
  public:
     explicit SkillSwitches(const toml::Document& config);
@@ -36,12 +37,12 @@ class SkillSwitches {
 
 bool skill_enabled(const toml::Document& config, const Path& folder);
 
-// Switches a skill that lies in the skills folder, whoever put it there.
+// Switches a skill in the user's skills folder on or off, whether or not Korvel has installed it.
 void set_skill_hub_skill_enabled(const std::string& id, bool enabled);
 
-// For whoever moves a skill: one that was switched off stays off at its new place, unless the file
-// already says something about that. Takes the paths of the "SKILL.md". The old place keeps its
-// entry.
+// Call this before a skill's folder is renamed. If the skill is switched off, also switches it off
+// in its new folder, unless the configuration already has an entry for that. Takes the paths of
+// both "SKILL.md" files. The old entry stays.
 void preserve_renamed_skill_disabled(const Path& old_file, const Path& new_file);
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -15,7 +15,7 @@ struct Skills : TestHome {
         std::filesystem::create_directory_symlink(path() / skills / "alpha", path() / "link");
     }
 
-    // "~/" stands for the home folder.
+    // Replaces "~/" by the path of the test's home folder.
     std::string with_home(std::string text) const {
         for (std::size_t at; (at = text.find("~/")) != text.npos;) {
             text.replace(at, 1, path().native());
