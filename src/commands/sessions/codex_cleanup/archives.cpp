@@ -28,7 +28,7 @@ std::optional<std::string> home_text() {
     return home ? std::optional(paths::text_of(*home)) : std::nullopt;
 }
 
-// ---- What Codex's databases know
+// ---- Codex's databases
 
 using Titles = std::map<std::string, std::string>;
 
@@ -45,15 +45,16 @@ Titles read_titles(const Path& codex_home) {
             if (!text::trim(title).empty()) titles[id] = title;
         }
     } catch (const sqlite::Error&) {
-        // The list is still worth showing without titles.
+        // Ignore it: the list is useful without titles too.
     }
     return titles;
 }
 
-// Whether Codex has merged what it has extracted from a thread.
+// The threads from which Codex has extracted memories, and whether it has merged these into its
+// long-term memory.
 using Memories = std::map<std::string, bool>;
 
-// Nothing when the database can't be read.
+// Returns nothing if the database can't be read.
 std::optional<Memories> read_memories_in(const Path& path) {
     try {
         Memories memories;
@@ -69,7 +70,8 @@ std::optional<Memories> read_memories_in(const Path& path) {
     }
 }
 
-// Codex leaves older databases beside the one that it uses, and creates some that stay empty.
+// Reads the newest database that contains memories. Codex keeps older ones, and creates some that
+// stay empty.
 std::optional<Memories> read_memories(const Path& codex_home) {
     std::map<std::int64_t, Path, std::greater<>> newest_first;
     for (const auto& path : files::entries_or_none(codex_home)) {
@@ -86,9 +88,9 @@ std::optional<Memories> read_memories(const Path& codex_home) {
     return found;
 }
 
-// ---- The files
+// ---- Archived files
 
-// The folder in which the conversation worked, as its first record tells.
+// Returns the thread's working folder, which is in the first record of its file.
 std::optional<std::string> session_cwd(const Path& path) {
     const auto facts = codex_rollout::session_facts(path);
     const auto cwd = text::trim(facts["cwd"].text());
@@ -110,7 +112,7 @@ std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, 
         const auto name = codex_rollout::name_of_rollout(path.filename().native());
         const auto info = name ? files::info(path, files::Links::refuse) : std::nullopt;
         if (!info || !info->is_file()) continue;
-        // A thread may have several files, which Codex deletes together.
+        // List all files of a thread as one item, because Codex deletes them together.
         auto& item = items[name->thread_id];
         item.bytes += info->size;
         const auto modified_ms = std::max<std::int64_t>(info->modified_ns / 1'000'000, 0);
@@ -174,14 +176,14 @@ std::vector<ProjectGroup> grouped(std::vector<ArchiveItem> items, const Path& co
     return result;
 }
 
-// ---- The tool
+// ---- The installed Codex
 
 std::optional<Path> codex_program() {
     if (auto inside = codex_app::executable()) return inside;
     return dev_tools::codex_cli_path().transform(codex::startable);
 }
 
-// What the program says about itself; nothing when it doesn't run.
+// Returns what `codex --version` prints, or nothing if the program doesn't run.
 std::optional<std::string> version_of(const Path& program) {
     try {
         const auto result = process::run({program, {"--version"}}, codex::time_to_answer);
@@ -189,7 +191,7 @@ std::optional<std::string> version_of(const Path& program) {
         const auto version = text::trim(text);
         if (result.exit.succeeded() && !version.empty()) return std::string(version);
     } catch (const SystemFailure&) {
-        // As good as one that fails.
+        // The program can't be started, which counts like a failure.
     }
     return {};
 }
@@ -225,7 +227,7 @@ bool is_recent_enough(const std::string& version) {
             !first.empty() && first.find_first_not_of("0123456789") == first.npos;
         if (!is_number || !word.contains('.')) continue;
 
-        // "0.150.0-alpha.2" counts as 0.150.
+        // Read "0.150.0-alpha.2" as 0.150.
         word = word.substr(0, word.find('-'));
         std::array<std::uint32_t, 2> numbers{};
         for (auto& number : numbers) {

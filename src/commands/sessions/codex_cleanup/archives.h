@@ -6,10 +6,11 @@
 
 #include "commands/sessions/codex_cleanup/working_folders.h"
 
-// The conversations that the user has archived in Codex, and whether they can be deleted.
+// Lists the threads that the user has archived in Codex, and checks whether the installed Codex can
+// delete them.
 namespace desktop_lib::commands::codex_cleanup {
 
-// How far Codex has taken a conversation into its long-term memory.
+// How far Codex has taken a thread into its long-term memory.
 enum class MemoryState { merged, pending, not_extracted, unknown };
 constexpr auto json_names(MemoryState) {
     using enum MemoryState;
@@ -39,7 +40,7 @@ struct ProjectGroup {
     std::optional<std::string> cwd, display_cwd;
     GroupKind kind = GroupKind::unknown;
     std::optional<std::string> project_name;
-    bool exists = false;  // the folder
+    bool exists = false;  // Whether the folder exists.
     std::uint64_t total_bytes = 0;
     std::vector<ArchiveItem> sessions;  // the largest first
 
@@ -54,17 +55,17 @@ struct ProjectGroup {
     };
 };
 
-// Whether the installed Codex can delete conversations.
+// Whether the installed Codex can delete threads.
 struct EnvCheck {
     bool ready = false;
     std::optional<std::string> codex_bin;
-    bool codex_bundled = false;  // it belongs to the desktop application
+    bool codex_bundled = false;  // The program is part of Codex's desktop app.
     std::optional<std::string> codex_version;
     bool version_ok = false;
     std::string min_version;
     std::string archive_dir;
     bool archive_readable = true;
-    std::optional<std::string> notice;  // what stands in the way
+    std::optional<std::string> notice;  // Why threads can't be deleted, for the user.
 
     static constexpr auto fields = std::tuple{
         json::required("ready", &EnvCheck::ready),
@@ -92,10 +93,10 @@ struct ArchiveScan {
     };
 };
 
-// Only reads. Blocks.
+// Looks for archived threads and for Codex. Changes nothing. Blocks.
 ArchiveScan scan_impl();
 
-// What `codex --version` prints, compared with the oldest version that can delete.
+// Returns whether a Codex with this output of `codex --version` can delete threads.
 bool is_recent_enough(const std::string& version);
 
 }  // namespace desktop_lib::commands::codex_cleanup

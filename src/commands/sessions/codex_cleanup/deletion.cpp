@@ -14,7 +14,7 @@ namespace desktop_lib::commands::codex_cleanup {
 
 namespace {
 
-// Usually half a second. A Codex that hangs must not keep the user waiting for ever.
+// Codex usually takes half a second. If it hangs, it is ended after this time.
 constexpr std::chrono::minutes time_limit{2};
 
 std::atomic<bool> CANCEL = false;
@@ -27,10 +27,10 @@ process::Result run_delete(const std::string& program, const std::string& id) {
     }
 }
 
-// Deleted is only what Codex calls deleted and whose file is gone.
+// Lets Codex delete a thread. Returns nothing if Codex reports success and the file is gone.
 std::optional<CleanupFailure> delete_session(const std::string& program, const ArchiveItem& item) {
     const auto result = run_delete(program, item.id);
-    std::error_code unreachable;  // as good as gone
+    std::error_code unreachable;  // Such a file counts as gone.
     const bool file_gone = !std::filesystem::exists(item.path, unreachable);
     if (file_gone && result.exit.succeeded()) return {};
 
@@ -47,8 +47,8 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
         file_gone};
 }
 
-// Whether its file has gone since we looked, and not by our own deletion. Codex may have compressed
-// it.
+// Returns whether the thread's file has left the archive since our scan without our deleting it. A
+// file that Codex has compressed is still there.
 bool has_left(const ArchiveItem& item, const CleanupReport& report) {
     return !files::info(codex_rollout::stored_rollout(item.path)) &&
            std::ranges::find(report.deleted_ids, item.id) == report.deleted_ids.end();
@@ -60,19 +60,20 @@ bool is_stopped(const CleanupReport& report) {
     return report.cancelled || report.failed;
 }
 
-// Gives those that Codex keeps because others were forked from them.
+// Deletes the threads. Returns those that Codex keeps because other threads were forked from them.
 Items delete_each(App& app, const std::string& program, const Items& items, std::size_t total,
                   CleanupReport& report) {
     Items kept;
-    std::optional<std::set<std::string>> forked;  // Looking for them takes a moment.
+    std::optional<std::set<std::string>> forked;  // Only read if needed, as that takes a moment.
     for (const auto* item : items) {
         report.cancelled = CANCEL;
         if (report.cancelled) break;
         app.emit(cleanup_progress, {"progress", report.deleted, total, report.freed_bytes});
         const bool left = has_left(*item, report);
-        // The user has taken it out of the archive.
+        // Skip a thread that the user has taken out of the archive.
         if (left && codex_rollout::stored_threads(codex::codex_dir()).contains(item->id)) continue;
-        // Codex deletes the conversations of sub-agents with the one that began them.
+        // A thread that is gone counts as deleted: Codex deletes the threads of sub-agents together
+        // with the one that started them.
         const auto failure = left ? std::nullopt : delete_session(program, *item);
         if (!failure) {
             ++report.deleted;
@@ -116,7 +117,7 @@ CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
     do {
         tried = left.size();
         left = delete_each(app, *scan.env.codex_bin, left, chosen.size(), report);
-        // Their forks may be gone by now.
+        // Try the kept threads again: their forks may have been deleted by now.
     } while (!is_stopped(report) && !left.empty() && left.size() < tried);
     for (const auto* item : left) report.forked_ids.push_back(item->id);
     if (!is_stopped(report)) {

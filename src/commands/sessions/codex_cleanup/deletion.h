@@ -3,16 +3,16 @@
 #include "bridge/app.h"
 #include "commands/sessions/codex_cleanup/archives.h"
 
-// Deletes archived conversations. Codex does it itself, one after the other: Korvel never touches
-// its files.
+// Deletes archived threads one after the other, by running Codex. Korvel never touches Codex's
+// files itself.
 namespace desktop_lib::commands::codex_cleanup {
 
-// The conversation at which the deletion has stopped.
+// The thread at which the deletion has stopped.
 struct CleanupFailure {
     std::string id;
     std::string message;
-    std::string detail;      // for reports
-    bool file_gone = false;  // although Codex has reported a failure
+    std::string detail;      // The technical cause, for bug reports.
+    bool file_gone = false;  // The file is gone, although Codex has reported a failure.
 
     static constexpr auto fields = std::tuple{
         json::required("id", &CleanupFailure::id),
@@ -30,7 +30,7 @@ struct CleanupReport {
     std::uint64_t freed_bytes = 0;
     bool cancelled = false;
     std::optional<CleanupFailure> failed;
-    // Those that had to stay: others were forked from them and need them.
+    // Threads that Codex keeps, because other threads were forked from them.
     std::vector<std::string> forked_ids;
 
     static constexpr auto fields = std::tuple{
@@ -56,11 +56,11 @@ struct CleanupProgress {
 };
 inline constexpr Event<CleanupProgress> cleanup_progress{"codex-cleanup"};
 
-// Stops at the first failure, but not at what Codex has to keep. Ids that aren't archived are
-// passed over.
+// Deletes these threads, and ignores ids that aren't archived. Stops at the first failure, but not
+// at threads that Codex has to keep.
 CleanupReport delete_impl(App& app, const std::vector<std::string>& ids);
 
-// Every running deletion stops before its next conversation.
+// Makes every running deletion stop before its next thread.
 void cancel_codex_cleanup();
 
 }  // namespace desktop_lib::commands::codex_cleanup

@@ -7,7 +7,7 @@ namespace desktop_lib::commands::codex_cleanup {
 
 namespace {
 
-// Codex names these folders after the day: "2026-03-07".
+// Codex names its folders for work without a project after the day: "2026-03-07".
 bool is_day(std::string_view name) {
     constexpr std::string_view form = "dddd-dd-dd";
     return std::ranges::equal(name, form, [](char character, char expected) {

@@ -4,15 +4,15 @@
 
 #include "base/json/records.h"
 
-// Groups conversations by the folder that they work in, as the sidebar of Codex's desktop app does.
-// Nothing here fails.
+// Groups threads by the folder in which they work, as the sidebar of Codex's desktop app does.
+// Nothing here throws a Failure.
 namespace desktop_lib::commands::codex_cleanup {
 
 enum class GroupKind {
     project,    // A folder in a project of Codex's desktop app.
-    temporary,  // One of the folders that Codex makes for a day; all of them are one group.
-    folder,     // Any other.
-    unknown,    // For callers: the conversation has no folder.
+    temporary,  // In a folder that Codex has made for a day. All of them are one group.
+    folder,     // Any other folder.
+    unknown,    // The thread has no known folder. Only set by callers.
 };
 constexpr auto json_names(GroupKind) {
     return std::array{
@@ -24,18 +24,18 @@ constexpr auto json_names(GroupKind) {
 struct ProjectRoot {
     std::string root, name;
 };
-// From ".codex-global-state.json" in Codex home. Blocks.
+// Reads ".codex-global-state.json" in Codex's home folder. Blocks.
 std::vector<ProjectRoot> read_projects_from(const std::filesystem::path& global_state_file);
 
 struct Group {
-    std::string key;  // The same for all of the group.
+    std::string key;  // All threads of a group have the same key.
     GroupKind kind;
     std::optional<std::string> project_name;
 };
 Group classify_cwd(const std::string& cwd, const std::vector<ProjectRoot>& projects,
                    const std::optional<std::string>& home);
 
-// With "~" for the home folder.
+// Returns the path with "~" instead of the home folder.
 std::string display_path(const std::string& path, const std::optional<std::string>& home);
 
 }  // namespace desktop_lib::commands::codex_cleanup
