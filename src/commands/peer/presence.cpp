@@ -33,7 +33,7 @@ Guarded<PresenceState>& state() {
     return state;
 }
 
-// Asks for a heartbeat at once.
+// Notify it to send a heartbeat at once.
 Wakeup& kick() {
     static Wakeup kick;
     return kick;
@@ -81,25 +81,25 @@ std::string body_of(const PresencePayload& payload) {
                                              {"capabilities", json::encode(payload.capabilities)}});
             }
         } catch (const Failure&) {
-            // The computer is there all the same.
+            // Send the heartbeat without the address: the computer is online all the same.
         }
     }
     return json::write(body, json::Keys::sorted);
 }
 
-// The service's own word for why it refuses the session.
+// Returns the error code of a refused heartbeat, or nothing if the response has none.
 Task<std::optional<std::string>> refusal_code(http::Stream& answer) {
     try {
         const auto text = co_await http::read_whole(answer, 64 << 10);
         const auto body = json::try_parse(text).value_or(json::Value());
         if (const auto* code = body["error"]["code"].string()) co_return *code;
     } catch (const http::RequestError&) {
-        // Refused it is in any case.
+        // Report the refusal without a code.
     }
     co_return std::nullopt;
 }
 
-// One try. A failure of the network is an event of the kind "failure".
+// Sends one heartbeat and returns its outcome. Network errors become events of the kind "failure".
 Task<PresenceEvent> try_once(AuthSnapshot auth, std::string body, bool used_backup) {
     PresenceEvent event{
         .sample_started_ms = times::now_ms(), .origin = auth.origin, .used_backup = used_backup};
@@ -142,7 +142,7 @@ Task<void> send_heartbeat(App& app) {
         try {
             backup = co_await network_route::fallback(app, *route);
         } catch (const Failure&) {
-            // No other way: the first failure is the news.
+            // There is no other route, so report the first failure.
         }
         if (backup) event = co_await try_once({*now.token, *backup}, body, true);
     }
@@ -155,7 +155,7 @@ Task<void> keep_sending(App& app) {
         try {
             co_await send_heartbeat(app);
         } catch (const Failure&) {
-            // The state is broken, which the commands tell.
+            // The state is broken, which the commands report to the page.
         }
     }
 }
@@ -191,7 +191,7 @@ std::optional<AuthSnapshot> auth_snapshot() {
         const auto origin = network_route::origin();
         if (token && origin) return AuthSnapshot{*token, *origin};
     } catch (const Failure&) {
-        // As if nobody were signed in.
+        // Treat a broken state as if nobody were signed in.
     }
     return std::nullopt;
 }

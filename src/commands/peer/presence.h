@@ -3,16 +3,16 @@
 #include "bridge/commands.h"
 #include "net/http.h"
 
-// Tells the account service every 25 seconds that this computer is there, and where phones reach
-// it.
+// Tells the account service every 25 seconds that this computer is online, and where phones can
+// reach it.
 namespace desktop_lib::commands::presence {
 
-// What requests to the account service need, while the user is signed in.
+// The token and address for requests to the account service, while the user is signed in.
 struct AuthSnapshot {
     std::string token;
     std::string origin;
 
-    // With the program's own headers.
+    // Returns the headers for these requests: the token, and which program sends them.
     http::Headers headers() const;
 };
 std::optional<AuthSnapshot> auth_snapshot();

@@ -32,7 +32,7 @@ void tell_attempt(App& app, const node::Attempt& attempt) {
 
 // ---- One session
 
-// What both directions of a session know of it.
+// The state that the tasks of one phone's session share.
 struct Session {
     App& app;
     const Connection connection;
@@ -64,12 +64,12 @@ Task<void> accept_uploads(Session& session) {
     try {
         const auto folder = co_await blocking([&] { return upload_dir(session.app); });
         while (true) {
-            // It may outlive the session.
+            // Detach the task, because the upload may outlive the session.
             auto stream = co_await session.connection.accept_one_way();
             quic::thread().start(receive_upload(std::move(stream), folder)).detach();
         }
     } catch (const Failure&) {
-        // Without the folder nothing is accepted; without the connection nothing comes.
+        // The folder can't be created or the connection is closed. Either ends the uploads.
     }
 }
 
@@ -100,7 +100,7 @@ Next take_control(Session& session, const std::string& line) {
         try {
             send_value_to_peer(session.peer, proto::pong());
         } catch (const Failure&) {
-            // Whoever can't be reached learns it by the silence.
+            // Ignore it: the phone notices that no pong arrives.
         }
     }
     return Next::read_on;
@@ -111,9 +111,10 @@ Next take_line(Session& session, const std::string& line) {
 }
 
 Task<void> read_lines(Session& session, ControlReader reader) {
-    // Long lines take a while, in which other phones want to be served.
+    // Longer lines are parsed on another thread, because this one serves all phones.
     constexpr std::size_t short_line = 32 << 10;
-    // A phone may be that far ahead of the window, which shows what we emit.
+    // After so many bytes, wait until the window has handled our events. Otherwise, they could fill
+    // the memory.
     constexpr std::size_t most_unseen = 8 << 20;
     constexpr std::size_t event_bytes = 200;
     std::size_t unseen = 0;
@@ -175,7 +176,7 @@ void tell_established(const Session& session, const proto::Hello& hello, times::
     session.app.background().start(watch_upgrade(session.app, session.peer, look, connect_ms));
 }
 
-// The session stands among the live ones while this lives.
+// Keeps the session in `sessions()` while this object exists.
 class Entry {
  public:
     Entry(const Session& session, const proto::Hello& hello) : session_(session) {
@@ -188,7 +189,7 @@ class Entry {
     }
     Entry(const Entry&) = delete;
     ~Entry() {
-        // A newer session of the same phone stays.
+        // Remove only our own entry, not that of a newer session of the same phone.
         const bool was_there = sessions().with_even_broken([&](Sessions& sessions) {
             const auto found = sessions.find(session_.peer);
             if (found == sessions.end() || found->second.outgoing != session_.outgoing) {
@@ -230,15 +231,16 @@ Task<void> serve_connection(App& app, Connection connection) {
     co_await run_session(session, std::move(*handshake));
 }
 
-// The connections of each phone, the newest last.
+// The open connections of each phone by its endpoint id, the newest last.
 using Served = std::map<std::string, std::list<Connection>>;
 
-// A phone that changes its network comes again before its old connection is given up. One that
-// comes more often than that may not fill our memory: its oldest connection has to go.
+// Serves a connection. A phone may have several, because it reconnects after a change of its
+// network before the old connection times out. If there are too many, closes the phone's oldest
+// ones, because they take memory.
 Task<void> serve_some(App& app, Connection connection, Served& served) {
     constexpr std::ptrdiff_t most_of_one_phone = 8;
     auto& own = served[connection.peer().text()];
-    // Closing takes effect a moment later, when more may have come.
+    // More than one connection may have to go, because `close` takes effect only after a moment.
     auto excess = std::ranges::count(own, false, &Connection::closed) + 1 - most_of_one_phone;
     for (const auto& oldest : own) {
         if (excess <= 0) break;
@@ -254,8 +256,9 @@ Task<void> serve_some(App& app, Connection connection, Served& served) {
     co_await serve_connection(app, std::move(connection));
 }
 
-// Anybody in the network may try to connect, thousands of times a second: the window would have no
-// time left for anything else. It hears of twenty in a row, then of one a second.
+// Limits the events about refused and failed connections: twenty in a row, then one a second.
+// Anybody in the network can try to connect thousands of times a second, and so many events would
+// freeze the window.
 class StrangersHeard {
  public:
     bool one_more() {

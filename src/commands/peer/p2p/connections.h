@@ -4,7 +4,7 @@
 
 namespace desktop_lib::commands::p2p {
 
-// Lets the user's phones in and serves them, until the node is closed.
+// Accepts and serves connections from the user's phones until the node is closed.
 Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node);
 
 }  // namespace desktop_lib::commands::p2p

@@ -13,10 +13,11 @@ using korvel_p2p::identity::Identity;
 
 namespace {
 
-// The phones that the account knows are asked for anew at least that often.
+// How long the list of authorized phones is valid. Before that, the page has to send a new one.
 constexpr std::int64_t grants_last_ms = 24 * 60 * 60 * 1000;
 
-// Nothing when the list was not renewed since the start.
+// Returns the age of the list of authorized phones, or nothing if the page hasn't sent one since
+// the link was started.
 std::optional<std::int64_t> grants_age_ms(const P2pState& state) {
     if (!state.last_grant_sync_ms) return std::nullopt;
     return std::max<std::int64_t>(times::now_ms() - *state.last_grant_sync_ms, 0);
@@ -26,7 +27,7 @@ bool usable(std::optional<std::int64_t> age_ms) {
     return age_ms && *age_ms <= grants_last_ms;
 }
 
-// ---- On and off
+// ---- Starting and stopping
 
 struct P2pStartResult {
     std::string endpoint_id;
@@ -38,7 +39,8 @@ struct P2pStartResult {
     };
 };
 
-// One start or stop at a time: two nodes with the same key would take each other's phones.
+// Held during each start and stop. Two nodes with the same key would take connections from each
+// other.
 TaskMutex& switching() {
     static TaskMutex mutex;
     return mutex;
@@ -53,7 +55,8 @@ Identity load_identity(const App& app) {
     }
 }
 
-// A list that can't be read lets nobody in, and stays as it is.
+// Loads the list of authorized phones. If it can't be read, no phone is authorized, and the file
+// stays as it is.
 auth::Authorizer load_grants(const App& app) {
     const auto path = app.folders().data / "p2p-grants.json";
     try {
@@ -67,7 +70,7 @@ void clean_up_uploads(const App& app) {
     try {
         sweep_uploads(upload_dir(app));
     } catch (const Failure&) {
-        // Phones can't send pictures then; all else works.
+        // Ignore it: only pictures from phones need this folder.
     }
 }
 
@@ -98,7 +101,7 @@ Task<void> stop() {
     if (node) co_await quic::on_thread(node->close());
 }
 
-// ---- Who may come in
+// ---- Authorized phones
 
 struct AuthorizedPhoneInput {
     std::string endpoint_id;
@@ -125,13 +128,13 @@ std::size_t sync_grants(const std::vector<AuthorizedPhoneInput>& phones) {
         throw Failure("无法保存授权名单");
     }
     state().with([&](P2pState& state) {
-        // One that was started meanwhile may have read the list of before.
+        // Don't count this for a node that was started meanwhile: it may have loaded the old list.
         if (state.node == node) state.last_grant_sync_ms = now;
     });
     return count;
 }
 
-// Lets nobody in any more when the list is too old to be trusted; tells whether it was.
+// Clears the list of authorized phones if it is too old to be trusted. Returns whether it was.
 bool enforce_grant_freshness() {
     const auto before = state().copy();
     if (usable(grants_age_ms(before))) return false;

@@ -2,12 +2,13 @@
 
 #include "commands/peer/p2p/state.h"
 
-// The page's way to the link: on and off, who may come in, what is connected, messages to phones.
+// The page's commands for the link to the user's phones: switching it on and off, setting the
+// authorized phones, showing the status, and sending messages.
 namespace desktop_lib::commands::p2p {
 
 using korvel_p2p::wire::AddrRecord;
 
-// A connected phone, with how it is connected just now.
+// A connected phone and the current state of its connection.
 struct SessionLinkInfo {
     std::string peer;
     std::string label;
@@ -59,7 +60,7 @@ struct P2pStatus {
         json::optional("addr", &P2pStatus::addr),
     };
 };
-// Callable from any thread; never waits.
+// Callable from any thread. Never waits.
 P2pStatus p2p_status();
 
 void add_commands(Commands& commands);

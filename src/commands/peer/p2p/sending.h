@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Files that phones have asked for: what agents have made, and what conversations show.
+// Sends the files that phones request: those that agents have made or that conversations show.
 namespace desktop_lib::commands::p2p {
 
 void add_sending_commands(Commands& commands);

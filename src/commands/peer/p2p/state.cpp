@@ -25,7 +25,8 @@ telemetry::NetProfile current_profile() {
 // ---- Connected phones
 
 bool Outgoing::push(std::string line) {
-    // Several of the longest lines: whoever is so far behind asks for everything anew anyway.
+    // Several lines of the maximum length. A phone that is further behind is disconnected, and then
+    // requests everything again.
     constexpr std::size_t most_waiting_bytes = 64 << 20;
     bool too_much = false;
     const bool taken = lines_.with([&](Lines& lines) {
@@ -88,7 +89,7 @@ void send_value_to_peer(const std::string& peer, const json::Value& value) {
     }
 }
 
-// ---- Telling pages
+// ---- Events for pages
 
 std::optional<std::string> failure_detail(std::string_view text) {
     const auto line = text::with_single_blanks(text);

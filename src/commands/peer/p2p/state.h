@@ -3,7 +3,7 @@
 #include "bridge/commands.h"
 #include "p2p/node.h"
 
-// The link to the user's phones: what its parts share, and what pages hear of it.
+// The link to the user's phones: its state, and the events that pages receive.
 namespace desktop_lib::commands::p2p {
 
 namespace telemetry = korvel_p2p::telemetry;
@@ -11,7 +11,7 @@ using korvel_p2p::node::P2pNode;
 using korvel_p2p::proto::ZelvoEnvelope;
 using korvel_p2p::quic::Connection;
 
-// ---- What pages hear
+// ---- Events for pages
 
 struct ZelvoMsgEvent {
     std::string peer;
@@ -89,20 +89,21 @@ struct P2pState {
 };
 Guarded<P2pState>& state();
 
-// None also when the state is broken.
+// Returns null if the link is off or the state is broken.
 std::shared_ptr<P2pNode> current_node();
 
 // ---- Connected phones
 
-// Lines on their way to one phone. Callable from any thread.
+// A queue of lines for one phone. Callable from any thread.
 class Outgoing {
  public:
-    // `give_up` ends the connection to a phone that doesn't read, once too much has gathered.
+    // `give_up` has to end the connection. It is called if too many lines are waiting because the
+    // phone doesn't read them.
     explicit Outgoing(std::function<void()> give_up) : give_up_(std::move(give_up)) {}
 
-    // False when nobody sends them any more. Never waits.
+    // Returns false if the queue is closed or becomes too long. Never waits.
     bool push(std::string line);
-    // The next one; nothing once the queue is closed.
+    // Waits for the next line. Returns nothing once the queue is closed.
     Task<std::optional<std::string>> next();
     void close();
 
@@ -117,8 +118,7 @@ class Outgoing {
     Wakeup changed_;
 };
 
-// Files for one phone are sent a few at a time, since each is held whole: the others wait their
-// turn.
+// Limits how many files are sent to a phone at once, because each is held in memory as a whole.
 class FileTurns {
  public:
     Task<TaskMutex::Held> next() { return turns_[next_++ % turns_.size()].lock(); }
@@ -134,27 +134,28 @@ struct LiveSession {
     std::string app_version;
     std::uint32_t protocol = 0;
     std::int64_t connected_at_ms = 0;
-    std::shared_ptr<Outgoing> outgoing;  // Also tells this session from an older one of the phone.
+    std::shared_ptr<Outgoing> outgoing;  // Also identifies the session.
     std::shared_ptr<FileTurns> file_turns = std::make_shared<FileTurns>();
 };
-// By endpoint id.
+// The connected phones by their endpoint ids.
 using Sessions = std::map<std::string, LiveSession>;
 Guarded<Sessions>& sessions();
 
 std::size_t live_session_count();
-// Puts the value into the phone's queue.
+// Queues the value as a line for this phone. Throws if the phone isn't connected.
 void send_value_to_peer(const std::string& peer, const json::Value& value);
-// Fails when the phone isn't connected. Its connection may break at any time.
+// Returns a phone's session. Throws if the phone isn't connected. The connection may break at any
+// time.
 LiveSession session_of(const std::string& peer);
 
-// ---- Telling pages
+// ---- Sending events to pages
 
-// The text in one short line; nothing when it is empty.
+// Returns the text as one line of at most 300 characters, or nothing if it is empty.
 std::optional<std::string> failure_detail(std::string_view text);
 
 void emit_session(App& app, const std::string& peer, const std::string& kind,
                   std::optional<std::string> detail = std::nullopt);
-// The same for the end of a session, which is told once.
+// Like `emit_session`, but does nothing if `told` is already true: each end is reported only once.
 void emit_session_end(App& app, std::atomic<bool>& told, const std::string& peer,
                       const std::string& kind, std::optional<std::string> detail = std::nullopt);
 void emit_link_failure(App& app, std::optional<std::string> peer, telemetry::FailureStage stage);

@@ -24,7 +24,7 @@ TEST_CASE("pages hear when a connection has moved to a direct path, or where it 
     App app(shell, folders);
 
     struct Case {
-        PathKind first, later;  // Later: after three looks.
+        PathKind first, later;  // `later` applies from the fourth look on.
         std::string stage;
         bool reported;
     };

@@ -21,11 +21,11 @@ struct ReceivedUpload {
     std::uint64_t size = 0;
 };
 
-// Held while a file is written and entered, or checked and taken: two uploads of one id follow each
-// other, and what was checked is what is taken. Blocking work only.
+// Locked while a file is saved, and while it is checked and taken. So uploads with the same id
+// can't mix, and no file changes between its check and its use. Only for threads that may block.
 struct Uploads {
     std::map<std::string, ReceivedUpload> by_id;
-    Signal next;  // Given at the next arrival.
+    Signal next;  // Given when the next upload arrives.
 };
 Guarded<Uploads>& uploads() {
     static Guarded<Uploads> uploads;
@@ -65,8 +65,8 @@ struct TakenUpload {
     };
 };
 
-// The upload under the name of its type, if it is there and the one that was announced. Else the
-// signal for the next arrival.
+// Takes an upload that has arrived, and gives its file this extension. If it hasn't arrived,
+// returns the signal for the next arrival. Throws if the file isn't the one that was announced.
 std::variant<TakenUpload, Signal> try_take(const std::string& id, std::string_view extension,
                                            std::uint64_t size, const std::string& digest) {
     return uploads().with([&](Uploads& uploads) -> std::variant<TakenUpload, Signal> {
@@ -77,7 +77,7 @@ std::variant<TakenUpload, Signal> try_take(const std::string& id, std::string_vi
             try {
                 files::remove_file(upload.path);
             } catch (const SystemFailure&) {
-                // It goes with the next clean-up.
+                // Ignore it: `sweep_uploads` deletes the file later.
             }
             log_line("p2p: 上行图片校验失败 upload_id={}", id);
             throw Failure("图片校验失败，请重新发送");
@@ -143,7 +143,7 @@ void sweep_uploads(const Path& folder) {
             if (!info || !info->is_file()) continue;
             if (now - info->modified_ns / 1'000'000 > most_age_ms) files::remove_file(path);
         } catch (const SystemFailure&) {
-            // It goes at a later start.
+            // Ignore it: the next start tries again.
         }
     }
 }
@@ -153,7 +153,7 @@ Task<void> receive_upload(korvel_p2p::quic::ReceiveStream stream, Path folder) {
     try {
         upload = co_await korvel_p2p::session::recv_artifact(stream, most_bytes);
     } catch (const Failure&) {
-        // The phone knows, and sends it again if it still wants to.
+        // Ignore it: the phone can send the file again.
         co_return;
     }
     if (!is_file_id(upload.id)) {

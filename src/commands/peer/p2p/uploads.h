@@ -3,23 +3,25 @@
 #include "bridge/commands.h"
 #include "p2p/session.h"
 
-// Pictures that phones send. Each waits under the id that its phone chose until the page, which was
-// told that id, takes it.
+// Receives pictures from phones. Each is stored under an id, which the phone chooses and tells the
+// page, until the page takes it.
 namespace desktop_lib::commands::p2p {
 
 using Path = std::filesystem::path;
 
-// Ids of files, in both directions: 1 to 128 letters, digits, "-" or "_".
+// Returns whether the text can be the id of a file from or for a phone: 1 to 128 letters, digits,
+// "-" or "_".
 bool is_file_id(std::string_view text);
-// "sha256:…"
+// Returns the SHA-256 of the bytes: "sha256:…".
 std::string digest_of(std::string_view bytes);
 
-// Where they lie. Creates the folder; fails in the sentence for the user.
+// Returns the folder for received files, and creates it if necessary. The message of a Failure is
+// for the user.
 Path upload_dir(const App& app);
-// Removes what is older than a day.
+// Deletes received files that are older than a day.
 void sweep_uploads(const Path& folder);
 
-// Takes one file. A stream that breaks off leaves nothing behind.
+// Receives one file. If the stream breaks off, nothing is saved.
 Task<void> receive_upload(korvel_p2p::quic::ReceiveStream stream, Path folder);
 
 void add_upload_commands(Commands& commands);
