@@ -40,7 +40,8 @@ Path resolve_scratch_cwd(const Path& root, const std::string& thread_key) {
     const auto place = resolved(root);
     const auto name = "zelvo-" + crypto::sha256_hex(thread_key).substr(0, 12);
 
-    // The folders above are called after days: the latest one counts.
+    // Each thread's folder lies in one that is named after a day. If there are several, use the
+    // latest.
     std::optional<Path> found;
     for (const auto& day : files::entries_or_none(place)) {
         auto folder = day / name;

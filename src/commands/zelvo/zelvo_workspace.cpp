@@ -30,7 +30,8 @@ Path canonical_directory(const Path& folder) {
 
 // ---- Copies of a repository
 
-// Says whose copy a folder holds, in "ownership.json" beside it.
+// The file "ownership.json" beside a copy of a repository. It says to which thread the copy
+// belongs.
 struct OwnershipManifest {
     std::uint32_t version = 0;
     std::string owner, ownership_token, workspace_id, thread_id, project_id, original_project_path,
@@ -71,7 +72,8 @@ OwnershipManifest read_manifest(const Path& file) {
     }
 }
 
-// Part of its folder's name.
+// Returns the part of the fingerprint that is in the path of the copy. Throws if it isn't
+// hexadecimal.
 std::string checked_fingerprint(const Workspace& workspace) {
     constexpr std::size_t used = 24;
     if (!workspace.repo_fingerprint) throw Failure("旧工作区缺少仓库标识");
@@ -121,7 +123,8 @@ PreparedWorkspace prepare_workspace(App& app, const PrepareWorkspaceInput& input
     zelvo_store::check_id("threadId", input.thread_id);
     zelvo_store::check_id("projectId", input.project_id);
     const auto root = paths::text_of(canonical_directory(folder));
-    // The same folder of the same project is the same workspace, whichever way leads there.
+    // The id depends only on the project and the real path, so links to a folder lead to the same
+    // workspace.
     const auto digest = crypto::sha256_hex(input.project_id + '\0' + root);
     return {
         .workspace_id = "zelvo-local-" + digest.substr(0, 24),

@@ -2,16 +2,16 @@
 
 #include "bridge/commands.h"
 
-// Where a Zelvo conversation works: in a folder of the user's, or in a separate copy of a
-// repository that an earlier version made for it.
+// Finds the folder in which a Zelvo thread works: one of the user's folders, or a copy of a
+// repository that an earlier version of Korvel made for the thread.
 namespace desktop_lib::commands::zelvo_workspace {
 
 struct PrepareWorkspaceInput {
     std::string thread_id;
     std::string project_id;
     std::string project_path;
-    bool scratch = false;                        // It works in a folder of its own.
-    std::optional<std::string> codex_thread_id;  // It goes on where this Codex thread works.
+    bool scratch = false;                        // The thread belongs to no project.
+    std::optional<std::string> codex_thread_id;  // Continue in the folder of this Codex thread.
 
     static constexpr auto fields = std::tuple{
         json::required("threadId", &PrepareWorkspaceInput::thread_id),
@@ -22,7 +22,7 @@ struct PrepareWorkspaceInput {
     };
 };
 
-// The kind of the copies.
+// The `kind` of a workspace that is a copy of a repository.
 inline constexpr auto managed_worktree = "managed_worktree";
 
 struct PreparedWorkspace {
@@ -53,11 +53,11 @@ struct PreparedWorkspace {
     };
 };
 
-// The workspace that the conversation has already. Nothing when it has none; a Failure when it may
-// not be used with this project. Blocks, like all of this.
+// Returns the workspace that the thread already has, or nothing. Throws if it can't be used with
+// this project. Everything here blocks.
 std::optional<PreparedWorkspace> existing_workspace(App& app, const PrepareWorkspaceInput& input);
 
-// The folder in which the Codex thread works, if that lies in the project.
+// Returns the folder in which the Codex thread works. Throws if it lies outside of the project.
 std::filesystem::path adopted_cwd(const PrepareWorkspaceInput& input,
                                   const std::filesystem::path& state_db);
 

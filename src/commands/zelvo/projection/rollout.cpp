@@ -23,9 +23,9 @@ constexpr std::size_t longest_text = 8000;  // characters
 constexpr int most_media = 64;
 constexpr std::size_t most_timeline_events = 600;
 
-// ---- Reading what Codex has written
+// ---- Reading records
 
-// Files are named by their paths, or by addresses that encode blanks and others.
+// Returns the path in a record, which may be written as an address: "file:///tmp/a%20b.png".
 path path_in(std::string_view text) {
     constexpr std::string_view scheme = "file://";
     text = text::trim(text);
@@ -34,7 +34,7 @@ path path_in(std::string_view text) {
     return stands_as_it_is ? path(text) : path(percent_decoded(text));
 }
 
-// What the user typed: Codex's apps put what they know of the editor before it.
+// Returns what the user typed. Codex's apps put information about the editor before it.
 std::string_view request_in(std::string_view message) {
     constexpr std::string_view mark = "\n## My request:\n";
     const auto start = message.find(mark);
@@ -42,7 +42,7 @@ std::string_view request_in(std::string_view message) {
     return text::trim(message);
 }
 
-// In lower case: versions of Codex differ.
+// Returns the type in lower case, because versions of Codex differ.
 std::string type_of(const json::Value& part) {
     return text::lower_ascii(part["type"].text());
 }
@@ -68,7 +68,8 @@ std::optional<int> number_at(std::string_view text, std::size_t start, std::size
     return number;
 }
 
-// "2025-01-02T03:04:05.678Z" as Codex writes it, always in UTC; 0 for anything else.
+// Reads a time as Codex writes it, always in UTC: "2025-01-02T03:04:05.678Z". Returns 0 for
+// anything else.
 std::int64_t parse_timestamp_ms(std::string_view text) {
     if (text.size() < 19) return 0;
     const auto year = number_at(text, 0, 4), month = number_at(text, 5, 2),
@@ -88,9 +89,10 @@ std::int64_t parse_timestamp_ms(std::string_view text) {
            (has_ms ? *number_at(fraction, 0, 3) : 0);
 }
 
-// ---- The projection
+// ---- Turning records into events
 
-// Made for one file: what it has seen decides about what follows.
+// Turns the records of a thread into timeline events. Earlier records affect the meaning of later
+// ones.
 class Projector {
  public:
     Projector(const std::optional<MediaContext>& context, std::size_t max_events,
@@ -135,13 +137,15 @@ class Projector {
     }
 
  private:
-    // Most records are long and tell nothing here: only the others are taken apart.
+    // Returns the event that the record describes, if any. Doesn't parse most records, because they
+    // are long and tell nothing here.
     Event event_in(const json::Outline& record) {
         const auto type = record.string({"payload", "type"});
         if (type == "item_completed") {
             const auto item = record.value({"payload", "item"});
             if (!item || !item->object()) return {};
-            // Nobody has typed what Codex itself asks a reviewer, whose thread is another one.
+            // Codex itself writes user messages to its reviewers, which have threads of their own.
+            // Skip these.
             const auto thread_id = record.string({"payload", "thread_id"});
             const bool is_foreign =
                 thread_id && !thread_ids_.empty() && !thread_ids_.contains(*thread_id);
@@ -157,7 +161,7 @@ class Projector {
         if (type.empty() || type == "Reasoning") return {};
         if (type == "UserMessage") return user_item_event(item["content"]);
         if (type == "AgentMessage") return assistant_event(text_of(item["content"]));
-        // In plan mode it is the whole answer.
+        // In plan mode, the plan is Codex's whole answer.
         if (type == "Plan") return assistant_event(item["text"].text());
         if (type == "ImageView") {
             json::Array media;
@@ -179,8 +183,8 @@ class Projector {
             {});
     }
 
-    // What nobody can read, such as the content of a picture, only fills the memory of the model
-    // that goes on with the conversation.
+    // Empties long strings of data, such as the content of a picture. They would only fill the
+    // context of the model that continues the conversation.
     json::Value without_data(json::Value value) {
         constexpr auto is_data = [](const std::string& text) {
             return text.size() > longest_text && std::ranges::all_of(text, [](unsigned char byte) {
@@ -237,7 +241,7 @@ class Projector {
         return spoken("user.message", with_count(request_in(message), hidden), std::move(media));
     }
 
-    // The pictures that can't be shown.
+    // Appends the number of pictures that can't be shown.
     static std::string with_count(std::string_view text, std::size_t hidden) {
         if (hidden == 0) return std::string(text);
         return fmt::format("{}{}[{} 张图片]", text, text.empty() ? "" : "\n\n", hidden);
@@ -251,7 +255,7 @@ class Projector {
         auto payload = carried["payload"];
         auto* const members = payload.object();
         if (members && !is_for_package()) {
-            // The pictures haven't come along into Codex.
+            // Codex hasn't imported the pictures, so only say how many there were.
             const auto* pictures = payload[blob_media].array();
             const auto count = pictures ? pictures->size() : 0;
             members->erase(blob_media);
@@ -264,7 +268,7 @@ class Projector {
     }
 
     Event assistant_event(std::string_view message) {
-        // What Codex adds when it has imported a conversation. Nobody said it.
+        // Codex adds this text when it imports a conversation.
         if (text::trim(message) == "<EXTERNAL SESSION IMPORTED>") return {};
         if (auto event = event_carried_by(message)) return event;
         json::Array media;
@@ -274,7 +278,7 @@ class Projector {
 
     Event spoken(std::string kind, std::string_view text, json::Array media) const {
         if (text.empty() && media.empty()) return {};
-        // What leaves this computer as a package has to be whole.
+        // Chat packages contain the whole text. Timelines shorten it.
         auto shown = is_for_package() ? std::string(text) : text::clamp_text(text, longest_text);
         return ProjectedEvent{std::move(kind),
                               with_media({{"text", std::move(shown)}}, std::move(media))};
@@ -286,8 +290,8 @@ class Projector {
         return zelvo_media::with_media(std::move(payload), media_key_, std::move(media));
     }
 
-    // Takes the pictures of this computer, "![chart](/tmp/chart.png)", out of the text. Where one
-    // can't be shown, its description stays.
+    // Moves pictures that are files on this computer, such as "![chart](/tmp/chart.png)", from the
+    // text to `media`. If one can't be shown, its description stays in the text.
     std::string lift_images(std::string_view text, json::Array& media) {
         std::string rest;
         for (;;) {
@@ -317,7 +321,8 @@ class Projector {
         return value.has_value();
     }
 
-    // What stands for the file in a payload; nothing when it can't be shown.
+    // Returns what represents the file in an event's payload, or nothing if the file can't be
+    // shown.
     std::optional<json::Value> media(const path& file) {
         if (!context_ || media_left_ == 0) return {};
         auto value =
@@ -347,7 +352,7 @@ class Projector {
         } catch (const SystemFailure&) {
             return {};
         }
-        // It has changed since.
+        // The file has changed since `probe` looked at it.
         if (bytes.size() != media.size) return {};
         const auto digest = crypto::sha256_hex(bytes);
         auto name = file.filename().native();
@@ -366,7 +371,7 @@ class Projector {
             if (auto value = media(saved)) return value;
         }
 
-        // Older records only have the name.
+        // Older records contain only the file's name, as the id.
         const auto id = item["id"].text();
         if (!context_ || !context_->codex_home || session_id_.empty()) return {};
         if (id.empty() || id.size() > 128 || id.contains("..") ||
@@ -380,7 +385,7 @@ class Projector {
                 if (auto value = media(file)) return value;
             }
         } catch (const SystemFailure&) {
-            // Without the folder there is no picture.
+            // The folder doesn't exist, so there is no picture.
         }
         return {};
     }
@@ -391,7 +396,7 @@ class Projector {
     std::string media_key_ = "media";
 
     std::string session_id_;
-    std::set<std::string> thread_ids_;  // The conversation's own: a fork has its parent's too.
+    std::set<std::string> thread_ids_;  // Of this thread and those that it was forked from.
     int media_left_ = most_media;
     std::deque<ProjectedEvent> events_;
     std::map<std::string, ProjectedBlob> blobs_;

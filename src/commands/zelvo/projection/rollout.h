@@ -8,23 +8,23 @@
 
 #include "base/json/json.h"
 
-// What a conversation's rollout files tell, as items of a timeline: what the user and the assistant
-// said, and a titled step for each thing that Codex did.
+// Turns a thread's rollout files into timeline events: what the user and the assistant said, and a
+// step with a title for each thing that Codex did.
 namespace desktop_lib::commands::zelvo_codex {
 
-// Codex's importer takes nothing but messages: whatever else a conversation from another device
-// holds is the text of one, an object with the event's kind and payload under this key.
+// Codex imports nothing but messages. So when a chat package is imported, every other event becomes
+// the text of a message: a JSON object with the event's kind and payload under this key.
 inline constexpr auto carried_event = "$korvelChatTransferEventV1";
 
 struct ProjectedEvent {
-    // "user.message", "codex.assistant-message" or "codex.tool-completed", or what another device
-    // has named it.
+    // "user.message", "codex.assistant-message" or "codex.tool-completed". Events from another
+    // device may have other kinds.
     std::string kind;
     json::Value payload;     // its keys are sorted
-    std::int64_t at_ms = 0;  // 0 when the file doesn't tell
+    std::int64_t at_ms = 0;  // 0 if the file doesn't say
 };
 
-// The content of a picture that goes along.
+// The content of a picture, for a chat package.
 struct ProjectedBlob {
     std::string sha256;
     std::string bytes;
@@ -33,15 +33,15 @@ struct ProjectedBlob {
 };
 
 enum class MediaMode : std::uint8_t {
-    register_handles,  // "media": what zelvo_media knows of each file
-    local_paths,       // "mediaLocal": the paths
-    blobs,  // `blob_media`: digests; the contents come beside the events, and texts whole
+    register_handles,  // In "media": a handle and a description of each file.
+    local_paths,       // In "mediaLocal": the paths of the files.
+    blobs,  // For chat packages: digests in "mediaBlob", contents in `blobs`, and texts in full.
 };
 inline constexpr auto blob_media = "mediaBlob";
-// What an item of a type that nobody knows yet says, in the payload of its step.
+// The key for an item of unknown type, in the payload of its step.
 inline constexpr auto unknown_item = "record";
 
-// Where the conversation's pictures may lie, and what becomes of them.
+// Where the pictures of a thread may be, and how events refer to them.
 struct MediaContext {
     std::string codex_thread_id;
     std::string cwd;
@@ -51,30 +51,30 @@ struct MediaContext {
 
 struct RolloutProjection {
     std::vector<ProjectedEvent> events;  // oldest first
-    std::vector<ProjectedBlob> blobs;    // each content once, in the order of their digests
-    bool truncated = false;              // something was left out for its size or number
-    bool incomplete = false;             // something that was said is missing
+    std::vector<ProjectedBlob> blobs;    // Each content once, sorted by digest.
+    bool truncated = false;              // Something was left out because of its size or number.
+    bool incomplete = false;             // A part of what was said is missing.
 };
 
 inline constexpr auto all_events = std::numeric_limits<std::size_t>::max();
 
 enum class UnknownItems {
     leave_out,
-    include,  // as steps that name their type
+    include,  // As steps with the type in their titles.
 };
 
-// Keeps the newest `max_events` of the whole conversation that this file ends. Never fails: what
-// can't be read is left out.
+// Returns the newest `max_events` events of the thread whose last file this is. Never throws:
+// leaves out what can't be read.
 RolloutProjection project_rollout_full(const std::filesystem::path& rollout,
                                        const std::optional<MediaContext>& media,
                                        std::size_t max_events, UnknownItems unknown);
 
-// The 600 newest events, as timelines begin with them.
+// Returns the 600 newest events, for the start of a timeline.
 RolloutProjection project_rollout(const std::filesystem::path& rollout,
                                   const std::optional<MediaContext>& media);
 
-// What a record of this type, "user_message" or "agent_message", with this text becomes. It finds a
-// message again that came to Codex from elsewhere.
+// Returns the event for a single "user_message" or "agent_message" in Codex's files. Used to
+// recognize messages that Codex has imported.
 std::optional<ProjectedEvent> project_message(std::string_view type, const std::string& text,
                                               const std::optional<MediaContext>& media);
 

@@ -38,7 +38,7 @@ struct Conversation : TestHome {
         write("rollout.jsonl", lines);
         return project_rollout_full(path() / "rollout.jsonl", media, most, unknown);
     }
-    // The payloads, where HOME stands for the home folder.
+    // Returns the payloads of all events. "HOME" stands for the home folder, also in the result.
     std::string payloads(std::string lines, MediaMode mode = MediaMode::local_paths) const {
         const auto replace = [](std::string& text, const std::string& from, const std::string& to) {
             for (auto at = text.find(from); at != text.npos; at = text.find(from, at + to.size())) {
@@ -64,7 +64,7 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
         std::string lines, expected;
     };
     const Case cases[] = {
-        // What the user said. Pictures that can't be shown are counted.
+        // Messages of the user. Pictures that can't be shown are only counted.
         {event(R"({"type":"user_message","message":"ctx\n## My request:\n\n please fix "})"),
          R"({"text":"please fix"})"},
         {event(
@@ -78,17 +78,18 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
              R"({"type":"UserMessage","content":[{"type":"text","text":" a "},{"type":"Text","text":"b"},)"
              R"({"type":"local_image","path":"HOME/work/chart.png"},{"type":"image","url":"data:"}]})"),
          R"({"mediaLocal":["HOME/work/chart.png"],"text":"a\n\nb\n\n[1 张图片]"})"},
-        // What the assistant said. Pictures of this computer leave the text.
+        // Messages of the assistant. Pictures that are files on this computer are removed from the
+        // text.
         {event(
              R"({"type":"agent_message","message":"see ![chart](HOME/work/chart.png) here, ![x](HOME/secret.png), ![y](images/y.png) and ![z](/"})"),
          R"({"mediaLocal":["HOME/work/chart.png"],"text":"see  here, x, ![y](images/y.png) and ![z](/"})"},
-        // What has come from another device.
+        // A message that was imported from another device.
         {event(
              R"x({"type":"agent_message","message":"{\"$korvelChatTransferEventV1\":{\"kind\":)x"
              R"x(\"user.message\",\"payload\":{\"mediaBlob\":[{}],\"record\":{},\"text\":\"![x](/y)\"}}}"})x") +
              event(R"({"type":"agent_message","message":"<EXTERNAL SESSION IMPORTED>"})"),
          R"({"text":"![x](/y)\n\n[1 张图片]"})"},
-        // What Codex did.
+        // Steps of Codex.
         {item(R"({"type":"ImageView","path":"file://HOME/work/a%20b.png"})"),
          R"({"kind":"other","mediaLocal":["HOME/work/a b.png"],"ok":true,"title":"查看图片"})"},
         {R"({"type":"session_meta","payload":{"session_id":"s1"}})"
@@ -100,7 +101,7 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
         {item(R"({"type":"Reasoning"})") + item(R"({"text":"no type"})") +
              item(R"({"type":"New","a":1,"data":")" + std::string(8001, 'x') + R"("})"),
          R"x({"kind":"other","ok":true,"record":{"a":1,"data":"","type":"New"},"title":"当前版本无法解读的记录(New)"})x"},
-        // A plan is an answer. What Codex asks its reviewers, nobody has said.
+        // A plan counts as an answer. A task that Codex gives to a reviewer is left out.
         {R"({"type":"session_meta","payload":{"id":"t"}})"
          "\n" +
              item(R"({"type":"Plan","text":"# Plan\n- one\n"})") +
@@ -108,7 +109,7 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
              event(R"({"type":"item_completed","thread_id":"reviewer","item":)"
                    R"({"type":"UserMessage","content":[{"type":"text","text":"Review"}]}})"),
          R"({"text":"# Plan\n- one"}{"kind":"other","ok":true,"title":"开始代码审查"})"},
-        // What else a file may hold.
+        // Other and damaged records are skipped.
         {"\n"
          R"({"type":"response_item","payload":{"type":"user_message","message":"no"}})"
          "\n{\"type\":\n" +

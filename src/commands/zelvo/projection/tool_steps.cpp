@@ -6,7 +6,7 @@ namespace desktop_lib::commands::zelvo_codex {
 
 namespace {
 
-// The text without white space at its ends; empty when there is none.
+// Returns the text without white space at its ends. It is empty if the value isn't a text.
 std::string_view filled(const json::Value& value) {
     return value.string() ? text::trim(*value.string()) : std::string_view();
 }
@@ -39,7 +39,8 @@ bool only_looks(const json::Array& actions) {
     return !actions.empty() && std::ranges::all_of(actions, looks);
 }
 
-// Codex says what a command does where it understands it.
+// Returns the command's title. `actions` is what Codex has recognized in it, such as reading a
+// file.
 std::string command_title(const std::string& line, const json::Array* actions) {
     const json::Value none;
     const auto& action = actions && actions->size() == 1 ? actions->front() : none;

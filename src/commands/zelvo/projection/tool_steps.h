@@ -7,18 +7,18 @@
 
 namespace desktop_lib::commands::zelvo_codex {
 
-// One thing that Codex did, as a timeline shows it.
+// Something that Codex did, as a timeline shows it.
 struct ToolFacts {
     std::string title;
     std::string kind;       // "command", "file-change", "web-search", "mcp" or "other"
-    std::size_t files = 0;  // how many it changed, where that is known
+    std::size_t files = 0;  // The number of changed files. 0 if it is unknown.
     bool ok = true;
-    bool explore = false;  // a command that only looked around
+    bool explore = false;  // The command only read, listed or searched files.
 
     json::Object payload() const;
 };
 
-// Nothing for items of a type that has no title.
+// Describes an item that Codex has completed. Returns nothing if items of this type have no title.
 std::optional<ToolFacts> tool_title(const json::Value& item, std::string_view type);
 
 }  // namespace desktop_lib::commands::zelvo_codex

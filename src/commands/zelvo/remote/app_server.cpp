@@ -37,7 +37,8 @@ Guarded<std::multiset<std::uint16_t>>& taken_ports() {
     return ports;
 }
 
-// The port itself, or for 0 one that the system chooses. Nothing when it can't be had.
+// Returns the port if it is free, or for 0 a free port that the system chooses. Returns nothing if
+// there is none.
 std::optional<std::uint16_t> free_port(std::uint16_t port) {
     const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in place{
@@ -49,8 +50,8 @@ std::optional<std::uint16_t> free_port(std::uint16_t port) {
     return ntohs(place.sin_port);
 }
 
-// A port for one app-server. Until Codex listens there the system takes it for free, so the next
-// app-server has to be told.
+// Reserves a port for one app-server. The system calls the port free until Codex listens there, so
+// the next app-server could choose it too.
 class ReservedPort {
  public:
     explicit ReservedPort(std::optional<std::uint16_t> wanted)
@@ -97,7 +98,8 @@ Path executable_for(const std::optional<std::string>& wanted) {
     return candidates[0];
 }
 
-// Programs that Codex needs, and that a desktop session's own $PATH may miss.
+// Returns $PATH with additional folders for programs that Codex needs. A desktop session's $PATH
+// may lack them.
 std::string path_variable() {
     const auto* variable = std::getenv("PATH");
     const std::string current = variable ? variable : "";
@@ -135,7 +137,8 @@ auto started(Start start) {
     }
 }
 
-// Older ones serve everybody who works on this machine, and so run his commands as our user.
+// Throws if this Codex is too old to ask for a token. Any user of this computer could let it run
+// commands with our user's rights.
 void check_asks_for_token(const Path& program) {
     const auto help = started([&] {
         return process::run(command_of(program, {"app-server", "--help"}), codex::time_to_answer);
@@ -165,7 +168,7 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
                          provider, variable)});
     }
     return started([&] {
-        // Codex writes its environment there, for everybody to read.
+        // Codex writes its environment to files in this folder, which everybody could read.
         files::make_private_folder(codex::codex_dir() / "shell_snapshots");
         using enum process::Stdio;
         return process::Child(command, null, null, null);

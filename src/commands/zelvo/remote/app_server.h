@@ -4,7 +4,7 @@
 
 namespace desktop_lib::commands::remote {
 
-// Where a page reaches an app-server: "ws://127.0.0.1:PORT/TOKEN".
+// Where a page can connect to an app-server: "ws://127.0.0.1:PORT/TOKEN".
 struct AppServerEndpoint {
     std::uint16_t port = 0;
     std::string token;
@@ -16,23 +16,23 @@ struct AppServerEndpoint {
 };
 
 struct AppServerOptions {
-    // Where Codex is to listen. Without it Korvel chooses.
+    // The port on which Codex has to listen. If absent, Korvel chooses one.
     std::optional<std::uint16_t> port;
-    // Taken when it is one of those that can be started; else the first of them.
+    // The Codex to start. If it isn't one of the installed ones, the first of these is started.
     std::optional<std::string> codex_path;
-    // Codex tells it to the model service with each request, which bills the run by it.
+    // Codex sends this token with each request to the model service, which uses it to bill the run.
     std::optional<std::string> run_scope_token;
 };
 
-// The Codex that would be started. Fails in full sentences when there is none that only we can
-// reach. Blocks.
+// Returns the Codex that would be started. Throws if there is none, or if other users could control
+// it. Blocks.
 std::filesystem::path usable_program(const std::optional<std::string>& codex_path);
 
-// A running Codex app-server, which only our own pages can reach. It ends with this object, and so
-// does all that it has started. Everything here blocks.
+// A running Codex app-server that only our own pages can use. The destructor ends it with
+// everything that it has started. Everything here blocks.
 class AppServer {
  public:
-    // Fails in full sentences.
+    // The message of a Failure is a full sentence.
     AppServer(App& app, const AppServerOptions& options);
     AppServer(AppServer&&) noexcept;
     AppServer& operator=(AppServer&&) noexcept;

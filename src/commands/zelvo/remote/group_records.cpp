@@ -11,7 +11,7 @@ namespace {
 
 using Groups = std::vector<pid_t>;
 
-// The file holds one number a line.
+// Reads the ids of process groups from the file, one from each line.
 Groups read_pgids(const files::Path& file) {
     Groups groups;
     try {
@@ -21,7 +21,7 @@ Groups read_pgids(const files::Path& file) {
             if (group.value_or(0) > 0) groups.push_back(*group);
         }
     } catch (const Failure&) {
-        // Nothing is noted.
+        // The file doesn't exist or can't be read, so no groups are known.
     }
     return groups;
 }
@@ -30,7 +30,7 @@ void write_pgids(const files::Path& file, const Groups& groups) {
     try {
         files::write_atomic(file, fmt::format("{}", fmt::join(groups, "\n")));
     } catch (const Failure&) {
-        // See the header.
+        // Ignore it: the file only helps to clean up after a crash.
     }
 }
 
@@ -42,7 +42,7 @@ void change(const files::Path& file, const std::function<void(Groups&)>& change)
     write_pgids(file, groups);
 }
 
-// The number may be another program's by now.
+// Returns whether this is still an app-server: another process may have got its id.
 bool is_app_server(pid_t process) {
     const auto command = fmt::format("{}", fmt::join(processes::command_line_of(process), " "));
     return std::ranges::all_of(std::array{"codex", "app-server", "--listen"},

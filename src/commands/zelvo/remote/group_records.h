@@ -8,9 +8,9 @@ namespace desktop_lib::commands::remote {
 
 std::filesystem::path group_records_of(const App& app);
 
-// A note on disk that this process group is an app-server of ours. It goes with this object; when
-// Korvel itself is killed it stays, and the next start ends the group. Never fails: without the
-// note, only that help is missing.
+// Records on the disk that a process group is one of our app-servers. The destructor removes the
+// record. If Korvel is killed, the next start ends the recorded groups. Ignores failures, because
+// only that clean-up needs the record.
 class GroupRecord {
  public:
     GroupRecord(std::filesystem::path file, pid_t group);
@@ -22,11 +22,11 @@ class GroupRecord {
     const pid_t group_;
 };
 
-// Each app-server gets the path of the notes in this variable: so it is found even when Korvel was
-// killed before it could take the note.
+// An environment variable of each app-server, with the path of the file that holds the records. So
+// the next start finds an app-server even if Korvel was killed before it could record it.
 inline constexpr auto records_variable = "KORVEL_APP_SERVERS";
 
-// Ends the app-servers that an earlier run has left behind.
+// Ends the app-servers that an earlier run of Korvel has left behind.
 void end_orphans(const std::filesystem::path& file);
 
 }  // namespace desktop_lib::commands::remote

@@ -10,12 +10,12 @@ namespace {
 
 using Parts = std::vector<std::string_view>;
 
-// Where our pages come from.
+// The origins of our own pages.
 constexpr std::array<std::string_view, 3> own_origins = {"app://localhost", "http://app.localhost",
                                                          "https://app.localhost"};
 
 bool is_allowed_proxy_origin(const Parts& lines) {
-    // The first one counts, so that no second one can speak for it.
+    // Only the first Origin header counts, so that a second one can't override it.
     for (const auto line : lines) {
         const auto colon = line.find(':');
         if (colon == line.npos || text::lower_ascii(line.substr(0, colon)) != "origin") continue;

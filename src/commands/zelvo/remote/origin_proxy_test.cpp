@@ -6,7 +6,7 @@ using desktop_lib::commands::remote::admitted_head;
 
 TEST_CASE("only our own pages with the token get through, and leave both behind") {
     struct Case {
-        std::string request_line, origins, passes_as;  // Nothing: refused.
+        std::string request_line, origins, passes_as;  // Empty if refused.
     };
     const Case cases[] = {
         {"GET /token HTTP/1.1", "Origin: app://localhost", "GET / HTTP/1.1"},

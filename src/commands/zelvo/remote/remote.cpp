@@ -18,10 +18,10 @@ Guarded<Slot>& window_server() {
     return server;
 }
 
-// The one that runs already, or a new one.
+// Returns the address of the app-server. Starts it if it isn't running.
 AppServerEndpoint endpoint_of(App& app, Slot& server, const AppServerOptions& options) {
     if (!server || !server->is_running()) {
-        // The old one gives back its port first.
+        // Destroy the old app-server first, so that its port is free again.
         server.reset();
         server.emplace(app, options);
     }
@@ -39,7 +39,7 @@ AppServerEndpoint start_codex_app_server(App& app, std::optional<std::uint16_t> 
 
 struct Runners {
     std::map<std::string, Slot> by_id;
-    bool ended = false;  // The page goes on for a moment when we quit: what it starts would stay.
+    bool ended = false;  // We are quitting. A runner that the page starts now would outlive us.
 };
 
 Guarded<Runners>& runners() {
@@ -107,7 +107,7 @@ void on_start(App& app) {
 }
 
 void on_exit(App&) {
-    // Also what a failed task has left in disorder may not outlive us.
+    // Also end app-servers whose state is broken after a failure: none may outlive us.
     window_server().with_even_broken([](Slot& server) { server.reset(); });
     runners().with_even_broken([](Runners& runners) {
         runners.ended = true;

@@ -2,15 +2,14 @@
 
 #include "bridge/commands.h"
 
-// The Codex app-servers that run for our pages: one for the window, and one for each run of an
-// agent, called a runner.
+// The Codex app-servers for our pages: one for the window, and a "runner" for each run of an agent.
 namespace desktop_lib::commands::remote {
 
 void add_commands(Commands& commands);
-// Ends those that a crash has left: they would go on with a phone's task, and keep its conversation
-// from everybody else.
+// Ends app-servers that a crash has left behind. They would go on with a phone's task, and block
+// its thread for other programs.
 void on_start(App& app);
-// Ends all of them.
+// Ends all app-servers.
 void on_exit(App& app);
 
 }  // namespace desktop_lib::commands::remote

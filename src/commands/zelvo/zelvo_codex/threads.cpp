@@ -16,14 +16,14 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// ---- The database
+// ---- Codex's database
 
-// What Codex's own lists show as a thread's name.
+// The name that Codex's own lists show for a thread.
 constexpr std::string_view shown_title =
     "coalesce(nullif(trim(name), ''), nullif(trim(title), ''), nullif(trim(preview), ''))";
 constexpr std::string_view updated_ms = "coalesce(nullif(updated_at_ms, 0), updated_at * 1000)";
 
-// Whether the database has the columns that the statement names.
+// Returns whether the database has all columns that the statement uses.
 bool prepares(const sqlite::Database& database, std::string_view sql) {
     try {
         database.prepare(sql);
@@ -34,7 +34,7 @@ bool prepares(const sqlite::Database& database, std::string_view sql) {
     }
 }
 
-// Older versions of Codex lack some columns: the second statement does without them.
+// Prepares `sql`, or `older_sql` if the database of an older Codex lacks columns.
 sqlite::Statement prepare_either(const sqlite::Database& database, std::string_view sql,
                                  std::string_view older_sql) {
     return database.prepare(prepares(database, sql) ? sql : older_sql);
@@ -44,7 +44,7 @@ std::string title_of(const std::optional<std::string>& title) {
     return text::clamp_text(text::trim(title.value_or("")), 200);
 }
 
-// Empty where another type is stored.
+// Returns the column's text, or an empty text if the column has another type.
 std::string text_or_empty(const sqlite::Row& row, int column) {
     try {
         return row.get<std::optional<std::string>>(column).value_or("");
@@ -72,11 +72,11 @@ std::string listable_thread_predicate(const sqlite::Database& database) {
 
 namespace {
 
-// Nothing when it can't be opened.
+// Returns nothing if the database can't be opened.
 std::optional<sqlite::Database> open_readonly(const Path& state_db) {
     using namespace std::chrono_literals;
     const auto& name = state_db.native();
-    // Such names mean different files to different readers of this database.
+    // Refuse these names: programs that open the database by a URI would find another file.
     if (name.find_first_of("?#") != name.npos || !text::is_valid_utf8(name)) return {};
     try {
         return sqlite::Database::open_read_only(state_db, 1500ms);
@@ -132,7 +132,7 @@ std::optional<CodexThreadScope> codex_thread_scope(const Path& state_db, const P
             return scope;
         }
     } catch (const sqlite::Error&) {
-        // Another version of Codex, or it keeps its database locked.
+        // The database is locked, or from an unknown version of Codex.
     }
     return {};
 }
@@ -171,7 +171,7 @@ CodexWriterState codex_writer_state(const Path& codex_home, const Path& state_db
 
     const auto lock = codex_home / codex::thread_locks / fmt::format("{}.lock", id);
     try {
-        // Codex finds it free again at once.
+        // If we get the lock, no program holds the thread. We release it at once.
         if (!files::is_file(lock) || files::Lock::take(lock, 0ms)) return writable;
     } catch (const SystemFailure&) {
         return unknown;
@@ -214,7 +214,7 @@ std::vector<CodexThreadSummary> list_codex_threads(const Path& state_db, const P
             threads.push_back({id, *project, title_of(title), updated_at, status});
         }
     } catch (const sqlite::Error&) {
-        // What was read until then counts.
+        // Return the threads that were read before the error.
     }
     return threads;
 }
@@ -239,7 +239,7 @@ std::vector<RunningCodexThread> running_codex_threads(const Path& state_db) {
             threads.push_back({id, title.value_or("")});
         }
     } catch (const sqlite::Error&) {
-        // As above.
+        // Return the threads that were read before the error.
     }
     return threads;
 }
@@ -271,7 +271,7 @@ CodexThreadFactsFound codex_thread_facts(const Path& state_db,
         }
         found.complete = true;
     } catch (const sqlite::Error&) {
-        // Codex keeps its database locked.
+        // The database can't be read, so `complete` stays false.
     }
     return found;
 }

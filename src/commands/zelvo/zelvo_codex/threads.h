@@ -8,14 +8,14 @@
 #include "base/json/records.h"
 #include "base/sqlite.h"
 
-// The threads that Codex keeps on this computer, as its state database, its rollout files and its
-// lock files show them. Everything here only reads, and never fails: what can't be read is not
-// there. Callable from any thread; all of it blocks.
+// Reads the threads that Codex keeps on this computer from its database, rollout files and lock
+// files. Never throws: what can't be read counts as missing. Everything here blocks, and can be
+// called in parallel.
 namespace desktop_lib::commands::zelvo_codex {
 
 using Path = std::filesystem::path;
 
-// A project that the user has opened to phones.
+// A project that phones may use.
 struct CodexProjectInput {
     std::string id;
     std::string path;  // its folder
@@ -27,7 +27,7 @@ struct CodexProjectInput {
 };
 using Projects = std::vector<CodexProjectInput>;
 
-// The id of the project whose folder holds this one. Of several, the innermost counts.
+// Returns the id of the project that contains this folder. If several do, the innermost counts.
 std::optional<std::string> project_for_cwd(const std::string& cwd, const Projects& projects);
 
 // ---- One thread
@@ -39,8 +39,8 @@ struct CodexThreadScope {
     std::string cwd;
     std::int64_t updated_at_ms = 0;
 };
-// Nothing unless the thread is a conversation of the user's own in one of the projects. Archived
-// ones count too.
+// Returns nothing unless the user has started the thread, in one of these projects. Archived
+// threads count too.
 std::optional<CodexThreadScope> codex_thread_scope(const Path& state_db, const Projects& projects,
                                                    const std::string& thread_id);
 
@@ -54,9 +54,9 @@ CodexThreadStatus thread_status_of(const std::string& rollout_path, std::int64_t
 bool codex_thread_running(const Path& state_db, const std::string& thread_id);
 
 enum class CodexWriterState {
-    writable,           // no other process holds the thread
-    local_running,      // another one does and works in it
-    local_writer_idle,  // another one does and waits for the user
+    writable,           // No other program has the thread open.
+    local_running,      // Another program has it open, and Codex is working in it.
+    local_writer_idle,  // Another program has it open and waits for the user.
     unknown,
 };
 constexpr auto json_names(CodexWriterState) {
@@ -70,16 +70,16 @@ CodexWriterState codex_writer_state(const Path& codex_home, const Path& state_db
 
 // ---- Many threads
 
-// The condition on a row of `threads` by which it is a conversation of the user's own, and not one
-// that Codex or a script has begun. It follows the columns that this database has. Unlike the other
-// functions here, it throws a sqlite::Error if the database can't be read.
+// Returns an SQL condition for threads that the user has started, not Codex itself or a script.
+// Uses only columns that exist. Unlike the other functions here, it throws a sqlite::Error if the
+// database can't be read.
 std::string listable_thread_predicate(const sqlite::Database& database);
 
 struct CodexThreadSummary {
     std::string codex_thread_id;
     std::string project_id;
     std::string title;
-    std::int64_t updated_at = 0;  // ms
+    std::int64_t updated_at = 0;  // Milliseconds since 1970.
     CodexThreadStatus status = CodexThreadStatus::idle;
 
     static constexpr auto fields = std::tuple{
@@ -90,8 +90,8 @@ struct CodexThreadSummary {
         json::required("status", &CodexThreadSummary::status),
     };
 };
-// The conversations of the projects that are neither archived nor without a title, the newest 200.
-// Only the first 20 are looked at closely enough to be found running.
+// Returns the 200 newest threads in the projects, without archived and untitled ones. Only checks
+// for the first 20 whether they are running.
 std::vector<CodexThreadSummary> list_codex_threads(const Path& state_db, const Projects& projects);
 
 struct RunningCodexThread {
@@ -103,7 +103,7 @@ struct RunningCodexThread {
         json::required("title", &RunningCodexThread::title),
     };
 };
-// Of the 20 newest threads, those in which Codex works now.
+// Returns those of the 20 newest threads in which Codex is working now.
 std::vector<RunningCodexThread> running_codex_threads(const Path& state_db);
 
 struct CodexThreadFacts {
@@ -112,7 +112,7 @@ struct CodexThreadFacts {
 };
 struct CodexThreadFactsFound {
     std::map<std::string, CodexThreadFacts> by_id;
-    // Otherwise a missing thread may only have been unreadable.
+    // Whether the whole database could be read. If not, a missing thread may still exist.
     bool complete = false;
 };
 CodexThreadFactsFound codex_thread_facts(const Path& state_db, const std::vector<std::string>& ids);

@@ -17,13 +17,14 @@ namespace {
 process::Result git(const path& folder, std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), {"-C", folder});
     process::Command command{.program = "git", .arguments = std::move(arguments)};
-    // Its messages decide what the user is told.
+    // Git's messages must be in English, because we search them for the cause of a failure.
     command.environment["LC_ALL"] = "C";
-    // Korvel may have been started by a hook of another repository, for which these stand.
+    // If Korvel was started by a git hook, these variables belong to the hook's repository.
     for (const auto* variable : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_COMMON_DIR"}) {
         command.environment[variable] = std::nullopt;
     }
-    // A large repository may take minutes for a switch, and ending it there would leave a mess.
+    // Switching branches may take minutes in a large repository. Ending git in the middle would
+    // leave the files half changed.
     constexpr auto time_limit = std::chrono::hours(24 * 365);
     constexpr std::size_t output_limit = 64 << 20;
     try {
@@ -54,8 +55,8 @@ bool is_in_work_tree(const path& folder) {
     throw Failure("git_read_failed");
 }
 
-// The full name, since git would shorten that of a branch which shares it with a tag to another
-// one.
+// Reads the full name and shortens it, because git's own short form is "heads/main" if there is
+// also a tag "main".
 std::optional<std::string> current_branch(const path& folder) {
     constexpr std::string_view branches = "refs/heads/";
     auto name = text_if_succeeded(git(folder, {"symbolic-ref", "--quiet", "HEAD"}));
@@ -147,7 +148,8 @@ GitState change(const path& folder, bool legacy, const BranchChange& change) {
 
     const auto result =
         git(folder, {"switch", "--no-guess", change.create ? "-c" : "--", change.branch});
-    // Where only the repository's own hook has failed, git has switched and reports the hook.
+    // If only the repository's own hook fails, git reports a failure although it has switched the
+    // branch.
     const bool switched = result.exit.succeeded() || (before.current_branch != change.branch &&
                                                       current_branch(folder) == change.branch);
     if (!switched) fail_to_switch(text::to_valid_utf8(result.errors));

@@ -4,8 +4,8 @@
 
 #include "base/json/records.h"
 
-// The branches of a git repository. Everything here blocks, and fails with short codes
-// ("git_branch_exists") for which the page has the texts.
+// Reads and changes the branches of a git repository. Everything here blocks. Failures are short
+// codes, such as "git_branch_exists", for which the page has texts.
 namespace desktop_lib::commands::zelvo_git {
 
 struct GitState {
@@ -13,7 +13,8 @@ struct GitState {
     std::optional<std::string> current_branch;  // Absent when a commit is checked out instead.
     std::optional<std::string> head;            // The commit; absent before the first one.
     std::vector<std::string> branches;
-    // Differs after every change of branch or commit: who asks for a change names what they saw.
+    // Changes with the branch and the commit. A BranchChange names the revision that the user saw,
+    // and fails if that is outdated.
     std::string revision;
     bool legacy_workspace = false;
     std::optional<std::string> change_blocked_reason;
@@ -35,11 +36,11 @@ struct BranchChange {
     std::string expected_revision;
 };
 
-// `legacy` says that the folder is a copy of the repository for one conversation alone.
+// `legacy` says that the folder is a copy of the repository, made for a single thread.
 GitState state(const std::filesystem::path& folder, bool legacy);
 GitState change(const std::filesystem::path& folder, bool legacy, const BranchChange& change);
 
-// The outermost folder of the repository that holds this one. Nothing outside of a repository.
+// Returns the top folder of the repository that contains this folder, or nothing if there is none.
 std::optional<std::filesystem::path> top_level(const std::filesystem::path& folder);
 
 }  // namespace desktop_lib::commands::zelvo_git

@@ -11,7 +11,7 @@ using std::chrono::seconds;
 
 namespace {
 
-// A folder in which real git works, with nothing of the user's own settings.
+// Runs the real git in a temporary home folder, without the user's own settings.
 class Repositories {
  public:
     Repositories() {
@@ -19,7 +19,7 @@ class Repositories {
                     "[user]\nname = a\nemail = a@example.com\n[init]\ndefaultBranch = main\n"
                     "[protocol \"file\"]\nallow = always\n");
         home_.set("GIT_CONFIG_NOSYSTEM", "1");
-        // As if Korvel had been started by a hook of another repository.
+        // Pretend that Korvel was started by a git hook of another repository.
         home_.set("GIT_DIR", (home_ / "elsewhere").native());
     }
     files::Path operator/(const files::Path& below) const { return home_ / below; }
@@ -38,7 +38,7 @@ class Repositories {
         return result.output;
     }
 
-    // The branch after the change, or why there was none.
+    // Changes the branch. Returns the branch that is current then, or the message of the Failure.
     std::string change(const files::Path& folder, const std::string& branch, bool create = false) {
         const auto revision = state(home_ / folder, false).revision;
         try {
@@ -67,7 +67,7 @@ TEST_CASE("a repository is shown as it stands, from its first moment on") {
     CHECK((now.is_repository && now.legacy_workspace && now.current_branch == "main"));
     CHECK((!now.head && now.branches.empty() && now.revision.size() == 64));
 
-    // A tag of the same name changes nothing.
+    // A tag with the same name as the branch must not change the result.
     home.run("r/below", "git commit --allow-empty -m 1; git branch '话/题'; git tag main");
     now = state(home / "r/below", false);
     CHECK(now.current_branch == "main");
@@ -110,7 +110,8 @@ TEST_CASE("branches change only as asked, and nothing is lost by it") {
         CHECK(home.change("r", branch, create) == outcome);
     }
 
-    // Changes that are in no commit yet go along, or keep the branch.
+    // Uncommitted changes are kept when the branch changes. If they conflict with the other branch,
+    // the switch is refused.
     home.write("r/file", "mine");
     CHECK(home.change("r", "other") == "git_checkout_conflict");
     CHECK(home.change("r", "new") == "new");

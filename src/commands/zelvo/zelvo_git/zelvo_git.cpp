@@ -52,7 +52,7 @@ std::optional<std::string> zelvo_thread_of(App& app, const GitInput& input) {
     });
 }
 
-// Where the conversation works, or the project's own folder without one.
+// Returns the folder in which the thread works, or the project's folder if no thread is given.
 Place place_of(App& app, const GitInput& input) {
     const auto thread_id = zelvo_thread_of(app, input);
     const zelvo_workspace::PrepareWorkspaceInput request{
@@ -72,7 +72,8 @@ Place place_of(App& app, const GitInput& input) {
     return {resolved(input.project_path)};
 }
 
-// A change reaches the whole repository, so all of it has to lie in what the user has opened.
+// Returns whether the user has opened the whole repository: switching the branch changes files in
+// all of it.
 bool may_change(const Place& place, const std::string& project_path) {
     if (place.legacy) return true;
     const auto top = top_level(place.folder);
@@ -99,7 +100,7 @@ GitState show_or_change(App& app, const GitInput& input) {
                   {*input.branch, input.create.value_or(false), *input.expected_revision});
 }
 
-// One after the other: what is shown holds until the next one begins.
+// Runs one call at a time, so that no branch changes while another call reads the state.
 GitState zelvo_git(App& app, const GitInput& input) {
     static Guarded<std::monostate> operations({}, "git_busy");
     return operations.with([&](auto&) { return show_or_change(app, input); });

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// The git branch on which a conversation works: shows it, switches to another one, makes a new one.
+// Shows the git branch on which a thread works, switches to another one, and creates new ones.
 namespace desktop_lib::commands::zelvo_git {
 
 void add_commands(Commands& commands);

@@ -15,7 +15,7 @@ constexpr std::uint64_t longest_head = 64 << 10;
 struct Extension {
     std::string_view name, mime;
 };
-// Of several for one type, the first is the one to give.
+// If a type has several extensions, `extension_of` returns the first.
 constexpr Extension extensions[] = {
     {"png", "image/png"},       {"jpg", "image/jpeg"},        {"jpeg", "image/jpeg"},
     {"gif", "image/gif"},       {"webp", "image/webp"},       {"heic", "image/heic"},
@@ -51,7 +51,7 @@ std::uint32_t little_endian(std::string_view bytes) {
 std::optional<Size> size_of_bmp(std::string_view head) {
     if (head.size() < 26) return {};
     const auto length = [](std::uint32_t number) {
-        // Below zero where the rows begin at the top.
+        // The number is negative if the picture's rows start at the top.
         const auto value = static_cast<std::int32_t>(number);
         return value < 0 ? 0 - number : number;
     };
@@ -78,7 +78,7 @@ std::optional<Size> size_of_webp(std::string_view head) {
     return {};
 }
 
-// Goes from segment to segment until the one that describes the picture.
+// Skips the segments of a JPEG file until the one that contains the picture's size.
 std::optional<Size> size_of_jpeg(std::string_view head) {
     for (std::size_t i = 2; i + 9 < head.size();) {
         const auto mark = static_cast<unsigned char>(head[i + 1]);

@@ -12,18 +12,19 @@ namespace desktop_lib::commands::zelvo_media {
 struct ProbedMedia {
     std::string mime;
     std::uint64_t size = 0;  // bytes
-    // Both or neither.
+    // In pixels. Either both are known or neither.
     std::optional<std::uint32_t> width, height;
 };
 
-// Nothing for what is no media file of 1 byte to 32 MiB. The content decides, the name only where
-// the content doesn't tell. Reads the first 64 KiB at most.
+// Returns the type and size of a media file, or nothing for other files, empty ones, and those
+// above 32 MiB. The file's name only counts if the content doesn't tell the type. Reads at most 64
+// KiB.
 std::optional<ProbedMedia> probe(const std::filesystem::path& path);
 
-// "jpg" for "image/jpeg"; "bin" for a type that `probe` never gives.
+// Returns the file name extension for a type: "jpg" for "image/jpeg", "bin" for an unknown type.
 std::string_view extension_of(std::string_view mime);
 
-// The file's name, or one made up where it has none to show.
+// Returns the file's name, or a generated one if the name can't be shown.
 std::string display_name(const std::filesystem::path& path, std::string_view mime);
 
 }  // namespace desktop_lib::commands::zelvo_media

@@ -25,13 +25,14 @@ struct Registry {
     std::unordered_map<std::string, Entry> entries;
     std::deque<std::string> oldest_first;
 };
-// The lock is not held while files or Codex's database are read.
+// Don't hold this lock while reading files or Codex's database.
 Guarded<Registry>& registry() {
     static Guarded<Registry> registry({}, "媒体登记表锁异常");
     return registry;
 }
 
-// Nobody can make a handle from a path, and one of an earlier run means nothing.
+// Returns the handle for a path. It depends on a secret that is new in each run, so nobody can
+// compute it, and old handles are invalid.
 std::string handle_of(const Path& path) {
     static const auto secret = crypto::random_bytes(32);
     return crypto::sha256_hex(secret + path.native()).substr(0, handle_length);
@@ -42,7 +43,7 @@ CodexMediaRef describe(const std::string& handle, const Path& path, const Probed
             media.height};
 }
 
-// Where a conversation's media may lie.
+// The folders in which a thread's media may be.
 struct Places {
     Path root, drawn_by_codex, temporary;
 
@@ -70,7 +71,7 @@ bool path_allowed(const Path& path, const std::string& root,
     const bool goes_up = std::ranges::count(paths::components(path), "..") > 0;
     if (!path.is_absolute() || goes_up || !places.hold(path)) return false;
 
-    // The conversation names the path, and a repository can bring a link to the user's secrets.
+    // Also check where links lead, because a repository can contain a link to the user's secrets.
     std::error_code error;
     const auto real_path = std::filesystem::canonical(path, error);
     if (error) return error == std::errc::no_such_file_or_directory;
@@ -122,14 +123,15 @@ Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Proj
         return found->second;
     });
 
-    // The thread may have left the projects since, and the file may have changed.
+    // The thread may have left the projects, and the file may have changed.
     const auto scope = zelvo_codex::codex_thread_scope(state_db, projects, entry.codex_thread_id);
     if (!scope || !path_allowed(entry.path, std::string(text::trim(scope->cwd)), codex_home)) {
         throw Failure("这个文件当前无法访问");
     }
     const auto media = probe(entry.path);
     if (!media) throw Failure("这个文件已经不可用");
-    // Whoever reads it follows no link, so that it can't become another file meanwhile.
+    // Return the path without links. The caller refuses links, because one may have replaced the
+    // file in the meantime.
     return {canonical_if_exists(entry.path), describe(handle, entry.path, *media)};
 }
 

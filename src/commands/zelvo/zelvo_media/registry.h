@@ -7,8 +7,8 @@
 #include "base/json/records.h"
 #include "commands/zelvo/zelvo_codex/threads.h"
 
-// The pictures and files of conversations that phones may fetch. A phone never sees a path: it asks
-// by a handle that means something in this process only.
+// The pictures and files of threads that phones may request. A phone sees no paths, but handles,
+// which are valid only while this process runs.
 namespace desktop_lib::commands::zelvo_media {
 
 using Path = std::filesystem::path;
@@ -30,26 +30,27 @@ struct CodexMediaRef {
     };
 };
 
-// Whether a conversation that works in the folder `root` may show this file: one below that folder,
-// a picture that Codex has drawn, or one of Codex's own in the folder for temporary files. Links
-// that lead elsewhere don't count. `root` may be empty.
+// Returns whether a thread that works in the folder `root` may show this file. Allowed are files in
+// `root`, pictures that Codex has drawn, and Codex's own temporary files, but no links to other
+// places. `root` may be empty.
 bool path_allowed(const Path& path, const std::string& root, const std::optional<Path>& codex_home);
 
-// Gives the file a handle. Nothing when the file is not allowed or no media.
+// Returns a handle for the file and a description. Returns nothing if the thread may not show the
+// file, or if it isn't a media file.
 std::optional<CodexMediaRef> register_media(const Path& path, const std::string& root,
                                             const std::optional<Path>& codex_home,
                                             const std::string& codex_thread_id);
 
-// The payload of a timeline's event with its media under this key. Its keys come out sorted, as
-// they are in all payloads.
+// Adds media to the payload of a timeline event, under this key. Returns the payload with sorted
+// keys, as all payloads have.
 json::Object with_media(json::Object payload, std::string_view key, json::Array media);
 
 struct Delivery {
     Path path;
     CodexMediaRef media;
 };
-// The file behind a handle, if its conversation still belongs to the projects. Fails with the
-// sentence that the phone shows.
+// Returns the file behind a handle. Throws if its thread doesn't belong to these projects. The
+// message is for the phone's user.
 Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Projects& projects,
                               const Path& state_db, const std::optional<Path>& codex_home);
 

@@ -21,7 +21,8 @@ void check(const AdoptCodexThreadInput& input) {
     check_workspace_kind(input.workspace_kind);
 }
 
-// What the conversation has held so far. Reads the whole file, so it comes before the change.
+// Returns the thread's history as timeline events. Call it before the transaction, because it may
+// take long.
 std::vector<zelvo_codex::ProjectedEvent> history_of(const AdoptCodexThreadInput& input,
                                                     const zelvo_codex::Path& codex_home) {
     const auto scope = zelvo_codex::codex_thread_scope(codex::state_db_path(codex_home),
@@ -47,7 +48,8 @@ void add_history(const Store& store, const std::string& thread_id,
     timeline.advance(advancing);
 }
 
-// The id that the thread is bound to, if any.
+// Returns the id of the Codex thread in which this Zelvo thread works, or nothing if it has none
+// yet.
 std::optional<std::string> bound_codex_thread(const Store& store, const std::string& thread_id) {
     const auto thread = store.find<std::optional<std::string>>(
         "读取 Codex thread 绑定失败",

@@ -3,15 +3,15 @@
 #include "commands/zelvo/zelvo_codex/threads.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Which Codex thread a Zelvo thread works in.
+// Connects Zelvo threads with the Codex threads in which they work.
 namespace desktop_lib::commands::zelvo_store {
 
 struct AdoptCodexThreadInput {
-    std::string thread_id;  // the new thread's, chosen by the caller
+    std::string thread_id;  // For the new Zelvo thread, chosen by the caller.
     std::string codex_thread_id;
     std::string project_id;
     std::string workspace_id;
-    // These count for a workspace that is new.
+    // The next three values only count if the workspace is new.
     std::string workspace_kind;
     std::string root_ref;
     std::optional<std::string> repo_fingerprint;
@@ -30,21 +30,23 @@ struct AdoptCodexThreadInput {
         json::required("projects", &AdoptCodexThreadInput::projects),
     };
 };
-// Makes a conversation that was begun at this computer a Zelvo thread, with its history. Gives the
-// thread's id: of one that is adopted already, the id that it has.
+// Turns a Codex thread that was started on this computer into a Zelvo thread with its history.
+// Returns the Zelvo thread's id, also if it already existed.
 std::string adopt_codex_thread(const Store& store, const AdoptCodexThreadInput& input);
 
-// Takes the adoption back, unless an operation has used the thread. Tells whether it did.
+// Deletes a Zelvo thread that `adopt_codex_thread` has made, unless it has operations. Returns
+// whether it did.
 bool release_adopted_codex_thread(const Store& store, const std::string& thread_id);
 
-// Says once where the thread works. Another Codex thread is refused later.
+// Sets the Codex thread in which the Zelvo thread works. Throws if it already has another one.
 void bind_codex_thread(const Store& store, const std::string& thread_id,
                        const std::string& codex_thread_id);
-// Moves the thread to a fork. The first thread of the chain stays known.
+// Moves the Zelvo thread to a fork of its Codex thread. The original stays known, even after
+// several forks.
 void rebind_codex_thread_after_fork(const Store& store, const std::string& thread_id,
                                     const std::string& codex_thread_id);
 
-// The Zelvo thread that works in this Codex thread or was forked from it.
+// Returns the Zelvo thread that works in this Codex thread or in a fork of it.
 std::optional<std::string> thread_for_codex_thread(const Store& store,
                                                    const std::string& codex_thread_id);
 

@@ -11,7 +11,7 @@ struct ApprovalRecord {
     std::string thread_id;
     std::string state;  // "pending", "approved", "denied" or "expired"
     json::Value request;
-    json::Value decision;  // null until there is one
+    json::Value decision;  // Null until the user has decided.
     std::int64_t expires_at = 0, created_at = 0, updated_at = 0;
 
     static constexpr auto fields = std::tuple{
@@ -42,11 +42,13 @@ struct CreateApprovalInput {
 };
 ApprovalRecord create_approval(const Store& store, const CreateApprovalInput& input);
 
-// "approved" or "denied". The first decision holds; after its time the question counts as expired.
+// Stores the user's decision, "approved" or "denied". Throws if there is another one or the
+// question has expired.
 ApprovalRecord resolve_approval(const Store& store, const std::string& approval_id,
                                 const std::string& decision);
 
-// Closes the question whatever its time; one that is decided stays as it is.
+// Marks a pending question as expired, even before its time. Doesn't change a question that is
+// decided.
 ApprovalRecord expire_approval(const Store& store, const std::string& approval_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

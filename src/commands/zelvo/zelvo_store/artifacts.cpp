@@ -86,7 +86,7 @@ ArtifactRecord register_generated_artifact(App& app, const RegisterGeneratedArti
         try {
             add_row(store, artifact, file);
         } catch (const Failure&) {
-            std::error_code ignored;  // The upkeep removes what nobody names.
+            std::error_code ignored;  // `clean_up` deletes files without a row.
             std::filesystem::remove(file, ignored);
             throw;
         }
@@ -122,7 +122,8 @@ ArtifactTransfer artifact_transfer(App& app, const std::string& artifact_id) {
         const auto directory = artifact_directory(app);
         const auto folder =
             attempt("无法校验 Zelvo 产物目录", [&] { return paths::canonical(directory); });
-        // The home folder may have another name since the file was stored.
+        // The home folder may have been renamed since the file was stored: then use the current
+        // folder.
         const bool moved = !files::is_file(locator);
         const auto file = attempt("Zelvo 产物文件不可用", [&] {
             return paths::canonical(moved ? directory / path(locator).filename() : path(locator));

@@ -2,8 +2,7 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Files that operations have made and that phones may fetch: today the pictures that an agent
-// draws.
+// Files that operations have created and that phones can request: the pictures that an agent draws.
 namespace desktop_lib::commands::zelvo_store {
 
 struct ArtifactRecord {
@@ -39,17 +38,18 @@ struct RegisterGeneratedArtifactInput {
 };
 ArtifactRecord register_generated_artifact(App& app, const RegisterGeneratedArtifactInput& input);
 
-// The oldest 128 of the thread, or of one of its operations.
+// Returns the oldest 128 artifacts of a thread, or of one of its operations.
 std::vector<ArtifactRecord> list_artifacts(const Store& store, const std::string& thread_id,
                                            const std::optional<std::string>& operation_id);
 std::optional<ArtifactRecord> artifact_by_id(const Store& store, const std::string& artifact_id);
 
 struct ArtifactTransfer {
-    std::filesystem::path path;  // without links
+    std::filesystem::path path;  // Contains no symbolic links.
     std::string digest;
     std::uint64_t size = 0;
 };
-// The artifact's file, which has been checked to be ours and to have its size.
+// Returns an artifact's file. Throws if it lies outside of our folder or has another size than the
+// stored one.
 ArtifactTransfer artifact_transfer(App& app, const std::string& artifact_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

@@ -44,7 +44,7 @@ TEST_CASE("only an artifact's own file leaves this computer") {
     };
     CHECK(sent() == picture);
 
-    // The home folder had another name when the file was stored.
+    // Pretend that the home folder had another name when the file was stored.
     with_store(app, [](const Store& store) {
         store.run("", "UPDATE zelvo_artifacts SET local_locator = '/old' || local_locator");
     });

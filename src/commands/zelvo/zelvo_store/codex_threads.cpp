@@ -12,8 +12,8 @@ std::vector<zelvo_codex::CodexThreadSummary> free_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects) {
     auto threads = zelvo_codex::list_codex_threads(codex_state_db(), projects);
     if (threads.empty()) return threads;
-    // A thread that was forked because its writer stayed busy goes on in the fork: listed again, it
-    // would stand there twice.
+    // Leave out threads that a Zelvo thread continues, directly or in a fork. Otherwise, the
+    // conversation would be listed twice.
     const auto taken = store.list<std::string>(
         {"准备已接管会话查询失败", "读取已接管会话失败", "解码已接管会话失败"},
         "SELECT codex_thread_id FROM zelvo_threads WHERE codex_thread_id IS NOT NULL"
@@ -31,7 +31,7 @@ std::string trimmed(const std::optional<std::string>& id) {
     return std::string(text::trim(id.value_or("")));
 }
 
-// The thread that a Zelvo thread works in, else the one it was forked from.
+// Returns the Codex thread in which a Zelvo thread works, or else the one from which it was forked.
 std::optional<std::string> codex_thread_of(const Store& store, const std::string& thread_id) {
     try {
         return store.database()

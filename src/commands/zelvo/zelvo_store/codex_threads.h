@@ -3,20 +3,21 @@
 #include "commands/zelvo/zelvo_codex/threads.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Codex's own conversations as the page and phones see them beside those of Zelvo.
+// Codex's own threads, which the page and phones list beside those of Zelvo.
 namespace desktop_lib::commands::zelvo_store {
 
-// The conversations of the projects that no Zelvo thread continues or has forked.
+// Returns the Codex threads of these projects, except those that a Zelvo thread continues or has
+// forked.
 std::vector<zelvo_codex::CodexThreadSummary> free_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects);
 
-// Whether the thread may be written. One of both ids is enough: a Zelvo thread stands for the Codex
-// thread that it works in.
+// Returns whether Zelvo may write to a Codex thread. Takes its id, or the id of the Zelvo thread
+// that works in it.
 zelvo_codex::CodexWriterState codex_writer_state(App& app,
                                                  const std::optional<std::string>& thread_id,
                                                  const std::optional<std::string>& codex_thread_id);
 
-// An item of a conversation, like a record of a Zelvo timeline.
+// An event in the history of a Codex thread, in the form of Zelvo's timeline events.
 struct CodexHistoryItem {
     std::int64_t created_at = 0;
     std::string epoch = "codex";
@@ -50,11 +51,12 @@ struct CodexThreadHistory {
         json::required("truncated", &CodexThreadHistory::truncated),
     };
 };
-// The newest items, with handles for the pictures.
+// Returns the newest events of a Codex thread. Instead of pictures, they contain handles for
+// phones.
 CodexThreadHistory codex_thread_history(const std::string& codex_thread_id,
                                         const zelvo_codex::Projects& projects);
 
-// These never fail.
+// These two never throw: without Codex's data, no thread counts as running.
 bool codex_thread_running(const std::string& codex_thread_id);
 std::vector<zelvo_codex::RunningCodexThread> running_codex_threads();
 

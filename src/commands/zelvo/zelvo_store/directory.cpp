@@ -9,7 +9,7 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// A barrier counts only while it still holds something back: phones would show it for good.
+// Report a blocked queue only while something waits in it. Otherwise, phones would show it forever.
 constexpr auto threads_sql =
     "SELECT t.thread_id, w.project_id, t.owner, t.owner_generation, t.owner_reason_code, t.epoch,"
     " t.last_seq, t.updated_at,"
@@ -77,7 +77,8 @@ ThreadRow read_thread(const sqlite::Row& row) {
     return result;
 }
 
-// One change for all: each would wait for the disk on its own.
+// Sets this phone's token for each thread. Uses a single transaction, because each one waits for
+// the disk.
 void give_tokens(const Store& store, const std::string& phone_device_id,
                  std::vector<ThreadRow>& rows) {
     constexpr auto step = "创建不透明会话令牌失败";
@@ -95,7 +96,8 @@ std::string prompt_of(const std::string& request) {
     return *prompt;
 }
 
-// All at once: no index leads from a thread to its approvals.
+// Reads the approvals of all threads at once, because no index leads from a thread to its
+// approvals.
 void add_pending_approvals(const Store& store, std::vector<ThreadRow>& rows) {
     std::map<std::string_view, DirectoryThread*> threads;
     for (auto& row : rows) threads[row.thread.id] = &row.thread;
@@ -121,7 +123,7 @@ void add_pending_approvals(const Store& store, std::vector<ThreadRow>& rows) {
                });
 }
 
-// ---- What Codex says of the threads
+// ---- Facts from Codex's database
 
 zelvo_codex::CodexThreadFactsFound facts_of(const std::vector<ThreadRow>& rows) {
     std::set<std::string> ids;
@@ -133,7 +135,7 @@ zelvo_codex::CodexThreadFactsFound facts_of(const std::vector<ThreadRow>& rows) 
     try {
         return zelvo_codex::codex_thread_facts(codex_state_db(), {ids.begin(), ids.end()});
     } catch (const Failure&) {
-        return {};  // There is no Codex home.
+        return {};  // Codex's home folder is unknown.
     }
 }
 
@@ -143,7 +145,8 @@ const zelvo_codex::CodexThreadFacts* facts_of(const zelvo_codex::CodexThreadFact
     return found == codex.by_id.end() ? nullptr : &found->second;
 }
 
-// A thread that Codex has archived or lost can't go on, unless it is at work right now.
+// Returns when the thread was archived. A thread that Codex has lost counts as archived too, since
+// it can't go on. Returns nothing while the thread has unfinished work.
 std::optional<std::int64_t> archived_at(const ThreadRow& row,
                                         const zelvo_codex::CodexThreadFactsFound& codex) {
     constexpr std::array active = {"queued", "running", "waiting_approval", "waiting_resource"};

@@ -90,8 +90,8 @@ struct DirectoryThread {
     };
 };
 
-// The 500 threads that changed last. Each has a name of its own for this phone, made with its first
-// listing.
+// Returns the 500 threads that changed last. Each comes with the token by which this phone knows
+// it.
 std::vector<DirectoryThread> directory_threads(const Store& store,
                                                const std::string& phone_device_id);
 

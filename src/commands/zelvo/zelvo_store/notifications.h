@@ -2,7 +2,7 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// The notifications that are owed to phones. Each is kept until it was delivered.
+// Notifications for phones. They are stored until they are delivered.
 namespace desktop_lib::commands::zelvo_store {
 
 struct NotificationRecord {
@@ -13,7 +13,7 @@ struct NotificationRecord {
     std::string dedupe_key;
     std::string state;  // "pending", "sending", "delivered" or "failed"
     std::int64_t attempts = 0;
-    std::int64_t available_at = 0;  // Not tried before.
+    std::int64_t available_at = 0;  // It is not sent before this time.
     std::int64_t created_at = 0, updated_at = 0;
 
     static constexpr auto fields = std::tuple{
@@ -30,7 +30,7 @@ struct NotificationRecord {
     };
 };
 
-// Whom to tell about an operation, and the name under which that device knows the thread.
+// The device that is notified about an operation, and the token by which it knows the thread.
 struct NotificationTarget {
     static constexpr std::string_view contract_name = "ZelvoNotificationTarget";
 
@@ -61,14 +61,16 @@ struct EnqueueNotificationInput {
         json::required("dedupeKey", &EnqueueNotificationInput::dedupe_key),
     };
 };
-// Gives the one that holds the key: the first with it stays.
+// Stores a notification, unless there already is one with the same `dedupe_key`. Returns the one
+// that is stored.
 NotificationRecord enqueue_notification(const Store& store, const EnqueueNotificationInput& input);
 
-// Those that are due, the longest waiting first. The caller now delivers them.
+// Returns notifications that are due, the longest waiting first. The caller now has to deliver
+// them.
 std::vector<NotificationRecord> claim_notifications(const Store& store,
                                                     std::optional<std::uint32_t> limit);
 void complete_notification(const Store& store, const std::string& notification_id);
-// It becomes due again after a pause that grows with its attempts.
+// Schedules another attempt. The pause before it grows with the number of attempts.
 void fail_notification(const Store& store, const std::string& notification_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

@@ -9,7 +9,8 @@ namespace {
 
 using Ranks = std::initializer_list<std::pair<std::string_view, int>>;
 
-// What nobody knows yet, or no longer, ranks with the other ends: each may replace the others.
+// A state can only change to one of the same or a higher rank. The last three states of a delivery
+// have the same rank, so each can correct the others.
 constexpr Ranks delivery_ranks = {{"queued", 0},    {"delivering", 1},  {"accepted", 2},
                                   {"delivered", 3}, {"undelivered", 3}, {"indeterminate", 3}};
 constexpr Ranks effect_ranks = {{"none", 0}, {"possible", 1}, {"confirmed", 2}};
@@ -113,7 +114,8 @@ OperationRecord transition_operation(const Store& store, const TransitionOperati
               {input.operation_id, input.delivery_state, input.effect_state, input.state,
                input.codex_turn_id, now});
     const auto operation = get_operation(store, "读取更新后的 operation 失败", input.operation_id);
-    // The user sent the later ones without knowing that this one may have stopped half-way.
+    // Hold back the later operations: the user sent them without knowing that this one may have
+    // stopped halfway.
     if (is_unsuccessful_end(input.state) && input.effect_state != "none" &&
         is_followed_by_waiting_work(store, input.operation_id)) {
         set_queue_barrier(store, operation.thread_id, input.operation_id, now);

@@ -2,20 +2,20 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Operations: the turns that devices have sent, and how far each has come.
+// Operations: the turns that phones have requested, and how far each of them is.
 namespace desktop_lib::commands::zelvo_store {
 
 struct OperationRecord {
     std::string operation_id;
-    std::string client_operation_id;  // The device's own name for it.
+    std::string client_operation_id;  // Chosen by the device.
     std::string device_id;
     std::string thread_id;
     std::string delivery_state;
-    std::string effect_state;  // Whether it may have changed anything.
+    std::string effect_state;  // Whether the turn may have changed anything.
     std::string state;
     std::optional<std::string> codex_turn_id;
     std::int64_t created_at = 0, updated_at = 0;
-    // It was there before the call that gives it.
+    // Whether the operation already existed before the call that returns it.
     bool duplicate = false;
 
     static constexpr auto fields = std::tuple{
@@ -33,7 +33,7 @@ struct OperationRecord {
     };
 };
 
-// What an OperationRecord is read from, with `o` as the table; the last stands for `duplicate`.
+// The columns for an OperationRecord, in queries that call the table `o`. The 0 is for `duplicate`.
 inline constexpr std::string_view operation_columns =
     "o.operation_id, o.client_operation_id, o.device_id, o.thread_id, o.delivery_state, "
     "o.effect_state, o.state, o.codex_turn_id, o.created_at, o.updated_at, 0";
@@ -50,7 +50,7 @@ std::optional<OperationRecord> find_operation_by_client(const Store& store,
                                                         const std::string& device_id,
                                                         const std::string& client_operation_id);
 
-// All that are not over, also those of which nobody knows how they ended.
+// Returns all operations that haven't ended, and those whose outcome is unknown.
 std::vector<OperationRecord> recoverable_operations(const Store& store);
 
 struct TransitionOperationInput {
@@ -58,7 +58,7 @@ struct TransitionOperationInput {
     std::string delivery_state;
     std::string effect_state;
     std::string state;
-    std::optional<std::string> codex_turn_id;  // Nothing keeps the known one.
+    std::optional<std::string> codex_turn_id;  // If absent, the stored id stays.
 
     static constexpr auto fields = std::tuple{
         json::required("operationId", &TransitionOperationInput::operation_id),
@@ -68,7 +68,8 @@ struct TransitionOperationInput {
         json::optional("codexTurnId", &TransitionOperationInput::codex_turn_id),
     };
 };
-// Notes how far the operation has come. Delivery and effect never go back, and an end is final.
+// Stores the operation's new states. Throws if its delivery or effect would go back to an earlier
+// state, or if the operation has already ended in another one.
 OperationRecord transition_operation(const Store& store, const TransitionOperationInput& input);
 
 struct ThreadExecutionContext {
@@ -84,7 +85,7 @@ struct ThreadExecutionContext {
         json::required("billingScopeId", &ThreadExecutionContext::billing_scope_id),
     };
 };
-// What running the thread's next turn needs.
+// Returns what is needed to run the thread's next turn.
 ThreadExecutionContext thread_execution_context(const Store& store, const std::string& thread_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

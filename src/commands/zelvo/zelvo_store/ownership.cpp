@@ -10,8 +10,9 @@ bool is_owner(std::string_view owner) {
     return owner == "idle" || owner == "zelvo" || owner == "local_external" || owner == "unknown";
 }
 
-// Who has taken an idle thread is unknown at first, and what an unknown owner did is settled before
-// Zelvo goes on.
+// Returns whether the owner may change like this. A program that takes an idle thread first counts
+// as "unknown". Zelvo can't take a thread from an unknown owner before it is clear what that owner
+// did.
 bool may_follow(std::string_view from, std::string_view to) {
     return !(from == "idle" && to == "local_external") && !(from == "unknown" && to == "zelvo");
 }

@@ -2,7 +2,8 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Who drives a thread: nobody, Zelvo, a program on this computer, or nobody can know who.
+// Who works in a thread: nobody ("idle"), Zelvo, another program on this computer, or someone
+// unknown.
 namespace desktop_lib::commands::zelvo_store {
 
 struct OwnershipRecord {
@@ -22,7 +23,7 @@ OwnershipRecord ownership(const Store& store, const std::string& thread_id);
 
 struct TransitionOwnershipInput {
     std::string thread_id;
-    std::int64_t expected_generation = 0;  // What the caller has seen last.
+    std::int64_t expected_generation = 0;  // The generation that the caller saw last.
     std::string owner;
     std::optional<std::string> reason_code;
 

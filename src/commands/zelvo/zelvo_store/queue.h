@@ -2,13 +2,14 @@
 
 #include "commands/zelvo/zelvo_store/operations.h"
 
-// What may run next.
+// Decides which operations may run.
 //
-// When a turn ends badly after it may have changed something, its thread gets a barrier. It holds
-// back the turns that were sent before the user could know; those sent later are not held.
+// If a turn ends badly and may have changed something, its thread gets a barrier. It holds back the
+// turns that were sent before the user could know about the failure. Later turns may run.
 namespace desktop_lib::commands::zelvo_store {
 
-// Holds back all that the thread has accepted so far. Inside the caller's change.
+// Holds back all waiting operations that the thread has accepted so far. Call it within a
+// transaction (`Change`).
 void set_queue_barrier(const Store& store, const std::string& thread_id,
                        const std::string& blocker_operation_id, std::int64_t now_ms);
 
@@ -21,13 +22,13 @@ struct SupersededOperation {
         json::required("effectState", &SupersededOperation::effect_state),
     };
 };
-// What the thread's barrier holds back now, but for the operation given.
+// Returns the waiting operations that the thread's barrier holds back, except for `operation_id`.
 std::vector<SupersededOperation> superseded_operations_under_barrier(
     const Store& store, const std::string& thread_id, const std::string& operation_id);
 
 // ---- Commands
 
-// An operation that may start, with what running it needs.
+// An operation that may start, with everything that is needed to run it.
 struct DispatchableOperation : OperationRecord {
     std::string prompt;
     std::vector<std::string> artifact_ids, attachment_paths;
@@ -54,11 +55,13 @@ struct DispatchableOperation : OperationRecord {
 };
 std::vector<DispatchableOperation> dispatchable_operations(const Store& store);
 
-// Whoever gets the operation runs it. Nothing when somebody else has it already, or it is over.
+// Marks the operation as running: the caller has to run it. Returns nothing if it is already
+// running or has ended.
 std::optional<OperationRecord> claim_operation_for_run(const Store& store,
                                                        const std::string& operation_id);
 
-// Lets the held work go on, if this operation still is what it waits for.
+// Removes the thread's barrier, so that the held operations can run. Throws if another operation
+// has caused it.
 void resume_thread_queue(const Store& store, const std::string& thread_id,
                          const std::string& blocker_operation_id);
 

@@ -15,14 +15,14 @@ namespace {
 
 using sqlite::Database;
 
-// Gives `use` each row of a damaged table that can be read, as a JSON array of its columns.
+// Calls `use` with each readable row of a damaged table, as a JSON array of its columns.
 template <class F>
 void read_rows(const Database& database, std::string_view table, std::string_view columns, F use) {
     const auto rows_from = database.prepare(
         fmt::format("SELECT rowid, json_array({}) FROM {} NOT INDEXED WHERE rowid >= ?1"
                     " ORDER BY rowid",
                     columns, table));
-    // As many as `take` wants. False when it comes to one that can't be read.
+    // Reads rows until `take` returns false. Returns false if a row can't be read.
     const auto read = [&](std::int64_t start, auto take) {
         try {
             for (const auto& row : rows_from.query({start})) {
@@ -39,17 +39,17 @@ void read_rows(const Database& database, std::string_view table, std::string_vie
 
     std::int64_t next = 1;
     const auto take = [&](std::int64_t number, const std::string& row) {
-        // A page may hold what belongs elsewhere: the rows behind it have smaller numbers again.
+        // Don't go back if row numbers get smaller: a damaged page may contain rows from elsewhere.
         next = std::max(next, number + 1);
         use(row);
         return true;
     };
     while (!read(next, take)) {
-        // A damaged page hides a range of them.
+        // A damaged page hides a range of rows. Search for the next readable row behind it.
         constexpr std::int64_t most_hidden = 1'000'000'000;
         auto hidden = next, seen = next + 1;
         while (!is_seen(seen)) {
-            if (seen - next > most_hidden) return;  // It was the last page.
+            if (seen - next > most_hidden) return;  // No readable rows follow.
             hidden = std::exchange(seen, seen + (seen - next));
         }
         while (seen - hidden > 1) {
@@ -64,7 +64,8 @@ struct Column {
     std::string name, type;
 };
 
-// Nobody but us would notice that a row holds something else than it did.
+// Returns whether the values have the types of their columns, and JSON columns contain JSON. SQLite
+// itself doesn't notice such damage.
 bool is_whole(const std::vector<Column>& columns, const json::Array& row) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto& [name, type] = columns[i];
@@ -95,13 +96,13 @@ void copy_rows(const Database& from, const Database& to, const std::string& tabl
         try {
             insert.run({text});
         } catch (const sqlite::Error& error) {
-            // A row that no longer keeps the rules of its table.
+            // Skip a row that violates a constraint of its table.
             if (error.code != SQLITE_CONSTRAINT) throw Failure(error.message());
         }
     });
 }
 
-// Rows that can't be without one that is lost.
+// Deletes rows that refer to a lost row. Events stay, but forget their lost operation.
 void remove_orphans(const Database& database) {
     database.run(
         "UPDATE zelvo_timeline_events SET operation_id=NULL"
@@ -119,7 +120,8 @@ void remove_orphans(const Database& database) {
     } while (!orphans.empty());
 }
 
-// Phones rely on events without holes. In a new epoch they ask for all of them.
+// Renumbers the events of threads that have lost some, because phones expect no gaps. In a new
+// epoch, phones request all events again.
 void close_holes(const Database& database) {
     std::vector<std::string> threads;
     for (const auto& row : database.query(
@@ -140,15 +142,16 @@ void close_holes(const Database& database) {
     }
 }
 
-// Nothing when not even that can be read which tells where the tables are.
+// Returns nothing if the database is too damaged or has another version.
 std::optional<Database> open_damaged(const std::filesystem::path& path) {
-    // To SQLite it would be a new one, and what is left of the old one beside it would go.
+    // SQLite would take an empty file for a new database, and delete the "-wal" file with the rest
+    // of the old one.
     if (files::info(path)->size == 0) return {};
     try {
         auto database = Database::open_read_only(path, std::chrono::seconds(5));
         const auto version = database.first<std::int64_t>("PRAGMA user_version");
         database.run("SELECT count(*) FROM sqlite_schema");
-        // An older one would have to be brought to this version first.
+        // An older database would have to be upgraded first.
         return version == schema_version ? std::optional(database) : std::nullopt;
     } catch (const sqlite::Error&) {
         return {};
@@ -156,7 +159,7 @@ std::optional<Database> open_damaged(const std::filesystem::path& path) {
 }
 
 void rescue(const Database& from, const Database& to) {
-    from.run("BEGIN");  // One long reading takes less time than many.
+    from.run("BEGIN");  // One long read is faster than many short ones.
     to.run_script("PRAGMA foreign_keys = OFF");
     sqlite::Transaction change(to);
     for (const auto* table : {"zelvo_workspaces", "zelvo_threads", "zelvo_thread_tokens",
@@ -181,7 +184,7 @@ void replace_damaged(const std::filesystem::path& path) {
     {
         const auto database = open(replacement);
         if (const auto damaged = open_damaged(path)) rescue(*damaged, database);
-        // Everything into the one file.
+        // Move everything into the main file, because only that is kept.
         database.run_script("PRAGMA journal_mode = DELETE");
     }
     const auto aside = files::set_aside(path, {"-wal", "-shm"});
@@ -191,7 +194,7 @@ void replace_damaged(const std::filesystem::path& path) {
 
 void finish_replacing(const std::filesystem::path& path) {
     const auto replacement = replacement_of(path);
-    // Only a whole one lets the damaged one go.
+    // If the damaged file has been moved away, the new one is complete and can take its place.
     if (!files::info(path) && files::is_file(replacement)) files::rename(replacement, path);
 }
 

@@ -2,14 +2,14 @@
 
 #include <filesystem>
 
-// A damaged store gives way to a new one, in which everything goes on that can still be read. The
-// damaged file stays beside it.
+// Replaces a damaged database by a new one with everything that can still be read. The damaged file
+// stays beside it.
 namespace desktop_lib::commands::zelvo_store {
 
-// Nobody may have the store open. Where this fails, the damaged one is still in its place.
+// The damaged database must not be open. If this throws, the next use of the database tries again.
 void replace_damaged(const std::filesystem::path& path);
 
-// Comes before the store is opened: the program may have ended in the middle.
+// Completes a replacement that was interrupted. Call it before opening the database.
 void finish_replacing(const std::filesystem::path& path);
 
 }  // namespace desktop_lib::commands::zelvo_store

@@ -4,9 +4,9 @@
 
 namespace desktop_lib::commands::zelvo_store {
 
-// Settles what the application was doing when it ended. Nobody knows how far an operation had come,
-// so it is neither run again nor called failed: it becomes indeterminate, and the work behind it
-// waits for the user. Gives how many there were.
+// Settles operations that were running when the application ended. Nobody knows how far they had
+// come, so they are neither run again nor reported as failed, but become "indeterminate". The
+// operations behind them wait for the user. Returns how many were running.
 std::uint64_t reconcile_after_restart(const Store& store);
 
 }  // namespace desktop_lib::commands::zelvo_store

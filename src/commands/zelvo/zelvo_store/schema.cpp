@@ -85,7 +85,7 @@ constexpr std::string_view operations_by_state =
     "CREATE INDEX IF NOT EXISTS idx_zelvo_operations_recovery"
     " ON zelvo_operations(state, updated_at);";
 
-// Older files got the column later and so have no CHECK: the triggers stand in for it.
+// Older files got this column later, without a CHECK. The triggers do the same.
 constexpr std::string_view accepted_order = R"sql(
 CREATE UNIQUE INDEX IF NOT EXISTS ux_zelvo_operations_thread_seq
     ON zelvo_operations(thread_id, accepted_seq);
@@ -97,7 +97,7 @@ CREATE TRIGGER IF NOT EXISTS trg_zelvo_operations_accepted_seq_update
     BEGIN SELECT RAISE(ABORT, 'accepted_seq must be positive'); END;
 )sql";
 
-// With a place for the watermark, which the first form had not.
+// The placeholder is for `watermark`, a column that the first version of the table didn't have.
 constexpr std::string_view queue_barriers_form = R"sql(
 CREATE TABLE IF NOT EXISTS zelvo_queue_barriers (
     thread_id TEXT PRIMARY KEY REFERENCES zelvo_threads(thread_id) ON DELETE CASCADE,
@@ -109,7 +109,8 @@ CREATE TABLE IF NOT EXISTS zelvo_queue_barriers (
 );
 )sql";
 
-// Holds back what was accepted up to here. Who sends a turn later knows what happened.
+// The barrier holds back operations up to this number. The user sends later ones knowing about the
+// failure.
 constexpr std::string_view watermark = "blocked_until_seq INTEGER NOT NULL DEFAULT 0";
 
 std::string queue_barriers() {
@@ -220,7 +221,8 @@ void upgrade_tables(const Database& database, std::int64_t version) {
           "ALTER TABLE zelvo_threads ADD COLUMN forked_from_codex_thread_id TEXT");
     until(6, "升级 Zelvo 队列屏障建表失败", queue_barriers());
     if (version <= 6) add_watermark(database);
-    // The kinds of workspaces have changed, and SQLite can't change a CHECK.
+    // Copy the table, because the allowed kinds of workspaces have changed, and SQLite can't change
+    // a CHECK.
     until(7, "升级本地工作区类型失败",
           fmt::format("CREATE TABLE zelvo_workspaces_v8 {}"
                       "INSERT INTO zelvo_workspaces_v8 SELECT * FROM zelvo_workspaces;"
@@ -231,8 +233,8 @@ void upgrade_tables(const Database& database, std::int64_t version) {
 
 void upgrade(const Store& store, std::int64_t version) {
     const auto& database = store.database();
-    // Else dropping the old workspaces would fail for the threads in them. SQLite ignores this
-    // within a transaction.
+    // Otherwise, the old table of workspaces couldn't be dropped, because threads refer to it.
+    // SQLite ignores this inside a transaction.
     database.run_script("PRAGMA foreign_keys = OFF");
     Change change(store, "开始升级 Zelvo 数据库失败");
     upgrade_tables(database, version);
@@ -257,13 +259,14 @@ void refuse_newer(std::int64_t version) {
     }
 }
 
-// Opening for writing may already change a file.
+// Throws if the file has a newer version. Only reads it, because opening it for writing may already
+// change it.
 void look_at_version(const std::filesystem::path& path) {
     std::int64_t version;
     try {
         version = version_of(Database::open_read_only(path, busy_limit));
     } catch (const sqlite::Error&) {
-        // No file yet, or one that opening it for writing will tell about.
+        // The file doesn't exist yet, or opening it for writing will report what is wrong.
         return;
     }
     refuse_newer(version);

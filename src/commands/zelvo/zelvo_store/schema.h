@@ -4,16 +4,16 @@
 
 #include "base/sqlite.h"
 
-// The form of the Zelvo database.
+// The tables of the Zelvo database.
 //
-// A file that older versions have written has some columns in another order than a new one: every
-// statement names its columns.
+// Statements have to name their columns, because files from older versions have some in another
+// order.
 namespace desktop_lib::commands::zelvo_store {
 
 inline constexpr int schema_version = 8;
 
-// Creates a missing file and brings an older one to this version, as a whole or not at all. A file
-// of a newer version is refused and stays as it is. Only for the one connection of `with_store`.
+// Opens the database. Creates a missing file, and upgrades an older one completely or not at all.
+// Throws for a newer version and doesn't change the file. Features use `with_store` instead.
 sqlite::Database open(const std::filesystem::path& path);
 
 }  // namespace desktop_lib::commands::zelvo_store

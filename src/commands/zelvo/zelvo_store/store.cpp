@@ -16,7 +16,7 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// What SQLite says of a damaged file, behind the step that found it.
+// Thrown if the database is damaged. The message names the failed step, then SQLite's reason.
 class Damage : public Failure {
  public:
     using Failure::Failure;
@@ -25,7 +25,7 @@ class Damage : public Failure {
 bool is_damage(const Failure& failure) {
     const auto* error = dynamic_cast<const sqlite::Error*>(&failure);
     if (!error) return dynamic_cast<const Damage*>(&failure) != nullptr;
-    // Each column of ours holds one type only.
+    // A value of the wrong type is damage too, because each of our columns has only one type.
     return error->is_damage() || error->code == SQLITE_MISMATCH;
 }
 
@@ -109,7 +109,8 @@ const Store& Connection::store_of(const App& app) {
     const auto path = database_path(app);
     if (store_ && paths::same(path_, path)) return *store_;
     finish_replacing(path);
-    // To SQLite it would be a new one, and what is left of the old one beside it would go.
+    // SQLite would take an empty file for a new database, and delete the "-wal" file with the rest
+    // of the old one.
     const auto info = files::info(path);
     if (info && info->size == 0) throw Damage("the database file is empty");
     try {

@@ -8,8 +8,8 @@
 #include "bridge/app.h"
 
 // The Zelvo database "zelvo/zelvo.sqlite": workspaces, threads, operations, timelines, approvals,
-// artifacts and notifications. The process has one connection to it, and every use of it is one
-// call:
+// artifacts and notifications. The process has a single connection to it, which is only used
+// through `with_store`:
 //
 //     const auto cwd = with_store(app, [&](const Store& store) {
 //         check_id("threadId", thread_id);
@@ -19,40 +19,41 @@
 //     });
 namespace desktop_lib::commands::zelvo_store {
 
-// Does one step. When it fails, its reason stands behind what was being done: "绑定 Codex thread
+// Calls `work`. If it throws a Failure, puts `step` before the message: "绑定 Codex thread
 // 失败：database is locked".
 template <class F>
 decltype(auto) attempt(std::string_view step, F&& work);
 
-// JSON that the store holds. Anything else is damage.
+// Parses JSON from the database. Invalid JSON counts as damage.
 json::Value parse_stored(std::string_view step, std::string_view text);
 
-// What a list of rows says when it fails: before the first row, with its values, with a row.
+// The texts that name a failed step of a query: preparing it, passing its values, or reading a row.
 struct ListSteps {
     std::string_view prepare, start, read;
 };
 
-// A row as a record whose fields stand in the order of the columns, a single value, or a tuple.
+// Reads a row as a record, a single value, or a tuple. The fields of a record have to be in the
+// order of the columns.
 template <class... Columns>
 auto read_row(const sqlite::Row& row);
 
-// The open database, lent for the length of a call. Each statement comes with the text of its step,
-// for when it fails: `attempt` around every one of them.
+// The open database, valid only during the call that has received it. Each function takes the name
+// of its step, which `attempt` puts before the message if the step fails.
 class Store {
  public:
     explicit Store(sqlite::Database database) : database_(std::move(database)) {}
 
-    // Gives how many rows were changed.
+    // Returns how many rows were changed.
     std::int64_t run(std::string_view step, std::string_view sql, sqlite::Values values = {}) const;
 
-    // The first row, or nothing without one.
+    // Returns the first row, or nothing if there is none.
     template <class... Columns>
     auto find(std::string_view step, std::string_view sql, sqlite::Values values = {}) const;
-    // The same where there has to be one.
+    // Like `find`, but throws if there is no row.
     template <class... Columns>
     auto get(std::string_view step, std::string_view sql, sqlite::Values values = {}) const;
 
-    // All rows, or as many as `use` wants: it may return false. It must not use the store itself.
+    // Calls `use` with each row. It may return false to stop, and must not use the store itself.
     template <class F>
     void each(const ListSteps& steps, std::string_view sql, sqlite::Values values, F use) const;
     template <class... Columns>
@@ -64,7 +65,7 @@ class Store {
     sqlite::Database database_;
 };
 
-// Changes that count together or not at all: undone unless committed. It takes the right to write
+// A transaction: its changes are undone unless `commit` is called. Locks the database for writing
 // at once.
 class Change {
  public:
@@ -75,27 +76,28 @@ class Change {
     std::optional<sqlite::Transaction> transaction_;
 };
 
-// Looks for damage that nobody would meet: it hides a thread, or refuses its messages.
+// Throws if the database is damaged. Otherwise, damage that hides a thread or blocks its messages
+// would go unnoticed.
 void check_integrity(const Store& store);
 
-// Fails with "{} 非法" unless the text has 1 to 512 bytes without the white space at its ends. What
-// is stored and looked up is the text as it came.
+// Throws "{} 非法", with the name, unless the id has 1 to 512 bytes without the white space at its
+// ends. That white space still belongs to the stored id.
 void check_id(std::string_view name, std::string_view id);
 
-// The name under which a device knows a thread; made with its first use.
+// Returns the token by which a device knows a thread. Creates it when it is first needed.
 std::string thread_token(const Store& store, std::string_view device_id,
                          std::string_view thread_id);
 
-// The `updated_at` of a thread in which something was just done: after that of all others, however
-// the clock is set. Cleaning up takes the oldest.
+// Returns the `updated_at` for a thread that has just changed. It is later than all others, even if
+// the clock was set back, because `clean_up` deletes the oldest threads.
 std::int64_t newest_thread_time(const Store& store);
 
 std::filesystem::path database_path(const App& app);
-// Tells the name that a damaged database has now.
+// Sent when a damaged database was replaced. Contains the damaged file's new name.
 inline constexpr Event<std::string> damaged_event{"zelvo-store-damaged"};
-// Where the files of artifacts lie. Created when missing.
+// Returns the folder for the files of artifacts. Creates it if it is missing.
 std::filesystem::path artifact_directory(const App& app);
-// Codex's own database, which is only read.
+// Returns the path of Codex's own database. Only read it.
 std::filesystem::path codex_state_db();
 
 // ---- Templates
@@ -129,7 +131,7 @@ auto read_row(const sqlite::Row& row) {
 
 namespace store_detail {
 
-// Opened with the first use, and anew when the data folder has moved.
+// Opens the database when it is first used, and again if the data folder has moved.
 class Connection {
  public:
     template <class F>
@@ -156,15 +158,16 @@ using Read = decltype(read_row<Columns...>(std::declval<sqlite::Row>()));
 
 }  // namespace store_detail
 
-// Lends the database to `use` and gives its result. Everybody else waits meanwhile, so `use` must
-// not call this again. When it meets damage, it is called once more with what could be rescued.
+// Calls `use` with the database and returns its result. All other callers wait meanwhile, so `use`
+// must not call `with_store`. If the database is damaged, replaces it by what can be rescued, and
+// calls `use` again.
 template <class F>
 decltype(auto) with_store(App& app, F&& use) {
     return store_detail::connection().with(
         [&](auto& connection) -> decltype(auto) { return connection.lend(app, use); });
 }
 
-// The same as a command whose work is a function of the store and the arguments.
+// Makes a command from a function that takes the store and the command's arguments.
 template <class Result, class... Arguments>
 auto in_store(Result (*work)(const Store&, Arguments...)) {
     return [work](App& app, const std::remove_cvref_t<Arguments>&... arguments) {

@@ -2,19 +2,20 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// What happened in each thread, in order. Events are numbered from 1 without holes within an
-// epoch, so that a phone can ask for what it lacks.
+// Timelines: what happened in each thread, in order. Within an epoch, events are numbered from 1
+// without gaps, so that a phone can request those that it lacks.
 namespace desktop_lib::commands::zelvo_store {
 
-// Adds events to the end of a thread's timeline, inside the caller's change.
+// Adds events to the end of a thread's timeline. Use it within a transaction (`Change`).
 class TimelineEnd {
  public:
     TimelineEnd(const Store& store, std::string_view step, const std::string& thread_id);
 
-    // Gives the event's number.
+    // Adds an event and returns its number.
     std::int64_t add(std::string_view step, const std::optional<std::string>& operation_id,
                      std::string_view kind, const json::Value& payload, std::int64_t now_ms);
-    // Tells the thread about the events that were added. False when somebody else has added some.
+    // Stores the number of the last event in the thread. Returns false if someone else has added
+    // events meanwhile.
     bool advance(std::string_view step, std::optional<std::string_view> thread_state = {});
 
     const std::string& epoch() const { return epoch_; }
@@ -46,7 +47,7 @@ struct TimelineRecord {
     };
 };
 
-// From the columns thread_id, epoch, seq, operation_id, kind, payload_json, created_at.
+// Reads a row with the columns thread_id, epoch, seq, operation_id, kind, payload_json, created_at.
 TimelineRecord timeline_from_row(const sqlite::Row& row, std::string_view payload_step);
 
 // ---- Commands
@@ -66,7 +67,7 @@ struct AppendTimelineInput {
 };
 TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInput& input);
 
-// The first event of that kind about the operation.
+// Returns the operation's first event of this kind.
 std::optional<TimelineRecord> timeline_event_for_operation(const Store& store,
                                                            const std::string& operation_id,
                                                            const std::string& kind);

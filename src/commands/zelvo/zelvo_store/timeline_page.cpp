@@ -12,7 +12,7 @@ constexpr std::uint64_t most_bytes = 2 * 1024 * 1024;
 constexpr std::uint64_t least_bytes = 1024;
 constexpr std::size_t bytes_around_event = 128;
 
-// Puts handles in the place of local files, for the events of one thread.
+// Replaces the paths of local files in a thread's events by handles.
 class LocalMedia {
  public:
     LocalMedia(std::optional<std::string> codex_thread_id, const zelvo_codex::Projects& projects)
@@ -30,7 +30,8 @@ class LocalMedia {
     }
 
  private:
-    // Codex's files are asked once for a page, and only when it shows media.
+    // Finds the thread's folder in Codex's database. Called once for a page, and only if it
+    // contains media.
     void look_up() {
         looked_up_ = true;
         if (!codex_thread_id_) return;
@@ -40,7 +41,7 @@ class LocalMedia {
                                                                projects_, *codex_thread_id_);
             if (scope) root_ = text::trim(scope->cwd);
         } catch (const Failure&) {
-            // Without a Codex home there is no such thread, and no media.
+            // Codex's home folder is unknown, so leave the media out.
         }
     }
 
@@ -83,7 +84,7 @@ TimelinePage timeline_page(const Store& store, const TimelinePageInput& input,
     LocalMedia media(std::move(codex_thread_id), projects);
     std::uint64_t bytes = 0;
     bool full = false;
-    // One event more than the page takes tells that there are more.
+    // Read one event more than fits on the page, to know whether there are more.
     store.each(
         {"准备 timeline page 查询失败", "读取 timeline page 失败", "解码 timeline event 失败"},
         "SELECT thread_id, epoch, seq, operation_id, kind, payload_json, created_at"

@@ -3,12 +3,12 @@
 #include "commands/zelvo/zelvo_codex/threads.h"
 #include "commands/zelvo/zelvo_store/timeline.h"
 
-// Timelines as readers outside get them: page by page, and without names of local files.
+// Timelines for phones: page by page, and without the paths of local files.
 namespace desktop_lib::commands::zelvo_store {
 
 struct TimelinePageInput {
     std::string thread_id;
-    // How far the reader's copy goes.
+    // The epoch and number of the last event that the reader already has.
     std::optional<std::string> epoch;
     std::int64_t after_seq = 0;
     std::optional<std::uint32_t> limit;
@@ -23,7 +23,8 @@ struct TimelinePageInput {
     };
 };
 
-// Whether the page goes on where the reader's copy ends, or begins anew.
+// Whether the page continues after the reader's last event (`ok`) or starts again from the first
+// event.
 enum class TimelineVerdict { ok, gap, epoch_changed };
 constexpr auto json_names(TimelineVerdict) {
     return std::array{json::named("ok", TimelineVerdict::ok),
@@ -49,8 +50,8 @@ struct TimelinePage {
         json::required("hasNewer", &TimelinePage::has_newer),
     };
 };
-// Local files in the events leave only as handles, and only those of conversations that belong to
-// these projects.
+// Returns a page of events. Replaces paths of local files by handles, or removes them if the thread
+// doesn't belong to these projects.
 TimelinePage timeline_page(const Store& store, const TimelinePageInput& input,
                            const zelvo_codex::Projects& projects);
 

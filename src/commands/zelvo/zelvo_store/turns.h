@@ -2,14 +2,15 @@
 
 #include "commands/zelvo/zelvo_store/operations.h"
 
-// A turn: one message that the user sends to a thread, as a rule from the phone.
+// Accepts turns. A turn is one message that the user sends to a thread, usually from a phone.
 namespace desktop_lib::commands::zelvo_store {
 
 struct AcceptTurnInput {
     std::string client_operation_id;
     std::string device_id;
     std::string thread_id;
-    // These count for a workspace or a thread that is new.
+    // The values up to `runtime_cwd` describe the thread and its workspace. They are stored if
+    // these are new.
     std::optional<std::string> codex_thread_id;
     std::string project_id;
     std::string workspace_id;
@@ -42,11 +43,11 @@ struct AcceptTurnInput {
     };
 };
 
-// Stores the turn as an operation that waits to run. A device that got no answer sends it again:
-// then the stored operation is the answer, and nothing changes.
+// Stores the turn as an operation that waits to run. If a device sends a turn again because it got
+// no response, returns the stored operation and changes nothing.
 //
-// Waiting turns of the thread that a barrier holds back are cancelled: who sends this one knows of
-// the failure that they did not.
+// Cancels the thread's turns that are held back after a failure (see queue.h). The user sent those
+// without knowing about the failure, but this one with that knowledge.
 OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input);
 
 }  // namespace desktop_lib::commands::zelvo_store

@@ -13,10 +13,11 @@ namespace {
 constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
 constexpr auto notifications_stay_ms = 30 * day_ms;
 constexpr auto threads_stay_ms = 90 * day_ms;
-// An artifact's file is there before its row.
+// Files without a row stay for a while, because an artifact's file is written before its row.
 constexpr auto orphans_stay_ms = 7 * day_ms;
 
-// Everything would be old to a clock that is ahead. So no time passes without a new operation.
+// Returns the current time, but not more than that of the newest operation. Otherwise, if the clock
+// is ahead, everything would look old enough to be deleted.
 std::int64_t time_of_cleanup(const Store& store) {
     const auto newest = store.get<std::optional<std::int64_t>>(
         "读取最近 operation 时间失败", "SELECT max(created_at) FROM zelvo_operations");
@@ -44,15 +45,15 @@ std::vector<std::string> stale_threads(const Store& store, std::int64_t now) {
 
 void delete_threads(const Store& store, const std::vector<std::string>& threads) {
     constexpr auto operations_step = "清理过期 operation 失败";
-    // For each operation that goes, SQLite looks for what names it, and without these it reads the
-    // whole tables every time: minutes in a store of some size.
+    // For each deleted operation, SQLite looks for rows that refer to it. Without these indexes, it
+    // would read whole tables each time, which takes minutes in a large database.
     constexpr std::array children = {"zelvo_timeline_events", "zelvo_approvals", "zelvo_artifacts"};
     for (const auto* table : children) {
         store.run(operations_step,
                   fmt::format("CREATE INDEX {0}_cleanup ON {0}(operation_id)", table));
     }
-    // Everything else of a thread goes with these. A barrier names an operation and an operation
-    // its thread, so any other order fails.
+    // Barriers refer to operations, and operations to threads, so any other order fails. SQLite
+    // deletes everything else that belongs to a thread.
     for (const auto& thread_id : threads) {
         store.run("清理过期队列屏障失败", "DELETE FROM zelvo_queue_barriers WHERE thread_id=?1",
                   {thread_id});
@@ -65,7 +66,7 @@ void delete_threads(const Store& store, const std::vector<std::string>& threads)
     }
 }
 
-// Gives the files of the threads that went.
+// Deletes old rows. Returns the artifact files of the deleted threads.
 std::vector<std::string> clean_up_rows(const Store& store, std::int64_t now,
                                        CleanupReport& report) {
     Change change(store, "开始 Zelvo 清理事务失败");
@@ -96,8 +97,8 @@ void remove(const std::filesystem::path& file, std::uint64_t& removed, CleanupRe
     }
 }
 
-// By their names alone, which are never used twice: the folder may have moved since with the whole
-// home folder.
+// Returns the names of all artifact files. They are unique, and their folder may have moved
+// together with the home folder.
 std::set<std::string> known_file_names(const Store& store) {
     std::set<std::string> names;
     store.each({"准备产物引用查询失败", "读取产物引用失败", "解码产物引用失败"},
@@ -121,7 +122,7 @@ void remove_orphans(const Store& store, const std::filesystem::path& folder, std
     }
 }
 
-// ---- Counts
+// ---- Diagnostics
 
 std::map<std::string, std::int64_t> grouped_counts(const Store& store, std::string_view sql) {
     std::map<std::string, std::int64_t> counts;
@@ -155,7 +156,7 @@ CleanupReport clean_up(App& app) {
         const auto now = time_of_cleanup(store);
         const auto folder = artifact_directory(app);
         CleanupReport report;
-        // Files go only when no row can come back to them.
+        // Delete files only now that their rows are gone for good.
         for (const auto& locator : clean_up_rows(store, now, report)) {
             if (paths::is_inside(locator, folder)) {
                 remove(locator, report.artifact_files, report);
@@ -163,7 +164,7 @@ CleanupReport clean_up(App& app) {
                 ++report.failed_files;
             }
         }
-        // What a damaged database named may still be wanted.
+        // Keep files after the database was damaged, because its lost rows may have named them.
         if (!files::last_set_aside(database_path(app))) remove_orphans(store, folder, now, report);
         log_line(
             "[zelvo] cleanup threads={} notifications={} artifact_files={} orphan_files={} "

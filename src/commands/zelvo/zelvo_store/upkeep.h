@@ -4,13 +4,13 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Keeps the store small, and tells how it is.
+// Cleans up the database and reports its state.
 namespace desktop_lib::commands::zelvo_store {
 
 struct StoreInfo {
     std::int32_t schema_version = 0;
     std::string path;
-    std::optional<std::string> set_aside;  // The name of a damaged one that this one follows.
+    std::optional<std::string> set_aside;  // New name of the last damaged database.
 
     static constexpr auto fields = std::tuple{
         json::required("schemaVersion", &StoreInfo::schema_version),
@@ -18,13 +18,13 @@ struct StoreInfo {
         json::left_out("setAside", &StoreInfo::set_aside),
     };
 };
-// Opens the store, which brings it to this version, and cleans it up.
+// Opens the database, upgrades it if necessary, checks it for damage and cleans it up.
 StoreInfo initialize(App& app);
 
 struct CleanupReport {
     std::uint64_t threads = 0;
     std::uint64_t notifications = 0;
-    std::uint64_t artifact_files = 0;  // Of the threads that went.
+    std::uint64_t artifact_files = 0;  // Of deleted threads.
     std::uint64_t orphan_files = 0;
     std::uint64_t failed_files = 0;
 
@@ -36,8 +36,8 @@ struct CleanupReport {
         json::required("failedFiles", &CleanupReport::failed_files),
     };
 };
-// Deletes delivered notifications after 30 days, and threads that nobody has touched for 90 days
-// with all that belongs to them, unless something in them is still open.
+// Deletes notifications 30 days after their delivery, and threads that haven't changed for 90 days,
+// with everything that belongs to them. Keeps threads with unfinished work.
 CleanupReport clean_up(App& app);
 
 struct DiagnosticReport {
@@ -47,7 +47,7 @@ struct DiagnosticReport {
     std::int64_t thread_count = 0;
     std::map<std::string, std::int64_t> operation_states, ownership_states, notification_states;
     std::int64_t pending_approvals = 0;
-    std::int64_t blocked_queues = 0;  // Only those that hold something back.
+    std::int64_t blocked_queues = 0;  // Only queues in which something waits.
 
     static constexpr auto fields = std::tuple{
         json::required("schemaVersion", &DiagnosticReport::schema_version),

@@ -2,7 +2,7 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// The folders in which threads work, and the threads that begin there.
+// Workspaces, which are the folders in which threads work, and the creation of threads in them.
 namespace desktop_lib::commands::zelvo_store {
 
 struct NewThread {
@@ -11,7 +11,7 @@ struct NewThread {
     std::string workspace_id;
     std::string runtime_cwd;
 };
-// Adds a thread that nobody uses yet, with an empty timeline.
+// Adds an idle thread with an empty timeline.
 void add_thread(const Store& store, std::string_view step, const NewThread& thread,
                 std::int64_t now);
 
@@ -23,10 +23,10 @@ struct Workspace {
     std::optional<std::string> repo_fingerprint;
 };
 
-// Fails with "workspaceKind 非法" for a kind that there is not.
+// Throws "workspaceKind 非法" if the kind is unknown.
 void check_workspace_kind(const std::string& kind);
 
-// Adds the workspace. One that is known keeps all but its time.
+// Adds the workspace. If it already exists, only updates its time.
 void put_workspace(const Store& store, std::string_view step, const Workspace& workspace,
                    std::int64_t now);
 
@@ -34,7 +34,8 @@ struct BoundWorkspace {
     Workspace workspace;
     std::string runtime_cwd;  // where the thread works
 };
-// The workspace that the thread has, or nothing. Fails when it belongs to another project.
+// Returns the thread's workspace, or nothing if there is no such thread. Throws if the workspace
+// belongs to another project.
 std::optional<BoundWorkspace> workspace_for_thread(const Store& store, const std::string& thread_id,
                                                    const std::string& project_id);
 

@@ -19,7 +19,7 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// What a phone may know of the file behind a handle: not where it lies.
+// Returns what a phone may know about the file behind a handle. That doesn't include the path.
 zelvo_media::CodexMediaRef codex_media(const std::string& handle,
                                        const zelvo_codex::Projects& projects) {
     const auto codex_home = codex::codex_dir();
@@ -66,16 +66,16 @@ void add_commands(Commands& commands) {
                       "notificationId");
     commands.in_order("zelvo_fail_notification", in_store(fail_notification), "notificationId");
 
-    // Conversations that were begun at this computer.
+    // Codex threads that the user started on this computer.
     commands.in_order("zelvo_codex_threads", in_store(free_codex_threads), "projects");
-    // Reads a file that may be long.
+    // In the background, because it reads a file that may be long.
     commands.in_background("zelvo_codex_thread_history", codex_thread_history, "codexThreadId",
                            "projects");
     commands.in_order("zelvo_codex_thread_running", codex_thread_running, "codexThreadId");
     commands.in_order("zelvo_running_codex_threads", running_codex_threads);
     commands.in_order("zelvo_codex_writer_state", codex_writer_state, "threadId", "codexThreadId");
 
-    // Which Codex thread a Zelvo thread works in.
+    // Connecting Zelvo threads with Codex threads.
     commands.in_order("zelvo_adopt_codex_thread", in_store(adopt_codex_thread), "input");
     commands.in_order("zelvo_release_adopted_codex_thread", in_store(release_adopted_codex_thread),
                       "threadId");
@@ -93,7 +93,7 @@ void add_commands(Commands& commands) {
     commands.in_order("zelvo_codex_media", codex_media, "handle", "projects");
 
     commands.event(damaged_event);
-    // Looks through the whole store: others must not wait for that.
+    // In the background, because it checks the whole database, which takes a while.
     commands.in_background("zelvo_store_initialize", initialize);
     commands.in_order("zelvo_reconcile_after_restart", in_store(reconcile_after_restart));
     commands.in_order("zelvo_store_cleanup", clean_up);

@@ -2,7 +2,8 @@
 
 #include "bridge/commands.h"
 
-// The commands of the Zelvo store. The page drives everything: each call does one step.
+// The commands for Zelvo's database. The page decides what happens: each command does only one
+// step.
 namespace desktop_lib::commands::zelvo_store {
 
 void add_commands(Commands& commands);
