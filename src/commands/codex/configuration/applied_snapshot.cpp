@@ -13,7 +13,7 @@ Path snapshot_folder() {
     return codex_dir() / ".korvel-snapshot";
 }
 
-// Older versions have kept the user's former settings there, keys included.
+// Drops the user's previous settings, which older versions kept in the snapshot, keys included.
 json::Object without_former_settings(const json::Object& snapshot) {
     json::Object rest;
     for (const auto& [key, value] : snapshot) {
@@ -50,7 +50,7 @@ void record_applied_config(const RelayConfig& config) {
 }
 
 void forget_applied_config() {
-    // One that stays only makes the status compare with it.
+    // Ignore errors: if the snapshot stays, the status only compares the configuration with it.
     std::error_code ignored;
     std::filesystem::remove_all(snapshot_folder(), ignored);
 }

@@ -7,16 +7,17 @@
 #include "base/json/records.h"
 #include "base/toml/document.h"
 
-// What Korvel last made Codex use, kept in ".korvel-snapshot/snapshot.json" in Codex home. Whoever
-// reports on Codex's configuration compares it with this.
+// What Korvel last wrote into Codex's configuration, kept as a snapshot in
+// ".korvel-snapshot/snapshot.json" in Codex's home folder. Status reports compare the configuration
+// with it.
 namespace desktop_lib::commands::codex {
 
-// The service that Codex is to use: the local proxy, or a relay.
+// The model service that Codex is to use. The page sends the proxy's address and key.
 struct RelayConfig {
     std::string base_url, api_key, model;
-    std::string provider_id;  // what pages call it; Codex always knows it as "custom"
+    std::string provider_id;  // Only the page uses it: in Codex's configuration it is "custom".
     std::string provider_name;
-    std::optional<std::string> via;  // how the request was made, for the status
+    std::optional<std::string> via;  // "proxy" if `base_url` is the proxy's.
 
     static constexpr auto fields = std::tuple{
         json::required("baseUrl", &RelayConfig::base_url),
@@ -28,7 +29,7 @@ struct RelayConfig {
     };
 };
 
-// What the snapshot expects to find in "config.toml".
+// What "config.toml" should contain according to the snapshot.
 struct AppliedConfigExpectation {
     std::string provider_id;
     std::optional<std::string> provider_name, base_url, key_fingerprint;
@@ -39,14 +40,14 @@ struct AppliedConfigExpectation {
 void record_applied_config(const RelayConfig& config);
 void forget_applied_config();
 
-// These give nothing, or null, when there is no such snapshot. They never fail.
+// Read the snapshot. Return null or nothing if it is missing or unreadable. Never throw.
 json::Value read_snapshot();
 std::optional<AppliedConfigExpectation> applied_config_expectation();
 
-// By this the snapshot recognises a key without holding it.
+// Returns a hash of a key. The snapshot contains this instead of the key itself.
 std::string secret_fingerprint(std::string_view secret);
 
-// The text under a key of the provider's table.
+// Returns the text under `key` in the provider's table, if there is one.
 std::optional<std::string> provider_string(const toml::Document& config, std::string_view provider,
                                            std::string_view key);
 

@@ -17,7 +17,7 @@ Path auth_path() {
     return codex_dir() / "auth.json";
 }
 
-// Nothing when there is none, or it can't be read.
+// Returns nothing if the file is missing or can't be read.
 std::optional<std::string> read_text(const Path& path) {
     try {
         return files::read_if_exists(path);
@@ -26,14 +26,15 @@ std::optional<std::string> read_text(const Path& path) {
     }
 }
 
-// Nothing when it is no JSON object. To Codex such a file is no sign-in either.
+// Returns nothing if the text isn't a JSON object. Codex finds no sign-in in such a file either.
 std::optional<json::Object> content_of(const std::optional<std::string>& text) {
     auto content = json::try_parse(text.value_or(""));
     return content && content->object() ? std::optional(std::move(*content->object()))
                                         : std::nullopt;
 }
 
-// A key that the user has given Codex. A file that Codex can't read may hold one too.
+// Returns the user's own API key from the text of an "auth.json". If the text isn't valid JSON,
+// returns all of it, since it may contain a key.
 std::string own_key(const std::string& text) {
     const auto content = json::try_parse(text);
     if (!content) return text;
@@ -45,13 +46,15 @@ bool holds_sign_in(const json::Object& content) {
     return std::ranges::any_of(content, [](const auto& member) { return !member.value.is_null(); });
 }
 
-// A link stays: it has to lead somewhere.
+// Deletes the file if it is empty. Keeps a link and the file behind it, because the user has chosen
+// that place.
 void remove_empty(const Path& path) {
     if (!std::filesystem::is_symlink(path) && read_text(path) == "") files::remove_file(path);
 }
 
-// `change` gives the new content, or nothing when the file shall stay. Codex renews the user's
-// sign-in in it at any moment: then the change begins anew.
+// Replaces the content of "auth.json" by what `change` returns, or keeps it if that is nothing.
+// Calls `change` again if Codex writes the file meanwhile, which it does to renew the user's
+// sign-in.
 void edit_auth(
     const std::function<std::optional<json::Object>(std::optional<json::Object>)>& change) {
     const auto path = auth_path();
@@ -61,7 +64,7 @@ void edit_auth(
         if (!after) return;
 
         backup_file(path, own_key);
-        // With a file that holds JSON but no sign-in Codex doesn't start.
+        // Codex doesn't start if the file contains JSON but no sign-in. An empty file is fine.
         const auto text = holds_sign_in(*after)
                               ? json::write(*after, json::Keys::sorted, json::Layout::indented)
                               : "";
@@ -124,7 +127,7 @@ std::optional<json::Object> read_auth() {
     try {
         return content_of(read_text(auth_path()));
     } catch (const Failure&) {
-        // Without a home folder there is no such file.
+        // There is no home folder, so there is no such file.
         return {};
     }
 }

@@ -7,30 +7,31 @@
 
 #include "base/json/json.h"
 
-// Codex's own "auth.json". Korvel puts a key there and takes it out again; a sign-in that Codex
-// keeps in the same file stays.
+// Codex's "auth.json", which holds an API key or the user's sign-in to ChatGPT. While the service
+// is on, it also contains Korvel's key. The sign-in stays beside it.
 namespace desktop_lib::commands::codex {
 
-// With these Codex reaches the local proxy. They are worth nothing to anybody else.
+// The beginning of all keys for the proxy. No other service accepts such a key.
 inline constexpr std::string_view local_token_start = "qozlocal-";
 bool is_local_token(std::string_view key);
 
 void write_auth_json(const std::string& api_key);
 void clear_auth_fields();
 
-// The members that these two replace and remove, as they are now.
+// The API key and `auth_mode`, which are the members of "auth.json" that Korvel replaces.
 using AuthFields = std::map<std::string, json::Value>;
-// Nothing when the file can't be read.
+// Returns the present values of these members, or nothing if the file can't be read.
 std::optional<AuthFields> own_auth_fields();
-// Sets them again, unless somebody has given Codex others since.
+// Writes these values into "auth.json", unless it has an API key or `auth_mode` again.
 void put_back_auth_fields(const AuthFields& fields);
 
-// A power cut can leave an empty file behind when the last member goes.
+// Deletes "auth.json" if it is empty. A power cut during clear_auth_fields can leave it so.
 void remove_empty_auth();
 
-// What the file holds; nothing when it is missing, unreadable or no JSON object. Never fails.
+// Returns the members of "auth.json", or nothing if it is missing, unreadable or no JSON object.
+// Never throws.
 std::optional<json::Object> read_auth();
-// The text under a key, if the file has one. Never fails.
+// Returns the text under a key of "auth.json", if there is one. Never throws.
 std::optional<std::string> auth_field(std::string_view key);
 
 }  // namespace desktop_lib::commands::codex

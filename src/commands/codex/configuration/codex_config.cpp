@@ -10,7 +10,7 @@ namespace desktop_lib::commands::codex_config {
 
 namespace {
 
-// What people write by hand stays far below this.
+// A larger "config.toml" is refused. Files that people write by hand are far smaller.
 constexpr std::size_t most_bytes = 16 * 1024 * 1024;
 
 constexpr int most_attempts = 10;
@@ -35,7 +35,7 @@ std::string config_edit_message(Step step, const std::string& cause) {
     }
 }
 
-// Runs one step of an edit: a Failure in it becomes the edit's.
+// Runs one step of an edit. Turns a Failure into an EditError that names the step.
 template <class F>
 auto run(Step step, F&& work) {
     try {
@@ -111,7 +111,8 @@ Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate) 
 
 namespace {
 
-// Nothing when the file has changed meanwhile: Codex writes it too and doesn't know the lock.
+// Makes one attempt at the edit. Returns nothing if the file has changed meanwhile: Codex writes it
+// too, and doesn't know our lock.
 std::optional<Outcome> edit_locked(const codex::Path& codex_home, const Intent& intent,
                                    const std::function<void(Session&)>& mutate) {
     const auto path = codex_home / "config.toml";

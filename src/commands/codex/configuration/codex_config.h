@@ -9,8 +9,8 @@
 #include "commands/codex/configuration/codex_merge.h"
 #include "commands/codex/home.h"
 
-// The one way to change Codex's "config.toml". The file belongs to the user and to Codex: an edit
-// keeps every line that is not its own.
+// The only way to change Codex's "config.toml". The file belongs to the user and to Codex, so an
+// edit keeps every line that it doesn't have to change.
 //
 //     codex_config::edit({.scope = codex_config::Projected{without_hub}, .who =
 //     "desktop-hub-tools"},
@@ -19,19 +19,21 @@
 //                        });
 namespace desktop_lib::commands::codex_config {
 
-// What must be the same after an edit.
+// The scope of an edit says what it may remove from the file. Everything else must still be there
+// afterwards. There are four kinds.
 //
-// Everything but the sub-tables of one provider.
+// Only sub-tables of this provider may be removed.
 struct Provider {
     std::string id;
 };
-// Everything but the named tables and keys.
+// Only these providers and keys may be removed.
 using codex_merge::Removals;
-// All that this function leaves of a text. It may throw a Failure.
+// The edit may remove anything that `without_edited_part` leaves out of the file's text. That
+// function may throw a Failure.
 struct Projected {
     std::function<std::string(const std::string&)> without_edited_part;
 };
-// The text before the edit: its SHA-256. The new text may be any.
+// The edit may change everything, but the old text must have this SHA-256 digest.
 struct ExpectHash {
     std::string sha256_hex;
 };
@@ -39,57 +41,57 @@ using VerifyScope = std::variant<Provider, Removals, Projected, ExpectHash>;
 
 struct Intent {
     VerifyScope scope;
-    std::string who;  // names the writer for others who wait
+    std::string who;  // The writer's name, which is written into the lock.
     bool create_home = false;
-    // What ends the edit quietly instead of failing it. Without `skip_if_missing` a missing file
-    // counts as an empty one.
+    // What ends the edit without an error. Without `skip_if_missing`, a missing file counts as an
+    // empty one.
     bool skip_if_missing = false, skip_if_unreadable = false, skip_if_busy = false;
 
-    // Fails when the edit has changed what it had no business with.
+    // Throws if the edit went beyond its scope.
     void verify(const std::string& old_text, const std::string& new_text) const;
 };
 
-// What an edit works on.
+// The file during an edit.
 struct Session {
     toml::Document document;
-    Intent intent;                   // the edit may still narrow its scope down
-    std::optional<std::string> raw;  // written in place of the document
+    Intent intent;                   // `mutate` may still change the scope.
+    std::optional<std::string> raw;  // If set, this is written instead of `document`.
     bool changed = true;
 
-    // Takes a whole new text. Fails with "config.toml 语法错误" when it is no TOML.
+    // Replaces the whole text. Throws "config.toml 语法错误" if the new text isn't valid TOML.
     void replace_raw(std::string text);
     void mark_unchanged() { changed = false; }
 };
 
-// The file in Codex home, as it stands. Needs no lock, since editors replace it as a whole. Nothing
-// when there is none. Fails when it can't be read or is no TOML.
+// Returns Codex's "config.toml", or nothing if it doesn't exist. Throws if it can't be read or
+// isn't valid TOML. Needs no lock, because every program replaces the file as a whole.
 std::optional<toml::Document> read();
 
-// Whether Codex knows a provider of that name, by itself or from its configuration.
+// Returns whether Codex knows a provider of that name, as a built-in one or from its configuration.
 bool has_provider(const toml::Document& config, const std::string& id);
-// And the table of all of them with the last one.
+// Removes the provider's table. Also removes the table `model_providers` if it is empty then.
 void remove_provider(toml::Item& root, std::string_view id);
 
 enum class Outcome { written, unchanged, missing, unreadable, busy };
 
 enum class Step { prepare, locked, read, parse, mutate, verify, backup, write };
 
-// An edit that failed; the file is as it was. Its message is for the user.
+// Thrown if an edit fails. The file hasn't changed then. The message is for the user.
 class EditError : public Failure {
  public:
     EditError(Step step, const std::string& cause);
 
-    // For diagnostics: `Read("没有权限")`.
+    // Returns the step and the cause for diagnostics: `Read("没有权限")`.
     std::string debug_text() const;
 
     const Step step;
     const std::string cause;
 };
 
-// Reads the file, lets `mutate` change it, checks that nothing else got lost, keeps a copy of the
-// old file and replaces it, while no other editor can. When Codex itself was faster, all of this
-// begins anew, `mutate` included. A Failure of `mutate` ends the edit. Blocks, up to five seconds
-// for other editors alone.
+// Locks and reads the file, lets `mutate` change it, checks that nothing outside of the scope got
+// lost, makes a backup and replaces the file. If Codex has written the file meanwhile, starts again
+// and calls `mutate` again. A Failure in `mutate` ends the edit. Blocks, and waits up to five
+// seconds for the lock.
 Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate);
 Outcome edit_in(const codex::Path& codex_home, const Intent& intent,
                 const std::function<void(Session&)>& mutate);

@@ -24,7 +24,8 @@ std::size_t backups(const TestHome& home) {
     return files::is_folder(folder) ? files::entries(folder).size() : 0;
 }
 
-// What stands beside the configuration and the file on which the system's lock lies.
+// Returns the names of all files in Codex's home folder, except for "config.toml" and the file that
+// ConfigLock locks.
 std::vector<std::string> others_in(const TestHome& home) {
     std::vector<std::string> names;
     for (const auto& file : files::entries(home / ".codex")) names.push_back(file.filename());

@@ -14,7 +14,7 @@ using codex_merge::our_provider;
 
 namespace {
 
-// What stands in a table; nothing for other items.
+// Returns the items of a table, or none if `item` isn't a table.
 auto entries(const toml::Item& item) {
     static const toml::Item none;
     return (item.is_table_or_inline() ? item : none).items();
@@ -33,7 +33,7 @@ Target target_of(std::string_view address) {
     }
     auto host = address.substr(0, address.find_first_of("/?#"));
     std::optional<std::uint16_t> port;
-    // The colons of "[::1]" stand before no port.
+    // In "[::1]", which has no port, the last colon belongs to the address.
     if (const auto colon = host.rfind(':'); colon != host.npos && !host.ends_with(']')) {
         port = text::to_number<std::uint16_t>(host.substr(colon + 1));
         host = host.substr(0, colon);
@@ -94,14 +94,14 @@ void count_models(const json::Value& catalog, CatalogDigest& digest) {
 
     std::set<std::string_view> routes;
     for (const auto& model : *models) {
-        // "route--model"
+        // The slug of a relay service's model is "<key>--<model>".
         const auto* slug = model["slug"].string();
         const auto dashes = slug ? slug->find("--") : std::string::npos;
         if (dashes == std::string::npos || dashes == 0 || dashes + 2 == slug->size()) continue;
         ++digest.injected;
         if (!routes.insert(std::string_view(*slug).substr(0, dashes)).second) continue;
 
-        // "Service · Model"
+        // The display name of such a model is "<service> · <model>".
         const auto* name = model["display_name"].string();
         const auto dot = name ? name->find(" · ") : std::string::npos;
         if (dot == std::string::npos) continue;
@@ -141,14 +141,15 @@ ModelDigest model_of(const DigestInput& input) {
 // ---- Scope
 
 std::string executable_name(std::string_view command) {
-    // What doesn't belong there, such as arguments, may hold secrets.
+    // Cut off options and mask the rest: besides the program, the text may contain arguments, and
+    // these may be secrets.
     const auto program = codex::mask_secrets_within(command.substr(0, command.find(" -")));
     const std::string trimmed(text::trim(program));
     const auto name = paths::name_of(trimmed);
     return name && !name->empty() ? *name : trimmed;
 }
 
-// "review" for ".../review/SKILL.md"
+// Returns "review" for ".../review/SKILL.md".
 std::string skill_display_name(const std::string& path) {
     const auto folder = paths::parent_of(path);
     const auto name = folder ? paths::name_of(*folder) : std::nullopt;
@@ -232,7 +233,7 @@ ScopeDigest scope_of(const DigestInput& input) {
 
 // ---- Reset
 
-// Those of the names that exist, as one text; nothing without any.
+// Returns those of the names that exist as one text, or nothing if none exists.
 std::optional<std::string> present(std::initializer_list<std::string_view> names,
                                    const std::function<bool(std::string_view)>& exists) {
     std::string list;

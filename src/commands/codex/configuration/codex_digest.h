@@ -9,13 +9,13 @@
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/home.h"
 
-// What Codex's configuration says, in short: where requests go, which model settings hold, what
-// else is there, and what a reset would remove.
+// A summary of Codex's configuration for the page: where requests go, the model settings, what else
+// the file contains, and what a reset would remove.
 namespace desktop_lib::commands::codex_digest {
 
 struct RouteDigest {
-    std::string owner;  // who wrote the active provider's table: "desktop", "thirdParty";
-                        // "official" without a provider
+    std::string owner;  // Who wrote the active provider's table: "desktop" for Korvel,
+                        // or "thirdParty". "official" if no provider is set.
     std::optional<std::string> provider_id, provider_name, base_url;
     std::string target;  // "localProxy", "remote" or "unknown"
     std::optional<std::uint16_t> local_port;
@@ -43,11 +43,12 @@ struct RouteDigest {
     };
 };
 
-// The list of models that Codex reads instead of its own.
+// The file with a list of models that Codex uses instead of its built-in list.
 struct CatalogDigest {
     std::string path;
     bool ours = false, readable = false;
-    std::uint64_t total = 0, injected = 0;  // counted in our own list only
+    // The numbers of all models and of those from relay services. 0 unless the list is `ours`.
+    std::uint64_t total = 0, injected = 0;
     std::vector<std::string> relay_labels;
 
     static constexpr auto fields = std::tuple{
@@ -68,7 +69,7 @@ struct ModelDigest {
     std::optional<bool> disable_response_storage;
     std::optional<std::string> approval_policy, sandbox_mode;
     std::optional<CatalogDigest> catalog;
-    std::int64_t billing_threshold = 0;  // longer requests, in tokens, cost twice as much
+    std::int64_t billing_threshold = 0;  // In tokens. Longer requests cost twice as much.
 
     static constexpr auto fields = std::tuple{
         json::optional("model", &ModelDigest::model),
@@ -162,7 +163,7 @@ struct ResetPlan {
     };
 };
 
-// A new one stands for a configuration that can't be read.
+// A default-constructed digest stands for a configuration that is missing or can't be read.
 struct CodexConfigDigest {
     bool parsed = false;
     RouteDigest route;
@@ -182,9 +183,9 @@ struct CodexConfigDigest {
 struct DigestInput {
     std::vector<codex::Drift> link_drift;
     const toml::Document& config;
-    std::optional<json::Object> auth;          // "auth.json"
-    std::optional<codex::Path> skills_folder;  // skills in it are managed by Korvel
-    std::optional<json::Value> catalog;        // our list of models
+    std::optional<json::Object> auth;          // The content of "auth.json".
+    std::optional<codex::Path> skills_folder;  // Skills in this folder are managed by Korvel.
+    std::optional<json::Value> catalog;        // Korvel's list of models.
 };
 
 CodexConfigDigest digest_of(const DigestInput& input);

@@ -16,28 +16,32 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s, pause = 120ms, abandoned_after = 60s;
 
-// Who makes this file in the lock's folder holds the system's lock as long as it lives.
+// A file in the lock's folder. It shows that the program that made the folder also holds the system
+// lock while it runs.
 constexpr auto held_by_system = "locked";
 
 constexpr auto busy = "另一个程序正在修改本机配置，请稍后重试。";
 
-// Of a file that nobody else can open: who could would keep us from it.
+// Locks a private file. If other users could open the file, they could lock it too and keep us
+// waiting.
 files::Lock take_system_lock(const files::Path& codex_home) {
     auto lock = files::Lock::take(codex_home / ".korvel-lock", patience);
     if (!lock) throw Failure(busy);
     return std::move(*lock);
 }
 
-// False when the folder is there already. What others put into it we couldn't delete.
+// Returns false if the folder already exists. Only we may write into it, because we couldn't delete
+// the files of other users.
 bool create(const files::Path& folder) {
     if (mkdir(folder.c_str(), 0700) == 0) return true;
     if (errno != EEXIST) throw SystemFailure(errno);
     return false;
 }
 
-// Asked by whoever holds the system's lock. Other programs, such as older versions of this one,
-// have only left their number, which may be somebody else's since. After a power cut there may be
-// nothing at all, as in the moment before they write it.
+// Returns whether the program that made the folder has ended. Call it with the system lock held.
+// Other programs, such as older versions of Korvel, don't take that lock and only write their
+// process id. Another process may have that id by now. It may also be missing, after a power cut or
+// because the program is just about to write it.
 bool is_abandoned(const files::Path& folder, std::chrono::nanoseconds age) {
     if (age > abandoned_after || files::is_file(folder / held_by_system)) return true;
     constexpr std::string_view start = "pid=";
@@ -71,7 +75,7 @@ ConfigLock::ConfigLock(const files::Path& codex_home, std::string_view who) try
         if (times::steady_now() >= deadline) throw Failure(busy);
         std::this_thread::sleep_for(pause);
     }
-    // The folder is the lock. The files only inform.
+    // The folder alone is the lock. It doesn't matter if these files can't be written.
     std::ofstream(folder_ / held_by_system).close();
     std::ofstream(folder_ / "owner") << fmt::format("pid={}\nwho={}\n", getpid(), who);
 } catch (const SystemFailure& failure) {
@@ -79,7 +83,7 @@ ConfigLock::ConfigLock(const files::Path& codex_home, std::string_view who) try
 }
 
 ConfigLock::~ConfigLock() {
-    std::error_code ignored;  // The next writer finds that we are gone.
+    std::error_code ignored;  // If the folder stays, the next writer takes it over.
     std::filesystem::remove_all(folder_, ignored);
 }
 

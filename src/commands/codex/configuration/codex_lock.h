@@ -4,17 +4,18 @@
 
 #include "base/files.h"
 
-// Who may change Codex's configuration.
+// The lock for changes of Codex's configuration.
 namespace desktop_lib::commands::codex_lock {
 
-// Held by whoever edits "config.toml", among all programs and threads. Korvel's own writers are
-// kept apart by the system, which lets go of whoever dies. For others there is a folder in Codex
-// home with a file that tells people who made it; one that a dead program has left is taken over at
-// once, or after a minute where its number has gone to another. The thread that holds it can't take
-// it again.
+// An exclusive lock on Codex's "config.toml", held during each edit. It consists of a system lock,
+// which ends with the process that holds it, and a folder in Codex's home folder, which tells other
+// programs (and older versions of Korvel) that the file is locked. If a program has ended and left
+// its folder behind, the next writer takes it over: at once, or after a minute if another process
+// has the old one's id. A thread must not take the lock twice.
 class ConfigLock {
  public:
-    // Waits up to five seconds for others. `who` names the writer. Fails in full sentences.
+    // Waits up to five seconds for other writers. `who` is the name of this one. The message of a
+    // Failure is a full sentence for the user.
     ConfigLock(const files::Path& codex_home, std::string_view who);
     ConfigLock(const ConfigLock&) = delete;
     ~ConfigLock();

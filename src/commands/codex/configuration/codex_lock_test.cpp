@@ -18,14 +18,14 @@ struct CodexHome : TestHome {
 
     CodexHome() { files::make_folders(path); }
 
-    // As a program leaves it that died so long ago.
+    // Creates the folder as a program leaves it that died `age` ago.
     void leave_lock(std::chrono::seconds age, std::string_view owner) const {
         write(".codex/.korvel.lock/owner", owner);
         std::filesystem::last_write_time(lock, std::filesystem::file_time_type::clock::now() - age);
     }
 };
 
-// Eight who want the lock at once all get it, one after the other.
+// Checks that eight threads can take the lock at the same time, and get it one after the other.
 void take_over(const CodexHome& home) {
     const times::StoppedClock nobody_gives_up(times::now_ms());
     std::atomic<int> holders = 0, served = 0;
@@ -76,10 +76,10 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
     };
     const Case cases[] = {
         {61s, "pid=1\nwho=somebody else\n"},
-        // Cut off from power, with its clock right or wrong.
+        // A power cut came before the owner was written. The clock is right, or wrong.
         {2s, ""},
         {-24h, ""},
-        // No process ever gets this number. The clock was wrong then.
+        // No process can have this id. The clock is wrong, so its age doesn't count.
         {-24h, "pid=2000000000\nwho=desktop\n"},
     };
     for (const auto& [age, owner] : cases) {
@@ -87,7 +87,8 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
         home.leave_lock(age, owner);
         take_over(home);
     }
-    // A computer that has started anew may have given the number to somebody else.
+    // After a restart, another process may have the id. Here the file "locked" shows that the owner
+    // is gone.
     const CodexHome home;
     home.write(".codex/.korvel.lock/locked", "");
     home.leave_lock(-24h, "pid=1\nwho=desktop\n");

@@ -40,16 +40,17 @@ std::string own_part(const std::string& text) {
 namespace {
 
 struct Header {
-    std::string text;  // without blanks: "[model_providers.custom]"
-    bool array;        // [[name]]
+    std::string text;  // Without spaces: "[model_providers.custom]".
+    bool array;        // Whether it is written as "[[name]]".
 };
 
-// The file as its lines look. Made without the TOML parser on purpose, as a second opinion: a line
-// of a nested array that begins with "[" counts as a header too. Old and new text are read alike,
-// so such lines only matter where an edit touches them.
+// The structure of a file, judged by how its lines begin. It is made without the TOML parser on
+// purpose, so that it also finds mistakes of the parser. A line of a nested array that begins with
+// "[" counts as a header too. That does no harm, because the old and the new text are read in the
+// same way.
 struct StructuralIndex {
     std::vector<Header> headers;
-    std::vector<std::string> top_keys;  // those above the first header
+    std::vector<std::string> top_keys;  // Keys above the first header.
 };
 
 constexpr std::string_view basic_quotes = "\"\"\"", literal_quotes = "'''";
@@ -63,7 +64,8 @@ bool has_odd_count(std::string_view line, std::string_view quotes) {
     return odd;
 }
 
-// The quotes of the multi-line string that goes on after the line; empty when none does.
+// If a multi-line string begins in this line and doesn't end there, returns its quotes. Otherwise
+// returns an empty text.
 std::string_view opened_by(std::string_view line) {
     for (const auto quotes : {basic_quotes, literal_quotes}) {
         if (has_odd_count(line, quotes)) return quotes;
@@ -89,7 +91,7 @@ std::optional<std::string> key_in(std::string_view line) {
 }
 
 StructuralIndex structural_index(std::string_view text) {
-    // A byte order mark belongs to no key.
+    // Skip a byte order mark. Otherwise, it would become a part of the first key.
     if (constexpr std::string_view mark = "\xef\xbb\xbf"; text.starts_with(mark)) {
         text.remove_prefix(mark.size());
     }
@@ -111,7 +113,7 @@ StructuralIndex structural_index(std::string_view text) {
     return index;
 }
 
-// Every edit may remove these: Korvel itself writes and removes them.
+// Every edit may remove these keys, because Korvel itself writes and removes them.
 constexpr std::array<std::string_view, 7> managed_top_keys = {
     "model",
     "profile",
@@ -128,7 +130,7 @@ bool holds(const auto& list, const auto& value) {
     return std::ranges::find(list, value) != std::ranges::end(list);
 }
 
-// The header with the quotes away that it could do without: [a."b"."c d"] becomes [a.b."c d"].
+// Removes unnecessary quotes from a header: [a."b"."c d"] becomes [a.b."c d"].
 std::string plain(std::string_view header) {
     constexpr std::string_view bare =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
@@ -147,8 +149,8 @@ std::string plain(std::string_view header) {
     return result;
 }
 
-// How many headers stand more often in the text than they may. Arrays of tables and nested arrays
-// lead to equal lines in valid files, so repeats that were there before are fine.
+// Returns how many headers are repeated in the new text, but weren't in the old one. Old repeats
+// are fine: with arrays of tables and nested arrays, valid files have equal lines.
 std::size_t new_repeats(const StructuralIndex& before, const StructuralIndex& after) {
     std::map<std::string_view, std::size_t> allowed, found;
     for (const auto& header : before.headers) {
@@ -197,7 +199,7 @@ void verify(std::string_view old_text, std::string_view new_text, const MayVanis
     }
 }
 
-// The header that a dotted key at the top stands for.
+// Returns the header for a dotted key at the top level: "[a.b]" for "a.b".
 std::string header_of(const std::string& key) {
     return plain("[" + key + "]");
 }

@@ -8,13 +8,14 @@
 #include "base/json/records.h"
 #include "base/toml/document.h"
 
-// Whether an edit of Codex's "config.toml" has kept what is not ours, and what it had to change.
+// Tells what in Codex's "config.toml" is Korvel's and what is the user's, and checks that an edit
+// keeps what is the user's.
 namespace desktop_lib::commands::codex_merge {
 
-// The provider that Korvel sets up in Codex, and the one of an earlier version.
+// The name of Korvel's provider in Codex's configuration, and its name in an earlier version.
 constexpr std::string_view our_provider = "custom", old_provider = "relay";
 
-// A setting of the user's that an edit had to touch, told to the user.
+// A setting of the user's that Korvel had to change. The page tells the user about it.
 struct ConfigChange {
     std::string code, detail, reason;
 
@@ -25,25 +26,27 @@ struct ConfigChange {
     };
 };
 
-// Who wrote the provider's table: the tag that Korvel puts among its headers, "desktop". Nothing
-// for tables of others.
+// Returns who wrote the provider's table. Korvel puts the tag "desktop" among the provider's HTTP
+// headers. Returns nothing for tables without a tag.
 std::optional<std::string> config_written_by(const toml::Document& config,
                                              std::string_view provider_id);
 
-// Whether "model_catalog_json" names our own list of models, in whatever folder.
+// Returns whether `path`, the value of "model_catalog_json", names Korvel's list of models. The
+// folder doesn't matter.
 bool is_our_model_catalog(std::string_view path);
 
-// What the text says of the user's own that our service displaces: his provider, profile and list
-// of models in use, and all of a provider that has our provider's name. Empty when there is none.
+// Returns the user's settings that Korvel replaces when the service is switched on: the active
+// provider, the profile, the list of models, and the user's provider if that is named "custom" too.
+// `text` is a "config.toml". Returns an empty text if it has none of these settings.
 std::string own_part(const std::string& text);
 
-// What an edit may remove besides the keys that every edit manages, such as "model".
+// What an edit may remove, besides keys such as "model", which every edit may remove.
 struct Removals {
     std::vector<std::string> provider_ids, top_keys;
 };
 
-// These fail when the new text has lost tables or top-level keys of the old one, repeats a header
-// or is no TOML. The first one lets the sub-tables of one provider go.
+// Throw if the new text has lost tables or top-level keys of the old one, repeats a header or isn't
+// valid TOML. In the first function, sub-tables of the given provider may be missing.
 void verify_preserved(std::string_view old_text, std::string_view new_text,
                       std::string_view provider_id);
 void verify_preserved(std::string_view old_text, std::string_view new_text,

@@ -30,7 +30,7 @@ codex_digest::CodexConfigDigest read_config_digest(const std::vector<Drift>& lin
             .catalog = json::try_parse_file(model_catalog_path()),
         });
     } catch (const Failure&) {
-        // Unreadable, or no TOML: the digest says so.
+        // The file is unreadable or no TOML. An empty digest tells that to the page.
         return {};
     }
 }

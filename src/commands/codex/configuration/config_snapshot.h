@@ -29,8 +29,8 @@ struct CodexConfigSnapshot {
     };
 };
 
-// Reads everything anew. Fails only when there is no Codex home: files that are missing or broken
-// are described as such.
+// Reads all files again. Missing and broken files are described as such, so this throws only if
+// Codex has no home folder.
 CodexConfigSnapshot read_codex_config_snapshot();
 
 }  // namespace desktop_lib::commands::codex

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Codex's configuration, as pages read and change it.
+// The commands with which the page reads and changes Codex's configuration.
 namespace desktop_lib::commands::codex {
 
 void add_commands(Commands& commands);

@@ -44,7 +44,8 @@ void save_codex_config_editor(const CodexConfigEditorSave& input) {
                            [&](codex_config::Session& session) {
                                const HiddenConfig current(session.document);
                                try {
-                                   // Without its secrets it may be no TOML: a name can be one.
+                                   // Restore the secrets before parsing: a placeholder in the name
+                                   // of a key isn't valid TOML.
                                    session.replace_raw(current.restore(input.content));
                                } catch (const toml::ParseError&) {
                                    is_toml = false;

@@ -4,14 +4,14 @@
 
 #include "base/json/records.h"
 
-// Codex's "config.toml" as text that the user edits, without its secrets.
+// Lets the user edit the text of Codex's "config.toml", with placeholders for its secrets.
 namespace desktop_lib::commands::codex {
 
 struct CodexConfigEditorSnapshot {
     std::string path;
     bool exists;
-    std::string content;        // with placeholders for the secrets
-    std::string expected_hash;  // of the file; tells a later save whether it is still the same
+    std::string content;        // With placeholders for the secrets.
+    std::string expected_hash;  // The file's digest. If it has changed, saving fails.
 
     static constexpr auto fields = std::tuple{
         json::required("path", &CodexConfigEditorSnapshot::path),
@@ -30,7 +30,8 @@ struct CodexConfigEditorSave {
     };
 };
 
-// These block. Where a file is broken or can't be read, nothing of it is shown or changed.
+// Both block. If the file can't be read or isn't valid TOML, they throw, and nothing is shown or
+// changed.
 CodexConfigEditorSnapshot read_codex_config_editor();
 void save_codex_config_editor(const CodexConfigEditorSave& input);
 

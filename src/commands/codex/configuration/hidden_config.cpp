@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view mark = "••••:korvel:", quoted_mark = "\"••••:korvel:";
 
-// What stands behind the "=" of a value, with the comment there.
+// Returns the value as it is written after the "=", with a comment after it.
 std::string written(const toml::Item& value) {
     if (value.is_table() || value.kind() == toml::Kind::array_of_tables) return "";
     toml::Document line;
@@ -22,7 +22,7 @@ std::string written(const toml::Item& value) {
     return std::string(text::trim(std::string_view(text).substr(text.find('=') + 1)));
 }
 
-// The value that a comment spoke of, for people who take the "#" away.
+// Parses a value that was found in a comment. If the user removes the "#", it becomes a real value.
 toml::Item item_of(std::string_view written) {
     try {
         return toml::parse(fmt::format("x = {}", written)).root()["x"];
@@ -31,8 +31,8 @@ toml::Item item_of(std::string_view written) {
     }
 }
 
-// Passes each comment of a valid TOML text through `change`. Outside of strings, every "#" begins
-// one.
+// Replaces each comment of a valid TOML text by what `change` returns. Outside of strings, every
+// "#" begins a comment.
 std::string change_comments(std::string_view text,
                             const std::function<std::string(std::string_view)>& change) {
     std::string result;
@@ -78,14 +78,15 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
     auto shown = config_;
     std::set<const toml::Item*> of_other_programs;
     shown.root().walk([&](toml::Item& item) {
-        if (item.key() == "env_http_headers") return false;  // The names of variables.
+        if (item.key() == "env_http_headers") return false;  // Only names of variables.
         if (holds_any_names(item.key())) {
             for (const auto& setting : item.items()) {
                 if (!setting.key().starts_with("x-korvel-")) of_other_programs.insert(&setting);
             }
         }
         const auto value = item.string();
-        // A text that looks like a placeholder would become a secret when it is saved.
+        // Hide a text that looks like a placeholder, too. Otherwise, saving would put a secret
+        // there.
         const bool misleads = value && value->contains(mark);
         const bool may_be_secret =
             value && (may_name_secret(item.key()) ||
@@ -137,7 +138,7 @@ std::string HiddenConfig::replace_placeholders(
             std::min(text.find_first_not_of("0123456789", at + mark.size()), text.size());
         const auto* secret = find(text.substr(at, end - at));
         if (!secret || secret->is_part != of_parts) continue;
-        // Others stand for a value with its quotes.
+        // Placeholders for whole values are in quotes, which the written value replaces too.
         const std::size_t quotes = of_parts ? 0 : 1;
         result += text.substr(copied, at - quotes - copied);
         result += replace(secret->written);
@@ -153,17 +154,17 @@ std::string HiddenConfig::restore_comment(std::string_view comment) const {
         [&](std::string_view value) {
             const auto end = std::min(value.find('"', 1), value.size());
             const auto& secret = get(value.substr(1, end - 1)).written;
-            // Only the first line would be in the comment.
+            // Only the first line of a longer value would be in the comment.
             if (secret.empty() || secret.contains('\n')) {
                 throw Failure("隐藏配置的类型已改变，请重新打开编辑器");
             }
-            // Words may follow, and other values.
+            // After the value, the comment may go on with words and other values.
             return secret + restore_comment(value.substr(std::min(end + 1, value.size())));
         });
 }
 
 std::string HiddenConfig::restore(std::string_view edited) const {
-    // Text fields in a page turn every line end into "\n".
+    // Text fields of the page turn every line end into "\n".
     const bool from_text_field = !edited.contains('\r');
     auto shown = text_;
     if (from_text_field) std::erase(shown, '\r');

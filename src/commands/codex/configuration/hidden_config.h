@@ -8,32 +8,32 @@
 
 namespace desktop_lib::commands::codex {
 
-// Codex's "config.toml" with a placeholder for every secret, so that people can read and edit it.
-// Placeholders are numbered from the top; after these come those in comments, last those that stand
-// for a part of a text. The same file always gets the same ones: whoever saves the text has to hide
-// the secrets once more to bring them back.
+// Codex's "config.toml" with a placeholder for every secret, so that the user can read and edit it.
+// Placeholders for whole values are numbered first, from the top, then those in comments, then
+// those for parts of a text. The same file always gets the same numbers, because saving finds the
+// secrets by making this object again from the file.
 class HiddenConfig {
  public:
     explicit HiddenConfig(toml::Document config);
 
     const std::string& text() const { return text_; }
 
-    // The edited text with its secrets. They go where their placeholders stand now, under whatever
-    // key, also more than once. Fails when one was changed, with a toml::ParseError when the text
-    // is no TOML.
+    // Returns the edited text with the secrets in place of their placeholders. The user may have
+    // moved, copied or deleted placeholders. Throws a Failure if one was changed, and a
+    // toml::ParseError if the text isn't valid TOML.
     std::string restore(std::string_view edited) const;
 
-    // For reading only: each secret in its masked form.
+    // Returns the text with masked secrets instead of placeholders, for reading only.
     std::string masked_text() const;
 
  private:
     struct Secret {
         toml::Item item;
-        std::string written;  // with the comment behind it; empty for tables
+        std::string written;  // As in the file, with a comment after it. Empty for tables.
         bool is_part = false;
     };
 
-    // Gives the placeholder for it.
+    // Stores the secret and returns its placeholder.
     std::string hide(Secret secret);
     const Secret* find(std::string_view placeholder) const;
     const Secret& get(std::string_view placeholder) const;

@@ -9,7 +9,7 @@ using commands::codex::HiddenConfig;
 
 namespace {
 
-// "?0" for the placeholders that the user sees.
+// Shortens the placeholders in a text: "••••:korvel:0" becomes "?0".
 std::string short_marks(std::string text) {
     constexpr std::string_view mark = "••••:korvel:";
     for (auto at = text.find(mark); at != text.npos; at = text.find(mark)) {
@@ -31,7 +31,8 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
         std::string before, shown, edited, after;
     };
     const Case cases[] = {
-        // Numbered from the top, comments last; what isn't edited comes back as it was written.
+        // Placeholders are numbered from the top, in comments last. Unedited values stay as
+        // written.
         {"# api_key = sk-1 \n[p.a]\nexperimental_bearer_token  =  'sk-2'  # old: 'sk-3'\n"
          "http_headers = { Authorization = \"sk-4\", b = 1 }\n",
          "# api_key = \"?2\" \n[p.a]\nexperimental_bearer_token  =  \"?0\"\n"
@@ -40,15 +41,15 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
          "http_headers = { Authorization = \"?1\", b = 2 }\n",
          "# api_key = sk-1 \n[p.a]\nexperimental_bearer_token  =  'sk-2'  # old: 'sk-3'\n"
          "http_headers = { Authorization = \"sk-4\", b = 2 }\n"},
-        // Renamed, copied, overwritten, deleted.
+        // One key is renamed and its value copied, one value is overwritten, and one is deleted.
         {"a_token = 'a'\nb_token = 'b'\nc_token = 'c'\n",
          "a_token = \"?0\"\nb_token = \"?1\"\nc_token = \"?2\"\n",
          "[x]\ny = [\"?0\", \"?0\"]\nb_token = \"new\"\n",
          "[x]\ny = ['a', 'a']\nb_token = \"new\"\n"},
-        // Into a comment and out of it.
+        // One secret moves into a comment, another one out of it.
         {"a_token = 'a'\n# b_token = \"b\" # c\n", "a_token = \"?0\"\n# b_token = \"?1\" # c\n",
          "#a_token = \"?0\"\nb_token = \"?1\" # c\n", "#a_token = 'a'\nb_token = \"b\" # c\n"},
-        // Comments are no TOML: words follow a value, or there is none.
+        // Comments needn't be TOML: words may follow a value, or the value is missing.
         {"# env = { A = \"x\" } only b_token = 'b', at home\n# needs A_KEY=, or a login\nc = 1\n",
          "# env = \"?0\" only b_token = \"?1\", at home\n# needs A_KEY=, or a login\nc = 1\n",
          "# env = \"?0\" only b_token = \"?1\", at home\n# needs A_KEY=, or a login\nc = 2\n",
@@ -58,17 +59,17 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
          "a.token = \"?0\"\nb_token = \"?1\"\nsecrets = \"?2\"\n\n[c]\n",
          "a.token = \"?0\"\nb_token = \"?1\"\nsecrets = \"?2\"\n\n[c]\nd = 1\n",
          "a.token = 5\nb_token = [\n  1,\n]\n[secrets]\nx = 1\n[secrets.y]\n\n[c]\nd = 1\n"},
-        // A text that only looks like a placeholder stays one.
+        // A text that only looks like a placeholder comes back unchanged.
         {"x = '?1'\na_token = 'a'\n# b = \"?0\"\n", "x = \"?0\"\na_token = \"?1\"\n# b = \"?2\"\n",
          "x = \"?0\"\na_token = \"?1\"\n# b = \"?2\"\nc = 1\n",
          "x = '?1'\na_token = 'a'\n# b = \"?0\"\nc = 1\n"},
-        // Parts of a text.
+        // Secrets that are only a part of a text.
         {"args = [\"--api-key\", 'a b', '--token=a'] # it's\nurl = 'x://a/&key=c' # x://b/&key=d\n",
          "args = [\"--api-key\", '?0', '--token=?1'] # it's\nurl = 'x://a/&key=?2' # "
          "x://b/&key=?3\n",
          "args = [\"-v\", '--token=?1', '?0'] # it's\nurl = 'x://b/&key=?2' # x://b/&key=?3\n",
          "args = [\"-v\", '--token=a', 'a b'] # it's\nurl = 'x://b/&key=c' # x://b/&key=d\n"},
-        // Text fields drop the "\r".
+        // Text fields of the page drop the "\r".
         {"a_token = 'a'\r\n# b_token = 'b\r\nc = 1\r\n",
          "a_token = \"?0\"\r\n# b_token = \"?1\"\r\nc = 1\r\n",
          "a_token = \"?0\"\n# b_token = \"?1\"\nc = 2\n",

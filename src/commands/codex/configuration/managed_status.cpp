@@ -15,7 +15,7 @@ namespace desktop_lib::commands::codex {
 
 namespace {
 
-// These replace what "config.toml" and "auth.json" say.
+// Returns whether Codex uses this variable instead of the value in "config.toml" or "auth.json".
 bool overrides_codex(const std::string& name, const std::optional<std::string>& value) {
     return (name == "OPENAI_API_KEY" || name == "OPENAI_BASE_URL") && value &&
            !text::trim(*value).empty();
@@ -100,7 +100,8 @@ void compare_with_applied(const toml::Item& config, const AppliedConfigExpectati
     compare_auth(applied.key_fingerprint, issues);
 }
 
-// Without knowing what was applied, only what every version of Korvel writes can be checked.
+// Checks only what every version of Korvel writes, because the snapshot doesn't tell what was
+// applied.
 void compare_with_habits(const toml::Item& config, Issues& issues) {
     const auto id = config["model_provider"].string();
     if (!id) return issues.add(IssueCode::model_provider_missing, "Korvel");
@@ -156,7 +157,7 @@ namespace {
 
 std::string shown_value(const std::string& name, const std::string& value) {
     if (may_name_secret(name)) return mask_secret(value);
-    // The address of a proxy may come without "http://".
+    // The address of a proxy may lack "http://". Add "://", so that a password in it is found.
     constexpr std::string_view scheme_end = "://";
     if (value.contains(scheme_end)) return mask_secrets_within(value);
     return mask_secrets_within(fmt::format("{}{}", scheme_end, value)).substr(scheme_end.size());

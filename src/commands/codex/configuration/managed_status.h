@@ -6,8 +6,8 @@
 
 #include "commands/codex/configuration/preview.h"
 
-// Whether Codex is still set up the way Korvel has last applied it, and what in the environment may
-// change that.
+// Checks whether Codex's configuration is still as Korvel last wrote it, and which environment
+// variables may override it.
 namespace desktop_lib::commands::codex {
 
 enum class IssueCode {
@@ -56,7 +56,7 @@ constexpr auto json_names(IssueCode) {
     };
 }
 
-// Secrets never stand here, or only masked.
+// A difference that was found. Secrets in it are masked.
 struct CodexConfigIssue {
     IssueCode code;
     std::optional<std::string> expected, actual;
@@ -78,7 +78,7 @@ constexpr auto json_names(StatusLevel) {
 // What the configuration was compared with.
 enum class StatusSource {
     snapshot,
-    legacy,  // a snapshot that doesn't tell everything
+    legacy,  // An incomplete snapshot of an older version.
     none,
 };
 constexpr auto json_names(StatusSource) {

@@ -43,7 +43,7 @@ struct Applied {
     }
 };
 
-// "error snapshot: baseUrlMismatch(https://a -> https://b)"
+// Returns the diagnosis as one line: "error snapshot: authModeMismatch(apikey, -)".
 std::string found() {
     const auto status = json::encode(config_managed_status());
     auto text = fmt::format("{} {}:", *status["level"].string(), *status["source"].string());

@@ -15,7 +15,8 @@ namespace {
 
 constexpr std::size_t most_shown_bytes = 128 * 1024;
 
-// Files that are broken or cut off hold the same secrets as whole ones.
+// Masks secrets in a TOML file. Files that are broken or cut off can't be parsed, but contain the
+// same secrets, so they are masked by looking at the text.
 std::string mask_text(std::string_view text) {
     try {
         return HiddenConfig(toml::parse(text)).masked_text();
@@ -62,7 +63,8 @@ CodexConfigLineMark line_mark(std::uint64_t line, bool good) {
     return {line, good ? MarkLevel::expected : MarkLevel::mismatch};
 }
 
-// Whose lines are marked when it is not known what was applied.
+// Returns the active provider if it seems to be Korvel's. If the snapshot doesn't say what Korvel
+// has applied, this provider's lines are marked.
 std::optional<std::string> active_provider_of_ours(const toml::Document& config) {
     const auto id = config.root()["model_provider"].string();
     if (!id || *id == codex_merge::old_provider) return id;
@@ -70,7 +72,7 @@ std::optional<std::string> active_provider_of_ours(const toml::Document& config)
     return text::lower_ascii(name).contains("korvel") ? id : std::nullopt;
 }
 
-// "custom" for `[model_providers.custom]`, nothing for headers of other tables.
+// Returns "custom" for `[model_providers.custom]`, and nothing for headers of other tables.
 std::optional<std::string_view> provider_in_header(std::string_view line) {
     constexpr std::string_view start = "[model_providers.";
     if (!line.starts_with(start) || !line.ends_with(']')) return {};

@@ -8,8 +8,8 @@
 #include "base/json/records.h"
 #include "commands/codex/home.h"
 
-// Codex's files as the user may look at them: without secrets, and with marks at the lines that
-// Korvel takes care of.
+// Codex's files as the page shows them: secrets are masked, and marks tell whether the lines that
+// Korvel writes are right.
 namespace desktop_lib::commands::codex {
 
 enum class MarkLevel { expected, mismatch };
@@ -19,7 +19,7 @@ constexpr auto json_names(MarkLevel) {
 }
 
 struct CodexConfigLineMark {
-    std::uint64_t line;  // from 1
+    std::uint64_t line;  // The first line is 1.
     MarkLevel level;
 
     static constexpr auto fields = std::tuple{
@@ -47,10 +47,10 @@ struct CodexConfigFilePreview {
     };
 };
 
-// A file of any kind, without marks. Never fails.
+// Reads a file of any format and masks its secrets. Leaves `line_marks` empty. Never throws.
 CodexConfigFilePreview read_preview_file(const Path& path);
 
-// The marks for the content of such a preview. They compare with what Korvel last applied.
+// Return the marks for the `content` of a preview, compared with what Korvel last applied.
 std::vector<CodexConfigLineMark> config_line_marks(std::string_view content);
 std::vector<CodexConfigLineMark> auth_line_marks(std::string_view content);
 

@@ -26,7 +26,7 @@ std::string shown(std::string_view text) {
 
 constexpr std::string_view secret = "open-sesame-door";
 
-// The text with the secret for each "$".
+// Returns the text with `secret` in place of each "$".
 std::string with_secret(std::string_view text) {
     std::string result;
     for (const char c : text) (c == '$') ? result += secret : result += c;
@@ -110,7 +110,7 @@ TEST_CASE("no secret is shown, in whatever form it is written") {
         CAPTURE(text);
         CHECK_FALSE(shown(text).contains("sesame"));
         CHECK_FALSE(HiddenConfig(toml::parse(text)).text().contains("sesame"));
-        // Broken before it, behind it or within, or cut off.
+        // The secret stays hidden if the file is broken before or after it, or cut off within it.
         const auto second_line = std::min(text.find('\n'), text.size());
         CHECK_FALSE(shown(std::string(text).insert(second_line, "\n[x")).contains("sesame"));
         CHECK_FALSE(shown(text + "\n= broken").contains("sesame"));
@@ -181,13 +181,13 @@ TEST_CASE("broken files can't stall the preview") {
         CAPTURE(part);
         CHECK(shown(repeated(part)).size() > 0);
     }
-    // Of the processor's time, which others don't use up.
+    // This counts only the processor time of this test, so other programs don't slow it down.
     CHECK(std::clock() - start < 5 * CLOCKS_PER_SEC);
 }
 
 namespace {
 
-// The marks in front of their lines: "+" for expected, "-" for mismatch.
+// Puts each mark in front of its line: "+" for expected, "-" for mismatch.
 std::string marked(std::string_view content, const std::vector<CodexConfigLineMark>& marks) {
     std::vector<std::string> lines;
     for (const auto line : text::lines(content)) lines.push_back(fmt::format(" {}", line));
@@ -231,7 +231,7 @@ model_provider = "other")") == R"(+model_provider = "relay"
  name = "x"
 +model_provider = "other")");
 
-    // Others' providers, until something was applied.
+    // This provider isn't Korvel's, so it has marks only after Korvel has applied its own.
     constexpr auto config = R"(model_provider = "custom"
 [model_providers.custom]
 name = "Other"

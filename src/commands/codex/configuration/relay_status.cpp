@@ -68,7 +68,7 @@ RelayStatus read_status() {
     try {
         describe_config(status);
     } catch (const Failure&) {
-        // Unreadable, or no TOML: the record says so.
+        // The file is unreadable or no TOML. `config_readable` is still false then.
     }
     return status;
 }

@@ -8,7 +8,7 @@
 
 namespace desktop_lib::commands::codex {
 
-// How what Codex reads now differs from what was applied.
+// How Codex's configuration can differ from what Korvel has applied.
 enum class Drift {
     model_provider_mismatch,
     provider_missing,
@@ -30,9 +30,9 @@ struct RelayStatus {
     bool has_api_key = false;
     std::string config_path, auth_path;
     std::optional<std::string> applied_via;
-    std::vector<codex_merge::ConfigChange> config_changes;  // only after applying
-    std::optional<std::string> config_owner;                // who wrote the active provider's table
-    bool third_party_switcher = false;                      // CC Switch changes the same files
+    std::vector<codex_merge::ConfigChange> config_changes;  // Only after applying.
+    std::optional<std::string> config_owner;  // Who wrote the active provider's table.
+    bool third_party_switcher = false;  // CC Switch, which changes the same files, is installed.
     bool config_readable = false;
     std::vector<Drift> link_drift;
 
@@ -51,10 +51,11 @@ struct RelayStatus {
     };
 };
 
-// Reads Codex's files as they are now. Fails only when there is no Codex home.
+// Reads Codex's files again. Throws only if Codex has no home folder.
 RelayStatus read_status();
 
-// Whether Codex uses what Korvel has written. Never fails: doubt means no.
+// Returns whether the service is on: whether Korvel has written the provider that Codex uses.
+// Returns false if the configuration can't be read. Never throws.
 bool relay_currently_applied();
 
 }  // namespace desktop_lib::commands::codex

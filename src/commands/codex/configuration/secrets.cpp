@@ -15,7 +15,7 @@ bool is_letter_or_digit(char c) {
     return std::isalnum(static_cast<unsigned char>(c));
 }
 
-// In lower case: "OPENAI_API-keyName" has four.
+// Returns the words of a name in lower case: "OPENAI_API-keyName" has four.
 std::vector<std::string> words_of(std::string_view name) {
     std::vector<std::string> words(1);
     bool was_lower = false;
@@ -40,7 +40,7 @@ bool is_sensitive_key(std::string_view key) {
 }
 
 bool may_name_secret(std::string_view name) {
-    // Settings of Codex that say where a secret is, or how it is kept.
+    // These settings of Codex only say where a secret is, or how it is kept.
     constexpr std::array<std::string_view, 7> harmless = {"env_key",
                                                           "env_key_instructions",
                                                           "bearer_token_env_var",
@@ -108,7 +108,7 @@ std::string mask_written_value(std::string_view value) {
     const char quote = quoted ? value.front() : '#';
     if (quoted) value = text::strip(value, {&quote, 1});
 
-    // A comment behind a short secret must not make it look long.
+    // Measure the secret without a comment after it, or a part of a short secret would be shown.
     const auto secret = text::length(text::trim(value.substr(0, value.find(quote))));
     const bool is_short = secret > 0 && secret <= longest_short_secret;
     const auto masked = is_short ? std::string(all_hidden) : mask_secret(value);
@@ -117,7 +117,7 @@ std::string mask_written_value(std::string_view value) {
 
 std::string sanitize_assignment_line(std::string_view line) {
     const auto equals = line.find('=');
-    // A text may hold an "=" too.
+    // If the "=" is inside of quotes, the line isn't `key = value`.
     if (equals == line.npos || std::ranges::count(line.substr(0, equals), '"') % 2 == 1) {
         return std::string(line);
     }
@@ -135,8 +135,9 @@ namespace {
 
 constexpr std::string_view blanks = " \t\r";
 
-// Behind the quote that closes the text which begins at `start`; where none does, at the end of the
-// line. In a broken file quotes may stand inside of a text: the closing one ends the value.
+// Returns the position after the closing quote of the text that begins at `start`, or the end of
+// the line if there is none. In a broken file, the text may contain more quotes: a quote closes it
+// only if something follows that can follow a value.
 std::size_t end_of_quoted(std::string_view text, std::size_t start) {
     const char quote = text[start];
     if (const std::string triple(3, quote); text.substr(start).starts_with(triple)) {
@@ -178,7 +179,7 @@ std::size_t end_of_value(std::string_view text, std::size_t start) {
     return text.size();
 }
 
-// Only variables of a program's environment are written in capitals.
+// Returns whether this is the name of an environment variable. Only these are written in capitals.
 bool names_variable(std::string_view name) {
     const auto is_capital = [](char c) {
         return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
@@ -186,11 +187,11 @@ bool names_variable(std::string_view name) {
     return !name.empty() && std::ranges::all_of(name, is_capital);
 }
 
-// A key as written, together with the header of its table.
+// Returns whether a name in a dotted key, or in the header of a table, is sensitive.
 bool has_sensitive_name(std::string_view key) {
-    // An escape may spell any letter.
+    // An escape sequence may stand for any letter, so the name can't be checked.
     if (key.contains('\\')) return true;
-    // Part of an address.
+    // This is a part of an address, not a key.
     if (key.contains("//")) return false;
     return std::ranges::any_of(std::views::split(key, '.'), [](auto part) {
         std::string name{std::string_view(part)};
@@ -199,11 +200,11 @@ bool has_sensitive_name(std::string_view key) {
     });
 }
 
-// ---- Within texts
+// ---- Secrets inside of texts
 
 using Replace = std::function<std::string(std::string_view)>;
 
-// A text of which parts are exchanged, from its beginning to its end.
+// Copies a text and replaces some parts of it. Call `part` for them in their order.
 class Exchange {
  public:
     Exchange(std::string_view text, const Replace& replace) : text_(text), replace_(replace) {}
@@ -229,7 +230,7 @@ bool is_in_name(char c) {
     return is_letter_or_digit(c) || c == '_' || c == '-' || c == '.';
 }
 
-// "https://me:password@host", "https://token@host"
+// Replaces the password in "https://me:password@host" and the token in "https://token@host".
 std::string replace_passwords(std::string_view text, const Replace& replace) {
     constexpr std::string_view scheme_end = "://";
     const auto authority_ends = fmt::format("/?#{}", address_ends);
@@ -249,7 +250,7 @@ std::string replace_passwords(std::string_view text, const Replace& replace) {
     return exchange.result();
 }
 
-// "https://host/?token=…&more"
+// Replaces the token in "https://host/?token=…&more".
 std::string replace_address_tokens(std::string_view text, const Replace& replace) {
     const auto value_ends = fmt::format("&;#{}", address_ends);
     Exchange exchange(text, replace);
@@ -264,26 +265,26 @@ std::string replace_address_tokens(std::string_view text, const Replace& replace
     return exchange.result();
 }
 
-// "NAME=value" for a program's environment, "X-Name: value" for a request. As in tables of these,
-// any name may stand before a secret.
+// Returns whether this is "NAME=value" for a program's environment or "X-Name: value" for an HTTP
+// request, with a value that may be a secret. Here the name doesn't tell: any name is possible.
 bool is_setting_of_other_program(std::string_view name, std::string_view between,
                                  std::string_view value) {
     const bool is_variable =
         between.starts_with('=') && !between.contains(' ') && names_variable(name);
-    // A command may stand behind it.
+    // A command may follow the variable. Look only at the value.
     if (is_variable) value = value.substr(0, value.find_first_of(" ;"));
     const bool is_header = between.starts_with(':') && text::lower_ascii(name).starts_with("x-");
     return (is_variable || is_header) && !is_harmless(value);
 }
 
-// Where a secret begins in a command or in one of its arguments: behind "--api-key ", "--api-key="
-// or "Authorization: ". That is the end where the next argument is the secret. Where the secret
-// ends depends on what reads it, so nothing behind it is shown.
+// Returns where a secret begins in a command or in one of its arguments: after "--api-key ",
+// "--api-key=" or "Authorization: ". Returns the end of the text if the next argument is the
+// secret. Hide everything from there on: only the program that gets the secret knows where it ends.
 std::optional<std::size_t> secret_in_command(std::string_view command) {
     for (std::size_t at = 0; at < command.size(); ++at) {
         const auto start = at;
         while (at < command.size() && is_in_name(command[at])) ++at;
-        // Addresses have ends.
+        // Skip parameters of an address. replace_address_tokens masks only their values.
         if (start > 0 && std::string_view("?&;").contains(command[start - 1])) continue;
         const auto name = command.substr(start, at - start);
         auto value = at;
@@ -303,7 +304,8 @@ std::optional<std::size_t> secret_in_command(std::string_view command) {
     return {};
 }
 
-// A comment counts by itself: an argument may stand behind one.
+// Replaces secrets in the strings between `place` and `end`. Reads comments separately, because a
+// comment may stand between an option and its value.
 void exchange_arguments(std::string_view text, std::size_t place, std::size_t end, bool in_comment,
                         Exchange& exchange) {
     bool next_is_secret = false;
@@ -311,14 +313,14 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
         const auto at = text.substr(0, end).find_first_of(in_comment ? "\"'" : "\"'#", place);
         if (at == text.npos) return;
         const auto before = text.substr(place, at - place);
-        // Another list or another key begins.
+        // Another array or key begins here, so an option before it has no value here.
         if (before.find_first_of("[]{}=:") != before.npos) next_is_secret = false;
         if (text[at] == '#') {
             place = std::min(text.find_first_of("\r\n", at), end);
             exchange_arguments(text, at, place, true, exchange);
             continue;
         }
-        // As in "don't".
+        // The quote is an apostrophe, as in "don't".
         if (at > 0 && std::isalnum(static_cast<unsigned char>(text[at - 1]))) {
             place = at + 1;
             continue;
@@ -330,7 +332,7 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
         auto string = text.substr(start, place - start);
         if (string.ends_with(quote)) string.remove_suffix(quote.size());
 
-        // What is written for models may speak of a "key:" anywhere.
+        // Skip instructions for models. Their sentences may contain "key:" without a secret.
         if (before.contains("instructions") || before.contains("prompt")) continue;
         const auto secret = next_is_secret ? 0 : secret_in_command(string);
         if (secret) exchange.part(start + *secret, start + string.size());
@@ -344,7 +346,7 @@ std::string replace_arguments(std::string_view text, const Replace& replace) {
     return exchange.result();
 }
 
-// What people write has a vowel now and then, or is a number.
+// Returns whether a person may have written the word: it has a vowel now and then, or is a number.
 bool can_be_said(std::string_view word) {
     constexpr int longest_part = 6, most_letters = 2;
     int size = 0, letters = 0;
@@ -357,8 +359,8 @@ bool can_be_said(std::string_view word) {
     return true;
 }
 
-// Digits, small letters and capitals take turns, as in "Xq7Lw0pZr9Vb". What people write has longer
-// parts: "gpt-5-2025-08-07".
+// Returns whether the word looks like a generated key, in which digits, small letters and capitals
+// take turns: "Xq7Lw0pZr9Vb". In words that people write, the parts of one kind are longer.
 bool looks_random(std::string_view word) {
     constexpr std::size_t shortest = 12, shortest_part = 4;
     const auto kind = [](char c) {
@@ -380,7 +382,8 @@ bool has_letters_and_digits(std::string_view word) {
 }
 
 std::string replace_random_words(std::string_view text, const Replace& replace) {
-    // Names have fewer of them than "6405C-Y1J6F-V067R-X060K", such as "qwen3-235b-a22b".
+    // A licence key such as "6405C-Y1J6F-V067R-X060K" has more parts with letters and digits than a
+    // name such as "qwen3-235b-a22b".
     constexpr std::size_t shortest_mixed_part = 4;
     constexpr int most_mixed_parts = 3;
     Exchange exchange(text, replace);
@@ -434,10 +437,11 @@ std::string replace_values(std::string_view text,
         const auto key = last.substr(last.find_last_of("{},[]#\n") + 1);
         seen = at + 1;
 
-        // In JSON a value may stand on a line of its own.
+        // In JSON, a value may be on the line after its key.
         const auto start = text.find_first_not_of(text[at] == ':' ? " \t\r\n" : blanks, seen);
         if (start == text.npos || text[start] == '\n') continue;
-        // One that was taken out of its table.
+        // A name in capitals is an environment variable, even if the header of its table is
+        // missing.
         const bool is_variable = text[at] == '=' && names_variable(text::trim(key));
         const bool is_secret = in_secret_table || is_variable || has_sensitive_name(key);
         if (!is_wanted(is_secret, text.substr(start))) continue;

@@ -7,42 +7,44 @@
 
 #include "base/json/json.h"
 
-// Which texts in Codex's files are secrets, and what people see of them.
+// Finds secrets in Codex's files and masks them.
 namespace desktop_lib::commands::codex {
 
-// Whether everything that stands under this key is a secret.
+// Returns whether everything under this key is a secret.
 bool is_sensitive_key(std::string_view key);
-// Whether a text that stands under this name, also in a command or an address, may be one.
+// Returns whether a text under this name may be a secret. The name can be a key, an option of a
+// command or a parameter in an address.
 bool may_name_secret(std::string_view name);
-// Tables in which other programs' settings stand under any name: only what `is_harmless` is shown.
+// Returns whether the table under this key contains settings of other programs, such as "env".
+// Their names don't tell what is a secret, so only values that `is_harmless` accepts are shown.
 bool holds_any_names(std::string_view key);
 bool is_harmless(std::string_view text);
 
-// Of a long secret its beginning and end, of a short one nothing.
+// Returns the beginning and end of a long secret, and "••••" for a short one.
 std::string mask_secret(std::string_view secret);
 
 // Masks everything under sensitive keys.
 void sanitize_json_value(json::Value& value);
 
-// Masks the value in `key = value`, also in a comment, when the key is sensitive. The rest of the
+// Masks the value in `key = value`, also in a comment, if the key is sensitive. The rest of the
 // line counts as the value.
 std::string sanitize_assignment_line(std::string_view line);
 
-// The same for what stands behind the "=": a word or a text in quotes, perhaps with a comment. What
-// takes several lines or has parts is not shown at all; nor is an empty text.
+// Masks a value as it is written after the "=": a word or a text in quotes, perhaps with a comment
+// after it. Hides arrays, tables, empty values and values of several lines completely.
 std::string mask_written_value(std::string_view value);
 
-// Texts that are no secrets as a whole may hold some: a password or a token in an address, what a
-// command gets as "--api-key=…", as "Authorization: …" or right behind "--api-key", and any word
-// that looks random. Everything else stays readable.
+// Replaces secrets inside of a longer text: passwords and tokens in addresses, arguments of
+// commands such as "--api-key=…", "--api-key …" or "Authorization: …", and words that look random.
+// The rest of the text stays readable.
 std::string replace_secrets_within(
     std::string_view text, const std::function<std::string(std::string_view secret)>& replace);
 std::string mask_secrets_within(std::string_view text);
 
-// For text that may be neither TOML nor JSON, such as comments and broken files: finds whatever
-// looks like `key = value` or `"key": value`. `is_wanted` learns whether a name in the key, or in
-// the header of its table, is sensitive, and the text from the value on. The values that it wants
-// are replaced.
+// Replaces values in a text that may be neither valid TOML nor JSON, such as a comment or a broken
+// file. Finds everything that looks like `key = value` or `"key": value`, and replaces the value if
+// `is_wanted` returns true. `is_secret` says whether the key or the header of its table has a
+// sensitive name. `rest` is the text from the value on.
 std::string replace_values(
     std::string_view text,
     const std::function<bool(bool is_secret, std::string_view rest)>& is_wanted,
