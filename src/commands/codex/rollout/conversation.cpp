@@ -8,11 +8,11 @@ using std::filesystem::path;
 
 namespace {
 
-// ---- Its files
+// ---- The files of a thread
 
 struct Part {
     path file;
-    // The number of the first record that doesn't count any more.
+    // Records of this file from this number on don't count: the next part replaces them.
     std::uint64_t end = std::numeric_limits<std::uint64_t>::max();
 };
 
@@ -34,10 +34,10 @@ std::vector<Rollout> rollouts_in(const std::vector<path>& folders) {
 
 constexpr std::array root_folders = {"sessions", "archived_sessions"};
 
-// With those of years, months and days in it.
+// Returns the folder and its subfolders for years, months and days.
 std::vector<path> folders_below(const path& root) {
     std::vector folders{root};
-    // Grows while it is walked through.
+    // The loop also visits the folders that it adds.
     for (std::size_t i = 0; i < folders.size(); ++i) {
         for (auto& entry : files::entries_or_none(folders[i])) {
             const auto first = static_cast<unsigned char>(entry.filename().native()[0]);
@@ -47,8 +47,8 @@ std::vector<path> folders_below(const path& root) {
     return folders;
 }
 
-// The file that holds this part. It lies with the others of the day on which it was begun, or with
-// what was archived.
+// Returns the file with this part of a thread. It may be in the folder of another day than
+// `rollout`, or in the archive.
 std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     std::vector<path> folders{rollout.parent_path()};
     for (auto folder = folders[0]; folder != folder.parent_path(); folder = folder.parent_path()) {
@@ -64,7 +64,8 @@ std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     return {};
 }
 
-// Oldest first. False when one of them is missing.
+// Finds `rollout` and all files with earlier records, oldest first. Returns false if one is
+// missing.
 bool find_parts(const path& rollout, std::deque<Part>& parts) {
     parts = {{rollout}};
     for (;;) {
@@ -72,7 +73,7 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
         if (base.is_null()) return true;
 
         const auto end = base["end_ordinal_exclusive"].unsigned_integer();
-        // In spite of its name it holds the id of a part.
+        // Despite its name, "thread_id" contains the id of a part.
         const auto file = find_part(rollout, base["thread_id"].text());
         const bool is_known = file && std::ranges::find(parts, *file, &Part::file) != parts.end();
         if (!file || !end || is_known) return false;
@@ -80,13 +81,13 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
     }
 }
 
-// Gives each record with its number.
+// Calls `take` with each record that counts, and with the record's number.
 Extent read_part(const Part& part, LongRecords long_records,
                  const std::function<void(const json::Outline&, std::uint64_t)>& take) {
     std::uint64_t number = 0;
     const auto take_text = [&](std::string_view text) {
         if (const auto record = json::Outline::of(text)) {
-            // Codex numbers the records of a conversation that it may have to cut.
+            // Older threads have no "ordinal". There, the lines are counted.
             const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
             number = ordinal.unsigned_integer().value_or(number);
             if (number < part.end) take(*record, number);
@@ -96,9 +97,10 @@ Extent read_part(const Part& part, LongRecords long_records,
     return read_records(part.file, take_text, long_records);
 }
 
-// ---- What was taken back
+// ---- Turns that the user has taken back
 
-// Older versions of Codex leave it where it stands, and note how many turns the user went back.
+// Finds the records of turns that the user has taken back in older threads. Older versions of Codex
+// left them in the file, and only added a record that says how many turns the user went back.
 class Turns {
  public:
     void add(const json::Outline& record, std::uint64_t number) {
@@ -124,7 +126,8 @@ class Turns {
     }
 
  private:
-    // The oldest conversations tell nothing of tasks: there each message of the user begins a turn.
+    // The oldest threads have no records about tasks. There, each message of the user begins a
+    // turn.
     enum class Turn { ended, task, messages };
 
     void begin(std::uint64_t number, Turn turn) {
@@ -170,7 +173,7 @@ std::set<std::string> forked_threads(const path& codex_home) {
     for (const auto& [file, name] : rollouts) {
         const auto facts = session_facts(file);
         if (const auto* parent = facts["forked_from_id"].string()) forked.insert(*parent);
-        // The past of a fork's fork may lie in another thread than that.
+        // For a fork of a fork, the earlier records may be in another thread than its parent.
         const auto owner = threads_of_parts.find(facts["history_base"]["thread_id"].text());
         if (owner != threads_of_parts.end() && owner->second != name.thread_id) {
             forked.insert(owner->second);
@@ -192,7 +195,7 @@ Extent read_conversation(const path& rollout, const std::function<void(const jso
     std::deque<Part> parts;
     auto extent = find_parts(rollout, parts) ? Extent::whole : Extent::incomplete;
     Turns turns;
-    // Today's conversations go on in another file instead.
+    // Newer threads are "paginated": there, Codex begins a new file when turns are taken back.
     if (session_facts(rollout)["history_mode"] != "paginated") {
         read_part(parts.back(), LongRecords::shorten, std::bind_front(&Turns::add, &turns));
     }

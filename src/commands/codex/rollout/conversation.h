@@ -5,23 +5,25 @@
 #include "base/json/outline.h"
 #include "commands/codex/rollout/rollout_file.h"
 
-// Codex goes on in a new file where an earlier message was edited or a conversation was forked. The
-// first record of such a file tells in which other one the past lies, and how much of it still
-// counts. Everything here only reads, never fails and blocks.
+// Reads threads that consist of several rollout files. When the user edits an earlier message or
+// forks a thread, Codex begins a new file. Its first record names the file with the earlier
+// records, and says how many of them still count. The functions block, change nothing and never
+// throw.
 namespace desktop_lib::codex_rollout {
 
-// The folders of this Codex home in which files of conversations can lie.
+// Returns the folders in Codex's home folder that can contain rollout files.
 std::vector<std::filesystem::path> session_folders(const std::filesystem::path& codex_home);
-// The threads that have files in this Codex home.
+// Returns the ids of all threads that have rollout files.
 std::set<std::string> stored_threads(const std::filesystem::path& codex_home);
-// The threads from which others were forked. Codex keeps them as long as those need their records.
+// Returns the ids of all threads that were forked. Codex can't delete these while a fork needs
+// their records.
 std::set<std::string> forked_threads(const std::filesystem::path& codex_home);
 
-// The files in which the conversation lies that this one ends, oldest first, as far as they are
-// there.
+// Returns all files of the thread whose newest file is `rollout`, oldest first, as far as they
+// exist.
 std::vector<std::filesystem::path> files_of(const std::filesystem::path& rollout);
-// Gives every record of the conversation that this file ends, from its beginning, but none that the
-// user has taken back. Holds no more of it than one record.
+// Calls `take` with every record of the thread whose newest file is `rollout`, oldest first, but
+// not with records that the user has taken back. Keeps only one record in memory.
 Extent read_conversation(const std::filesystem::path& rollout,
                          const std::function<void(const json::Outline&)>& take,
                          LongRecords long_records = LongRecords::shorten);

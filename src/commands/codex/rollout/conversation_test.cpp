@@ -14,7 +14,8 @@ std::string id(char letter) {
     return fmt::format("0f3a9c1e-77aa-4b1e-9d11-{}", std::string(12, letter));
 }
 
-// Records with the numbers from `first` on. The first one tells where the past lies, if anywhere.
+// Returns the text of a rollout file whose records have the numbers from `first` on. `base` says
+// where the earlier records are.
 std::string records(int first, int count, const std::string& base = "null") {
     std::string lines =
         fmt::format(R"({{"ordinal":{},"type":"session_meta","payload":{{"history_base":{}}}}})"
@@ -27,7 +28,8 @@ std::string records(int first, int count, const std::string& base = "null") {
     }
     return lines;
 }
-// The place in bytes is always wrong: files grow when a conversation changes its provider.
+// The byte offset is always wrong, because files grow when a thread changes its provider. It must
+// not be used.
 std::string base(char part, int end) {
     return fmt::format(R"({{"thread_id":"{}","end_ordinal_exclusive":{},"end_byte_offset":1}})",
                        id(part), end);
@@ -39,7 +41,7 @@ std::string sign_of(Extent extent) {
 }
 
 struct Sessions : TestHome {
-    // The numbers of the records that the conversation has.
+    // Returns the numbers of the thread's records and a sign for the extent.
     std::string read(const std::string& file) const {
         std::vector<std::string> numbers;
         const auto extent = read_conversation(path() / file, [&](const auto& record) {
@@ -62,7 +64,7 @@ TEST_CASE("a conversation is read with its past, wherever that lies") {
     CHECK(sessions.read(name(id('a') + "_" + id('b'))) == "0 1 2 3 4 5 6 7 8");
     CHECK(sessions.read(name(id('f'))) == "0 1 2 3 4 5 6 7 8 9");
 
-    // Codex has archived one part, and compressed another.
+    // Codex has archived the first part and compressed the second one.
     std::filesystem::create_directory(sessions / "archived_sessions");
     files::rename(sessions / past, sessions / "archived_sessions" / files::Path(past).filename());
     const auto compressed = name(id('a') + "_" + id('b'));
@@ -91,7 +93,7 @@ TEST_CASE("a compressed conversation is unpacked whole or not at all") {
     const auto written_at = std::filesystem::last_write_time(sessions / packed);
     CHECK(unpack(sessions / name));
     CHECK(sessions.TestHome::read(name) == content);
-    // So Codex compresses it again.
+    // With the old time, Codex compresses the file again.
     CHECK(std::filesystem::last_write_time(sessions / name) == written_at);
     CHECK_FALSE(files::is_file(sessions / packed));
 }
@@ -109,10 +111,10 @@ TEST_CASE("of a record that is too long only the longest strings are left out") 
          R"({"files":["a",""],"text":")" + half + R"(","b":"c"}~)"},
         {"event_msg", R"({"message":")" + large + R"("})", R"({"message":""}…)"},
         {"event_msg", "[" + half + half + "]", "…"},
-        // Codex keeps the pictures that it draws in files, too.
+        // A long "result" is a picture that Codex has drawn. It is also in a file of its own.
         {"event_msg", R"({"id":"ig_1","result":")" + large + R"("})",
          R"({"id":"ig_1","result":""})"},
-        // What the model got tells nothing more.
+        // Events contain the same as this record for the model, so it is skipped.
         {"response_item", R"({"type":"event_msg","text":")" + large + R"("})", ""},
     };
     for (const auto& [type, payload, expected] : cases) {
@@ -129,8 +131,9 @@ TEST_CASE("of a record that is too long only the longest strings are left out") 
 
 TEST_CASE("turns that the user took back are gone, also where older versions of Codex kept them") {
     const Sessions sessions;
-    // As Codex itself shows them. "[" and "]" begin and end a task, "u" and "a" are messages of the
-    // user and the assistant, and a number is how many turns were taken back.
+    // The expected results are what Codex itself shows. "[" and "]" begin and end a task, "u" and
+    // "a" are messages of the user and the assistant, and a number says how many turns were taken
+    // back.
     const std::pair<std::string, std::string> cases[] = {
         {"[ua][ua]1[ua]", "[ua]1[ua]"}, {"[ua][ua][ua]1[ua]2[ua]", "[ua]2[ua]"},
         {"[ua][uaua]1", "[ua]1"},       {"[ua][ua][]2", "[ua]2"},

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t many_bytes = 16 << 10;
 
-// The newest answers.
+// Collects the assistant's newest messages.
 class Answers {
  public:
     void take(const json::Outline::Place& item) {
@@ -59,7 +59,7 @@ History history_of(const std::filesystem::path& rollout) {
         if (type == "compacted" && replacement.is_array()) {
             const auto former = std::exchange(history.items, {});
             for (const auto& item : replacement.items()) {
-                // What was kept as it is stays whose it was.
+                // An item that was kept unchanged also keeps its provider.
                 const auto kept = std::ranges::find(former, item.text(), &History::Item::text);
                 if (kept != former.end()) {
                     history.items.push_back(*kept);

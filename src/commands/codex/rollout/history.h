@@ -9,31 +9,32 @@
 #include "base/json/outline.h"
 #include "commands/codex/rollout/rollout_file.h"
 
-// What a model gets to see of a conversation that goes on.
+// What Codex sends to the model of a thread that goes on.
 namespace desktop_lib::codex_rollout {
 
-// Reasoning of this type was taken out: what Codex doesn't know doesn't count.
+// The type that hides a record with reasoning. Codex ignores items of unknown types.
 constexpr std::string_view hidden_reasoning = "reasonin_";
 
-// The provider that Codex uses from this record on, if it says so.
+// Returns the provider that Codex uses from this record on, or nothing if the record doesn't name
+// one.
 std::optional<std::string> provider_from(const json::Outline& record);
 
 struct History {
     struct Item {
-        std::string text;      // In JSON, as requests hold it.
-        std::string provider;  // Whose it is; empty where that isn't known.
+        std::string text;      // JSON, as in requests.
+        std::string provider;  // Which one Codex used for it. Empty if unknown.
     };
     std::vector<Item> items;
-    // What the assistant said last before a compact form took the place of that.
+    // The assistant's last messages before Codex compacted the thread.
     std::deque<std::string> answers_before;
 
-    // Of the last record. Older conversations have no numbers.
+    // The time and number of the last record. In older threads, records have no numbers.
     std::string time;
     std::optional<std::uint64_t> number;
 
     Extent extent = Extent::incomplete;
 };
-// As far as it can be read. Never fails. Blocks.
+// Returns as much as can be read. Never throws. Blocks.
 History history_of(const std::filesystem::path& rollout);
 
 }  // namespace desktop_lib::codex_rollout

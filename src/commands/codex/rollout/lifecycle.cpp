@@ -10,7 +10,8 @@ namespace desktop_lib::codex_rollout {
 namespace {
 
 constexpr std::uint64_t chunk_size = 64 << 10;
-// A longer line holds what somebody said or a tool gave, never the start or end of a turn.
+// Longer lines are skipped: they contain messages or results of tools, not the start or end of a
+// turn.
 constexpr std::size_t longest_line = 256 << 10;
 
 std::optional<RolloutKind> kind_of(const json::Outline& line) {
@@ -47,7 +48,8 @@ namespace {
 
 std::optional<RolloutEvent> last_event_of(const files::Reader& file, std::uint64_t length,
                                           const std::string& thread_id) {
-    // The line whose beginning has not been reached yet.
+    // The part of the current line that was read. The file is read backwards, so its beginning
+    // comes last.
     std::string line;
     bool too_long = false;
     const auto parsed = [&] {
@@ -64,7 +66,7 @@ std::optional<RolloutEvent> last_event_of(const files::Reader& file, std::uint64
         std::string_view rest = chunk;
         while (true) {
             const auto line_feed = rest.rfind('\n');
-            const auto part = rest.substr(line_feed + 1);  // All of it when there is none.
+            const auto part = rest.substr(line_feed + 1);  // All of `rest` if it has no line feed.
             too_long = too_long || part.size() + line.size() > longest_line;
             if (!too_long) line.insert(0, part);
             if (line_feed == rest.npos) break;

@@ -4,8 +4,8 @@
 
 #include "base/json/records.h"
 
-// Codex writes each conversation ("thread") into a rollout file, one JSON object a line, and notes
-// there when a turn starts and ends. The files are only read.
+// Finds out whether Codex is working on a thread: it writes a record into the thread's rollout file
+// when a turn starts and when it ends. The files are only read.
 namespace desktop_lib::codex_rollout {
 
 enum class RolloutKind { task_started, task_completed, task_failed, task_aborted };
@@ -19,7 +19,7 @@ constexpr auto json_names(RolloutKind) {
 struct RolloutEvent {
     RolloutKind kind = RolloutKind::task_started;
     std::string thread_id;
-    std::string thread_hash;  // Names the thread to those who need not know its id.
+    std::string thread_hash;  // Stands for the id in logs.
     std::optional<std::string> turn_id;
     std::int64_t at_ms = 0;
 
@@ -34,20 +34,22 @@ struct RolloutEvent {
 
 std::string hash_thread_id(std::string_view thread_id);
 
-// What a line of the thread's file tells; nothing when it is about something else.
+// Returns the event in a line of the thread's rollout file, or nothing if the line isn't about the
+// start or end of a turn.
 std::optional<RolloutEvent> parse_line(std::string_view line, const std::string& thread_id);
 
-// How a thread's last turn stands, and how long the file was when that was found out.
+// The last start or end of a turn in a rollout file, and the file's length at that time.
 struct LatestLifecycle {
     std::uint64_t file_length;
-    std::optional<RolloutEvent> event;  // Absent when the file tells of no turn.
+    std::optional<RolloutEvent> event;  // Nothing if the file contains no turn.
 };
-// Reads the file from its end, so it takes little time however long the conversation. Nothing when
-// the file can't be read. Never fails. Blocks.
+// Returns nothing if the file can't be read. Reads it from the end, so it is fast for long threads
+// too. Never throws. Blocks.
 std::optional<LatestLifecycle> latest_lifecycle_event(const std::filesystem::path& file,
                                                       const std::string& thread_id);
 
-// When the file was changed last, in milliseconds since 1970. Never fails.
+// Returns when the file was last changed, in milliseconds since 1970, or nothing if it can't be
+// read. Never throws.
 std::optional<std::int64_t> modified_ms(const std::filesystem::path& file);
 
 }  // namespace desktop_lib::codex_rollout

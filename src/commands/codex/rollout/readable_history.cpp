@@ -15,20 +15,24 @@ using std::filesystem::path;
 
 namespace {
 
-// Before these stand only a time, a number and a type.
+// How records with reasoning or settings begin. Only a time, a number and a type can come before
+// these texts, so it is enough to search the head of a line.
 constexpr std::string_view reasoning = R"("type":"response_item","payload":{"type":"reasoning")",
                            settings = R"("payload":{"type":"thread_settings_applied")";
 std::string_view head_of(std::string_view line) {
     return line.substr(0, 200);
 }
 
-// A record of this type was taken out. Older ones have no numbers, and Codex can only add them
-// where it knows every item; of a record with a number it has to know the type, or it uses that
-// again.
+// In older threads, records have no numbers. To hide reasoning there, the whole record gets this
+// type: Codex adds the numbers later, but only if it knows the types of all items. In records with
+// a number, only the item's type changes: Codex would use the number again if it didn't know the
+// record's type.
 constexpr std::string_view hidden_record = "response_ite_";
 
-// Anything else needs a history of its own, which one more record gives. This is its end, by which
-// it is found again: Codex writes the type of its own first. It can rest until it is needed again.
+// Sealed items other than reasoning can't be hidden. Instead, one more record is appended, which
+// replaces the whole history by a readable one. These are the ends of such a record while it
+// counts, and while it is disabled because the thread is back at the service that can read
+// everything. The ends also identify our records: those of Codex have the type at the beginning.
 constexpr std::string_view counts = R"(,"type":"compacted"})", rests = R"(,"type":"compacte_"})";
 
 struct Line {
@@ -44,8 +48,8 @@ struct Line {
     }
 };
 
-// Those of all files that the conversation lies in, also what the user has taken back: a fork may
-// still need it.
+// Calls `take` with every line of all files of the thread. This includes turns that the user has
+// taken back, because a fork may still need them.
 void read_lines(const path& rollout, const std::function<void(const Line&)>& take) {
     for (const auto& file : files_of(rollout)) {
         unpack(file);
@@ -57,7 +61,8 @@ void read_lines(const path& rollout, const std::function<void(const Line&)>& tak
     }
 }
 
-// Lets our records count, too. Gives whether the provider has sealed anything else.
+// Hides the reasoning of the provider's service, and makes our disabled records count again.
+// Returns whether the service has sealed anything else since the last of them.
 bool hide_reasoning(const path& rollout, std::string_view provider) {
     constexpr std::string_view sealed = R"("encrypted_content":")",
                                sealed_call = R"("encrypted_function_args":")";
@@ -65,7 +70,8 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
     read_lines(rollout, [&](const Line& line) {
         if (line.text.ends_with(rests) || line.text.ends_with(counts)) {
             line.change_end(rests, counts);
-            // Whoever goes back to before it begins a new file.
+            // This record of ours replaces all earlier ones. In an older file that isn't sure: if
+            // the user goes back to a turn before the record, Codex begins a new file.
             if (line.file == rollout) has_more = false;
             return;
         }
@@ -94,8 +100,9 @@ bool ends_with_line(const path& rollout) {
     return file.size() > 0 && file.read(file.size() - 1, 1) == "\n";
 }
 
-// Adds a line to the file at its end, which should be there. False when Codex was faster. The line
-// is empty at first: if this program ends in the middle, Codex's next one doesn't go with ours.
+// Appends a line to a file that should end at `end`. Returns false if Codex has written to it
+// meanwhile. Appends blanks first and then overwrites them: if this program ended while it appended
+// the text itself, Codex's next record would continue our line.
 bool put_line(const path& rollout, std::uint64_t end, const std::string& line) {
     if (std::filesystem::file_size(rollout) != end) return false;
     const auto room = std::string(line.size(), ' ') + "\n";
@@ -105,7 +112,8 @@ bool put_line(const path& rollout, std::uint64_t end, const std::string& line) {
     return true;
 }
 
-// The history for everybody else, or nothing when it has no need to change.
+// Returns the history with replacements for what the provider's service has sealed, or nothing if
+// there is nothing to replace.
 std::optional<std::string> readable_items(const History& history, std::string_view provider) {
     std::vector<std::string> items;
     bool changes = false;
@@ -128,11 +136,11 @@ void make_history_readable(const path& rollout, std::string_view provider) {
     const auto size = std::filesystem::file_size(rollout);
     const auto history = history_of(rollout);
     const auto items = readable_items(history, provider);
-    // A crash may have cut the last record: Codex will mend that first.
+    // If a crash has cut off the last record, wait until Codex has repaired it.
     if (!items || history.extent != Extent::whole || !ends_with_line(rollout)) return;
 
-    // Codex counts its records, and may be about to write the next one: this one has no number of
-    // its own.
+    // Codex numbers its records, and may be about to write the next one. So this record repeats the
+    // last number.
     const auto number = history.number ? fmt::format(R"("ordinal":{},)", *history.number) : "";
     const auto record =
         fmt::format(R"({{"timestamp":{},{}"payload":{{"message":"","replacement_history":{}}}{})",
@@ -157,7 +165,7 @@ void change_settings(const path& rollout, std::string_view provider,
     auto& changed = *record.object()->find("payload")->object()->find("thread_settings")->object();
     changed.set("model_provider_id", provider);
     if (model) changed.set("model", *model);
-    // It has no number of its own, as above.
+    // Repeat the last record's time and number, as in make_history_readable.
     for (const auto* key : {"timestamp", "ordinal"}) {
         if (const auto* value = end->object()->find(key)) record.object()->set(key, *value);
     }

@@ -51,7 +51,7 @@ TEST_CASE("a conversation leaves a provider without what only that one can read"
     CHECK(types() == "message ");
     CHECK(history_of(rollout).number == number - 1);
 
-    // There and back again it takes no more room.
+    // Returning to the provider and leaving it again doesn't make the file longer.
     const auto readable = home.read("rollout.jsonl");
     restore_history(rollout);
     CHECK(types() == "compaction ");
@@ -64,7 +64,7 @@ TEST_CASE("a conversation leaves a provider without what only that one can read"
     make_history_readable(rollout, "korvel");
     CHECK(types() == "message reasoning ");
 
-    // What another provider has sealed stays as it is, however often this one is left.
+    // What another provider's service has sealed stays, however often the thread leaves "korvel".
     for (int i = 0; i < 2; ++i) {
         use("korvel");
         add("response_item", R"({"type":"function_call","encrypted_function_args":"x"})");

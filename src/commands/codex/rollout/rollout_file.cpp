@@ -20,7 +20,7 @@ std::optional<RolloutName> name_of_rollout(std::string_view name) {
     name.remove_prefix(start.size());
     name.remove_suffix(end.size());
 
-    // The id at the end, with the sign before it.
+    // Removes an id and the sign before it from the end of `name`, and returns the id.
     const auto take_id = [&](char sign) -> std::optional<std::string> {
         if (name.size() <= id_size || name[name.size() - id_size - 1] != sign) return {};
         const auto id = name.substr(name.size() - id_size);
@@ -48,7 +48,7 @@ path unpacked_name(path rollout) {
 
 namespace {
 
-// Unpacks while it is read.
+// Decompresses a file while it is read.
 class ZstdBuffer : public std::streambuf {
  public:
     explicit ZstdBuffer(const path& file) : file_(file, std::ios::binary) {}
@@ -63,7 +63,7 @@ class ZstdBuffer : public std::streambuf {
             const bool at_end = input_.size == 0;
             ZSTD_outBuffer output{unpacked_.data(), unpacked_.size(), 0};
             const auto rest = ZSTD_decompressStream(context_.get(), &output, &input_);
-            // The stream that reads from here turns it into its bad state.
+            // The std::istream that reads from this buffer catches the exception and becomes bad().
             if (ZSTD_isError(rest)) throw Failure(ZSTD_getErrorName(rest));
             if (!at_end || output.pos > 0) is_whole_ = rest == 0;
             if (output.pos > 0) {
@@ -85,15 +85,15 @@ class ZstdBuffer : public std::streambuf {
 
 constexpr std::size_t longest_line = 4 << 20;
 
-// A record whose line is too long. Its long strings are left out, such as the content of a picture
-// or of a deleted file, but no text that somebody reads.
+// A record of more than 4 MiB without its long strings, such as the content of a picture or of a
+// deleted file. Messages stay, unless one of them is too long itself.
 class ShortenedRecord {
  public:
     void add(std::string_view part) {
         for (const char c : part) add(c);
     }
 
-    // No JSON when the record is still too long.
+    // If the record is still too long, this isn't valid JSON.
     const std::string& text() const { return text_; }
     Extent extent() const { return extent_; }
 
@@ -123,20 +123,21 @@ class ShortenedRecord {
     void leave_out() {
         text_.resize(start_);
         is_left_out_ = true;
-        // A picture that Codex has drawn also lies in a file.
+        // A string named "result" is a picture that Codex has drawn. It is also in a file of its
+        // own.
         if (text_.ends_with(R"("result":")")) return;
         extent_ = std::max(extent_, is_read_ ? Extent::incomplete : Extent::shortened);
     }
 
     std::string text_;
     bool is_escaped_ = false;
-    // Of the string that isn't closed yet.
+    // These describe the string that isn't closed yet.
     bool is_inside_ = false, is_left_out_ = false, is_read_ = false;
     std::size_t start_ = 0;
     Extent extent_ = Extent::whole;
 };
 
-// The records of a rollout file, whether compressed or not.
+// Reads the records of a rollout file, whether it is compressed or not.
 class Records {
  public:
     Records(const path& rollout, LongRecords long_records) : long_records_(long_records) {
@@ -152,7 +153,7 @@ class Records {
         stream_.rdbuf(buffer_.get());
     }
 
-    // The text of the next one, nothing at the end.
+    // Returns the text of the next record, or nothing at the end.
     std::optional<std::string_view> next() {
         if (!stream_) return {};
         auto text = read_line();
@@ -164,8 +165,8 @@ class Records {
             return whole_;
         }
 
-        // Only events tell what was said and done. What the model got, such as pictures, stands
-        // beside them.
+        // Skip long records that aren't events. All messages and actions are in events; the other
+        // records repeat them for the model, with pictures for instance.
         const auto head = text.substr(0, text.find(R"("payload":)"));
         if (head.contains(R"("type":")") && !head.contains(R"("type":"event_msg")")) {
             stream_.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
@@ -182,7 +183,7 @@ class Records {
     Extent extent() const { return buffer_ && !stream_.bad() ? extent_ : Extent::incomplete; }
 
  private:
-    // As much of the line as there is room for.
+    // Reads a line, or as much of it as fits into the buffer. The next call returns the rest.
     std::string_view read_line() {
         stream_.getline(line_.get(), longest_line + 1);
         const auto size = static_cast<std::size_t>(stream_.gcount());
@@ -217,7 +218,7 @@ bool unpack(const path& rollout) {
     if (content.bad()) return false;
     std::filesystem::last_write_time(unpacked.temporary_path(),
                                      std::filesystem::last_write_time(packed));
-    // Codex may just have done the same.
+    // Don't replace an existing file: Codex may have decompressed it meanwhile.
     unpacked.take_place_of({});
     files::remove_file(packed);
     return true;

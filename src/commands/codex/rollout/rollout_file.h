@@ -7,44 +7,45 @@
 
 #include "base/json/json.h"
 
-// One of the files in which Codex keeps conversations: a record, in JSON, on each line. A
-// conversation can have several.
+// The rollout files, in which Codex keeps its threads: one JSON record on each line. A thread can
+// have several files.
 namespace desktop_lib::codex_rollout {
 
-// What the name of a rollout file tells: "rollout-2026-03-07T14-05-09-<thread>.jsonl", and for
-// every later part of the thread "…-<thread>_<part>.jsonl".
+// The ids in a rollout file's name: "rollout-2026-03-07T14-05-09-<thread>.jsonl" for a thread's
+// first file, "…-<thread>_<part>.jsonl" for each later one.
 struct RolloutName {
     std::string thread_id;
-    std::string part_id;  // of a thread's first file the thread's own
+    std::string part_id;  // In a thread's first file, the thread's id.
 };
-// Nothing for other files. A compressed one, ".jsonl.zst", counts too.
+// Returns nothing for other files. Also accepts compressed files, which end in ".jsonl.zst".
 std::optional<RolloutName> name_of_rollout(std::string_view file_name);
 
-// Where the file lies now: Codex compresses what has rested for long, and still calls it by its old
-// name.
+// Returns the path of the file as it is on the disk. Codex compresses files after about a week
+// without changes, but its database still names the uncompressed one.
 std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
-// That old name.
+// Returns the path without ".zst".
 std::filesystem::path unpacked_name(std::filesystem::path rollout);
-// Makes a compressed file what it was, so that it can be changed. False when it is damaged; throws
-// when there is no room, for instance. Then the compressed one stays.
+// Decompresses the file if necessary, so that it can be changed. Returns false if it is damaged,
+// and throws if the disk is full, for instance. Then the compressed file stays.
 bool unpack(const std::filesystem::path& rollout);
 
-// How much could be read.
+// How much of a thread could be read.
 enum class Extent {
     whole,
-    shortened,   // all that was said, without the content of a large file or picture
-    incomplete,  // a file is missing, or something that was said is too long
+    shortened,   // All messages, but not the content of a large file or picture.
+    incomplete,  // A file is missing or damaged, or a message is too long.
 };
-// Who only shows a conversation needs no more than 4 MiB of a record: where it is shortened, its
-// longest strings are empty.
+// What to do with records of more than 4 MiB. `shorten` empties their longest strings, which is
+// enough for showing a thread.
 enum class LongRecords { shorten, keep };
-// Gives the text of one record after the other, whether the file is compressed or not, until `take`
-// wants no more. Never fails.
+// Calls `take` with the text of each record until it returns false. Also reads compressed files.
+// Never throws.
 Extent read_records(const std::filesystem::path& rollout,
                     const std::function<bool(std::string_view)>& take,
                     LongRecords long_records = LongRecords::shorten);
 
-// What the first record says about the file's session, an object; null when it can't be read.
+// Returns what the file's first record says about the thread, as an object, or null if it can't be
+// read.
 json::Value session_facts(const std::filesystem::path& rollout);
 
 }  // namespace desktop_lib::codex_rollout

@@ -46,7 +46,7 @@ std::optional<std::string> sealed_summary(std::string_view text) {
         auto sealed = json::read<DeepseekSummary>(record.value_or(""));
         if (sealed.version == 1 && sealed.provider == "deepseek") return std::move(sealed.summary);
     } catch (const Failure&) {
-        // Damaged.
+        // The summary is damaged.
     }
     return {};
 }
@@ -61,7 +61,7 @@ Value checkpoint(std::string_view summary) {
     return user_message(std::string(checkpoint_start) += summary);
 }
 
-// ---- What others have sealed
+// ---- Items that another service has sealed
 
 namespace {
 
@@ -76,7 +76,8 @@ Value note(const std::deque<std::string>& answers) {
                                     missing, fmt::join(answers, "\n\n")));
 }
 
-// Calls of tools and their results can hold something sealed beside what everybody can read.
+// Removes sealed parts from a tool call or its result, and keeps what every service can read.
+// Returns whether there were any.
 bool unseal(Value& item) {
     auto* members = item.object();
     if (!members) return false;

@@ -7,27 +7,29 @@
 
 #include "base/json/outline.h"
 
-// A conversation holds things that only the service can read that wrote them: the model's reasoning
-// and compact forms of what has grown too long. Codex sends them along with every request, and any
-// other service refuses the whole request for them.
+// Sealed items: parts of a thread that only the service that made them can read. These are the
+// model's reasoning, and compact forms, which replace the older part of a long thread. Codex sends
+// them with every request, and any other service refuses such a request.
 namespace desktop_lib::codex_rollout {
 
-// Whether the item stands for a part of the conversation that has grown too long.
+// Returns whether the item is a compact form.
 bool is_compact_form(const json::Outline::Place& item);
-// What any service can read in place of an item, in JSON: empty when nothing is left of it. Nothing
-// when the item can stay. `answers` are the assistant's from the time that a compact form is about.
+// Returns what any service can read instead of the item, as JSON. The text is empty if the item has
+// to be left out. Returns nothing if the item can stay. `answers` are the assistant's last messages
+// before a compact form; its replacement quotes them.
 std::optional<std::string> readable(const json::Outline::Place& item,
                                     const std::deque<std::string>& answers);
 
-// Where a service makes no compact forms, its model writes a summary, which stands in the place of
-// one: for every service, or for DeepSeek alone.
+// If a service makes no compact forms, the proxy lets the model write a summary, and gives it to
+// Codex as a compact form that begins with one of these texts. Every service can use the first
+// kind, only DeepSeek the second.
 constexpr std::string_view summary_start = "korvel:summary:v1:",
                            deepseek_summary_start = "korvel:deepseek-compaction:v1:";
 std::string seal_summary(const std::string& summary, std::string_view start);
-// Nothing when this is something else, or damaged.
+// Returns the summary in such a compact form, or nothing if it is another service's or damaged.
 std::optional<std::string> sealed_summary(std::string_view text);
 
-// How a model is told of a summary.
+// Returns a message that gives the summary to a model.
 json::Value checkpoint(std::string_view summary);
 json::Value user_message(std::string text);
 
