@@ -16,12 +16,12 @@ using codex_http_proxy::ProxyEvent;
 namespace {
 
 constexpr std::size_t most_waiting = 1024;
-constexpr std::chrono::milliseconds pause(20);  // At least, between two writes.
+constexpr std::chrono::milliseconds pause(20);  // The shortest time between two writes.
 constexpr std::chrono::days kept_days(7);       // Besides today.
 
 struct ProxyLogLine : ProxyEvent {
     times::ZonedTime ended_at;
-    std::string ts;  // The same as text, made when the line is written.
+    std::string ts;  // `ended_at` as text, made when the line is written.
 
     static constexpr auto fields = std::tuple{
         json::required("ts", &ProxyLogLine::ts),
@@ -60,7 +60,7 @@ struct ProxyLogLine : ProxyEvent {
     };
 };
 
-// Only what has been counted may go.
+// Deletes logs of more than a week ago whose usage has been counted.
 void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day today,
                 const std::set<std::string>& counted) {
     const auto oldest = times::date_text(std::chrono::sys_days(today) - kept_days);
@@ -69,7 +69,7 @@ void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day
     }
 }
 
-// Takes lines from any thread and writes them on its own.
+// Writes the log on its own thread. `add` can be called from any thread.
 class Writer {
  public:
     explicit Writer(Folders folders)
@@ -97,8 +97,8 @@ class Writer {
  private:
     using Lines = std::vector<ProxyLogLine>;
 
-    // Those that wait, or none at the end. A line of a quiet time comes at once; what follows
-    // closely upon it comes together.
+    // Waits for lines and returns them, or none once the writer is closed. After a quiet time, the
+    // first line is returned at once. Lines that follow shortly after are returned together.
     Lines next() {
         std::unique_lock lock(mutex_);
         changed_.wait_until(lock, written_at_ + pause,
@@ -122,7 +122,7 @@ class Writer {
         std::string text;
         for (const auto& line : lines) text += json::to_text(line) + "\n";
         try {
-            // People clear their logs by deleting the folder.
+            // The folder may be missing: users delete it to clear their logs.
             files::make_private_folder(file.parent_path());
             files::append(file, text);
             files::make_private(file);
@@ -131,7 +131,7 @@ class Writer {
                 return log_line("[codex-proxy] a line of the request log is lost: {}",
                                 failure.what());
             }
-            // There may be room for some of them.
+            // The disk may have room for some of the lines.
             for (const auto& line : lines) write(file, {&line, 1});
         }
     }
@@ -163,7 +163,7 @@ codex_http_proxy::EventLog start(const Folders& folders) {
     try {
         files::make_private_folder(folders.logs);
     } catch (const Failure&) {
-        // The proxy serves its purpose without a log too.
+        // The proxy works without a log, too.
         return {};
     }
     return [writer = std::make_shared<Writer>(folders)](const auto& end) { writer->add(end); };

@@ -3,13 +3,14 @@
 #include "bridge/app.h"
 #include "commands/proxy/proxy_event.h"
 
-// The log of the model API proxy: one line for each finished request, in a file for each day. The
-// newest eight days remain.
+// The proxy's request log: one line for each finished request, in one file per day. The last eight
+// days are kept.
 namespace desktop_lib::commands::codex_proxy_log {
 
-// Begins to write a log of its own thread; a full or slow disk never holds up a request. It ends
-// with the last copy of the function, after the lines that still waited. Empty when there can be no
-// log.
+// Starts the log and returns the function that adds a request to it. The lines are written on a
+// thread of their own, so a slow or full disk never delays a request. When the last copy of the
+// function is destroyed, the remaining lines are written and the thread ends. Returns an empty
+// function if the log can't be written.
 codex_http_proxy::EventLog start(const Folders& folders);
 
 }  // namespace desktop_lib::commands::codex_proxy_log

@@ -26,7 +26,7 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
     std::set<std::string> names{"proxy-2026-02-28.jsonl", "proxy-2026-02-27.jsonl",
                                 "proxy-2026-02-27.jsonl.bak", "proxy-notes.jsonl"};
     for (const auto& name : names) home.write("logs/" + name, "{}\n");
-    // What can't be counted stays, and keeps no other day.
+    // This log can't be read, so it isn't counted and stays. Logs of other days still go.
     files::make_folders(home / "logs/proxy-2026-02-26.jsonl");
     names.insert("proxy-2026-02-26.jsonl");
     times::StoppedClock clock;  // The 7th of March.
@@ -62,7 +62,7 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
                                   std::string(10'000, '1'));
     home.write("data/proxy-usage-rollups.json", sums);
     {
-        // There is room for one line, but not for a second, nor for the sums.
+        // The disk has room for one line, but neither for a second one nor for the sums.
         const FullDisk full(8'000);
         log_requests({1, 2});
     }

@@ -8,14 +8,15 @@
 // The files of the proxy's log, one for each day.
 namespace desktop_lib::commands::codex_proxy_log {
 
-// For those who read the files and must not miss a line: while they hold it, none is added.
+// Keeps lines from being added to the log while the returned lock exists. Hold it to read all of
+// them.
 std::unique_lock<std::mutex> hold_still();
 
 struct DailyLog {
     std::string date;  // "2026-03-07", in local time
     std::filesystem::path path;
 };
-// The files of this log, or of another one whose names begin so.
+// Returns the files of this log, or of another one whose file names begin with `name_start`.
 std::vector<DailyLog> daily_logs(const std::filesystem::path& folder,
                                  std::string_view name_start = "proxy-");
 

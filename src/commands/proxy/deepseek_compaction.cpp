@@ -61,12 +61,13 @@ void ask_for_summary(Object& request, Array& input, Service service) {
     request.set("tools", Array());
     request.set("tool_choice", "none");
     request.set("parallel_tool_calls", false);
-    // Elsewhere the model's reasoning may count, too.
+    // Only for DeepSeek: other services may also count the model's reasoning.
     if (service == Service::deepseek) request.set("max_output_tokens", 16384);
     request.set("text", Object{{"format", Object{{"type", "text"}}}});
 }
 
-// Whether the service can't have the request as it is. Fails when it must not have it at all.
+// Returns whether the request has to be changed for the service. Throws if the service can't use it
+// at all, because it contains capsules of DeepSeek's.
 bool has_to_change(const json::Outline& request, Service service) {
     bool changes = false;
     for (const auto& item : request.root()["input"].items()) {
@@ -99,7 +100,7 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
     std::optional<json::Outline> read;
     if (!known) {
         const bool may_pass = service != Service::deepseek && !text::holds(body, "compaction");
-        // Escapes may hide the word.
+        // Escape sequences may hide the word "compaction".
         if (may_pass && !body.contains("\\u")) return {};
         read = json::Outline::of(body);
         if (!read && may_pass) return {};
@@ -108,7 +109,7 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
     }
     if (!has_to_change(*known, service)) return {};
 
-    // Written once, no member stands in it twice.
+    // Write the outline first, which leaves out repeated members.
     auto request = json::parse(json::Outline::of(body)->write_sorted());
     Array items;
     std::size_t triggers = 0, expanded = 0;
@@ -152,7 +153,7 @@ std::vector<http::Event> events_in(std::string_view body) {
     http::EventDecoder decoder(body.size() + 2);
     try {
         auto events = decoder.push(body);
-        // The last one may lack its end.
+        // The last event may lack the empty line at its end.
         for (auto& event : decoder.push("\n\n")) events.push_back(std::move(event));
         return events;
     } catch (const Failure&) {
@@ -176,7 +177,8 @@ Value completed_response(std::string_view body, Service service) {
         if (const auto* found = event.object()->find("response")) response = *found;
     }
     if (!response) throw answer_failure("missing_completion");
-    // Codex does without all that the last event repeats, and so do some services.
+    // Codex doesn't need the output in the last event, so some services leave it out there. Take it
+    // from the earlier events.
     if (auto* members = response->object(); members && service == Service::other) {
         members->set("status", "completed");
         members->set("output", std::move(items));
@@ -274,7 +276,7 @@ ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared
 }
 
 Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request) {
-    // Other models may reason about it for long, as about any turn.
+    // Models of other services may reason for a long time before they write the summary.
     const auto patience = request.service == Service::deepseek ? 180s : 1800s;
     auto converted = co_await within(patience, read_and_convert(answer, request));
     if (!converted) throw answer_failure("timeout");

@@ -7,14 +7,15 @@
 #include "base/json/outline.h"
 #include "net/http_client.h"
 
-// When a conversation has grown long, Codex asks the service for a compact form of it, which it
-// keeps without reading it and sends back later. Most services know no such thing: there the model
-// writes a summary, and a capsule around it takes the place of the compact form.
+// When a thread has grown long, Codex requests a compact form of it from the service. Codex can't
+// read this, but sends it back with later requests. Most services can't make compact forms. For
+// these, the proxy lets the model write a summary, and wraps it in a capsule that takes the compact
+// form's place.
 namespace desktop_lib::commands::deepseek_compaction {
 
 using namespace korvel;
 
-// The message is the user's, the code is for programs.
+// The message is for the user, `code` is for programs.
 class CompactionFailure : public Failure {
  public:
     CompactionFailure(std::string_view code, const char* message)
@@ -22,7 +23,8 @@ class CompactionFailure : public Failure {
     const std::string code;
 };
 
-// Whether this is DeepSeek's own service with a model whose capsules no other service gets.
+// Returns whether this is DeepSeek's own service, with a model whose capsules no other service can
+// use.
 bool supports(std::string_view base_url, std::string_view model);
 
 enum class Service {
@@ -32,15 +34,15 @@ enum class Service {
 };
 
 struct Prepared {
-    std::optional<std::string> body;  // To be sent; nothing when it goes as it came.
-    // The model is asked for a summary: its answer has to be converted.
+    std::optional<std::string> body;  // The changed request. Nothing if it can stay as it is.
+    // Whether the model is asked for a summary. Then its response has to be converted.
     bool is_compaction = false;
-    bool client_stream = false;  // Codex wants an event stream.
+    bool client_stream = false;  // Whether Codex expects an event stream.
     Service service = Service::native;
 };
-// Looks through a request for what the service doesn't know. Fails when its capsules and the
-// service don't go together. Who knows the body's outline, or one that differs in the model's name,
-// saves the search.
+// Replaces what the service doesn't know in a request. Throws a CompactionFailure if the service
+// can't use the capsules in it. `known` is the body's outline, if the caller has one; the model's
+// name may differ there. It makes this function faster.
 Prepared prepare(std::string_view body, Service service, const json::Outline* known = nullptr);
 
 struct ConvertedAnswer {
@@ -48,13 +50,14 @@ struct ConvertedAnswer {
     std::string body;
     std::string_view content_type;
 };
-// The answer that Codex expects, made from the model's summary.
+// Makes the response that Codex expects from the model's response with the summary.
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request);
 
-// Reads the model's answer and converts it. DeepSeek gets three minutes for it.
+// Reads the model's response and converts it. Waits three minutes for DeepSeek, and half an hour
+// for other services.
 Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request);
 
-// The capsule that holds a summary.
+// Returns a capsule with this summary.
 std::string encode(const std::string& summary, Service service);
 
 }  // namespace desktop_lib::commands::deepseek_compaction

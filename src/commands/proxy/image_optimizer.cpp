@@ -25,7 +25,7 @@ bool too_large(int width, int height) {
     return static_cast<std::int64_t>(width) * height > most_pixels;
 }
 
-// ---- Decoding. No picture comes out of what can't be read, moves or is too large.
+// ---- Decoding. The result is null for pictures that are damaged, animated or too large.
 
 Picture decode_webp(const std::string& bytes) {
     WebPBitstreamFeatures features;
@@ -40,20 +40,20 @@ Picture decode_webp(const std::string& bytes) {
         [](guchar* pixels, gpointer) { WebPFree(pixels); }, nullptr));
 }
 
-// The first chunks of a PNG tell that it moves.
+// An animated PNG says so before its first pixels.
 bool is_animated_png(const std::string& bytes) {
     return bytes.substr(0, bytes.find("IDAT")).contains("acTL");
 }
 
-// Only as what it is said to be: the library reads many more formats, some with old code that
-// pictures from anywhere had better not reach.
+// Accepts only a picture of the given type. The library can read many more formats, and for some it
+// has old code that shouldn't get files from unknown sources.
 Picture decode_others(const std::string& bytes, const std::string& type) {
     const korvel::shell::Reference<GdkPixbufLoader> loader(
         gdk_pixbuf_loader_new_with_type(type.c_str(), nullptr));
     if (!loader) return nullptr;
     g_signal_connect(loader.get(), "size-prepared",
                      G_CALLBACK(+[](GdkPixbufLoader* loader, int width, int height, gpointer) {
-                         // A size of nothing makes the loader give up.
+                         // A size of 0 makes the loader give up.
                          if (too_large(width, height)) gdk_pixbuf_loader_set_size(loader, 0, 0);
                      }),
                      nullptr);

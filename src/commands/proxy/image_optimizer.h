@@ -2,7 +2,7 @@
 
 #include <string>
 
-// Makes pictures smaller before they travel to a model.
+// Makes pictures smaller before they are sent to a model.
 namespace desktop_lib::image_optimizer {
 
 struct Image {
@@ -10,7 +10,8 @@ struct Image {
     std::string type;  // "png", "jpeg", "gif" or "webp"
 };
 
-// The picture in fewer bytes where that gains enough, else as it was. Never fails. Blocks.
+// Returns the picture in fewer bytes, or unchanged if that would save less than a tenth. Never
+// throws. Blocks.
 Image optimize_image_for_upload(Image image);
 
 }  // namespace desktop_lib::image_optimizer

@@ -12,7 +12,8 @@ using korvel::shell::Reference;
 
 namespace {
 
-// A picture that no format makes small without loss; its left half can be transparent.
+// Returns a picture of random pixels, which no format can make small without loss. Its left half
+// can be transparent.
 std::string noise(const char* type, int width, int height, bool transparent = false) {
     const Reference<GdkPixbuf> picture(
         gdk_pixbuf_new(GDK_COLORSPACE_RGB, transparent, 8, width, height));
@@ -50,7 +51,7 @@ std::string size_of(const Image& image) {
     return fmt::format("{} {}x{}", image.type, width, height);
 }
 
-// As a camera that was held upright writes it.
+// Adds the note of a camera that was held upright: the picture has to be turned.
 std::string turned(std::string jpeg) {
     constexpr char exif[] =
         "\xFF\xE1\x00\x22"
@@ -60,7 +61,7 @@ std::string turned(std::string jpeg) {
     return jpeg.insert(2, exif, sizeof exif - 1);
 }
 
-// Two frames of one pixel, and a long comment.
+// Returns an animated GIF with two frames of one pixel. A long comment makes the file large enough.
 std::string moving_gif() {
     using namespace std::string_literals;
     const auto frame = "\x21\xF9\x04\0\x0A\0\0\0\x2C\0\0\0\0\x01\0\x01\0\0\x02\x02\x44\x01\0"s;

@@ -7,27 +7,27 @@
 // What the page and the request log learn about a request that passes through the proxy.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// One record for all moments of a request. "start" and "end" come once each; between them "phase"
-// tells of a new stage and "progress" how the answer grows.
+// An event about one request. Each request has one "start" and one "end" event. Between them,
+// "phase" events report its next stage, and "progress" events how much of the response has arrived.
 struct ProxyEvent {
     std::uint64_t id = 0;
     std::string kind;
     std::optional<std::string> phase;
     std::uint64_t at_ms = 0;
     std::string method, path;
-    std::uint64_t bytes_in = 0;               // Of the body as Codex sent it.
-    std::optional<std::uint64_t> bytes_sent;  // Of the body as it left.
+    std::uint64_t bytes_in = 0;               // The body's size as Codex sent it.
+    std::optional<std::uint64_t> bytes_sent;  // The body's size as the proxy sent it.
     std::optional<std::string> encoding;
-    // Inline assets that were uploaded, and their size before and after.
+    // Pictures and files in the request that were uploaded, and their size before and after.
     std::optional<std::uint32_t> images, files;
     std::optional<std::uint64_t> asset_bytes, asset_bytes_after;
     std::optional<std::string> thread_hash, request_kind;
     std::optional<std::string> routing_reason;
     std::optional<std::uint16_t> status;
     std::optional<std::uint64_t> assets_ms;
-    std::optional<std::uint64_t> gw_ms, up_ms;  // The gateway's own time and its upstream's.
+    std::optional<std::uint64_t> gw_ms, up_ms;  // Times of the gateway and of the model behind it.
     std::optional<std::uint64_t> ready_ms;      // Until the request could be sent.
-    std::optional<std::uint64_t> ttfb_ms;       // Until the answer's head.
+    std::optional<std::uint64_t> ttfb_ms;       // Until the head of the response.
     std::optional<std::uint64_t> dur_ms;
     std::optional<std::uint64_t> bytes_out, tokens_out;
     std::optional<std::uint64_t> input_tokens, cached_tokens;

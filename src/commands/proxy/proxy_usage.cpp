@@ -20,7 +20,8 @@ constexpr auto no_access = "无法访问应用数据目录";
 struct UsageRollupStore {
     std::uint8_t version = 1;
     std::vector<UsageRollupDay> days;
-    // What such a day had when its log went. The clock was ahead then, and the day came again.
+    // The sums of days that began twice, because the clock was ahead at first. The log from the
+    // first time has been deleted, so these sums are added to those of the second time.
     std::vector<UsageRollupDay> earlier;
 
     static constexpr auto fields = std::tuple{
@@ -30,7 +31,7 @@ struct UsageRollupStore {
     };
 };
 
-// What counts of a line of the log.
+// The values in a line of the log that are counted.
 struct UsageLogRow {
     std::optional<std::string> ts;
     std::optional<std::uint16_t> status;
@@ -76,7 +77,7 @@ class DayCount {
         const auto time = times::parse_rfc3339(row.ts.value_or(""));
         const auto hour = time ? std::optional<std::uint8_t>(time->hour()) : std::nullopt;
         Key key(row.upstream_id, row.model, hour);
-        // Names of models come from outside: there may be any number of them.
+        // Requests may name any number of models. Beyond the limit, count them without their names.
         if (lines_.size() >= most_lines_with_model && !places_.contains(key)) {
             std::get<1>(key).reset();
         }
@@ -104,7 +105,7 @@ std::vector<UsageRollupLine> count_log(const std::filesystem::path& path,
         try {
             count.add(json::read<UsageLogRow>(text::trim(line)));
         } catch (const Failure&) {
-            // A line that was cut or damaged says nothing.
+            // Skip lines that are damaged or cut off.
         }
     }
     if (log.bad()) throw SystemFailure(std::errc::io_error);
@@ -123,7 +124,8 @@ std::filesystem::path store_path(const Folders& folders) {
     return folders.data / "proxy-usage-rollups.json";
 }
 
-// Only a missing file is an empty one: the days in it can't be counted again.
+// Returns an empty store if the file is missing or damaged. Throws if it can't be read: otherwise,
+// it would be overwritten, and its days can't be counted again.
 UsageRollupStore read_store(const std::filesystem::path& path) {
     try {
         const auto text = files::read_if_exists(path);
@@ -168,7 +170,7 @@ Usage refresh(const Folders& folders) {
     std::set<std::string> sealed;
     for (const auto& day : store.days) {
         if (!day.sealed) continue;
-        // Who travels west, or sets the clock back, has a day twice: it isn't over yet.
+        // A sealed day isn't over if the user has travelled west or set the clock back.
         if (day.date < today) {
             sealed.insert(day.date);
         } else if (!std::ranges::count(logs, day.date, &codex_proxy_log::DailyLog::date)) {
@@ -181,7 +183,7 @@ Usage refresh(const Folders& folders) {
             put(store.days, {date, date < today, count_log(log, lines_of(store.earlier, date))});
             if (date < today) sealed.insert(date);
         } catch (const Failure& failure) {
-            // The day stays as it was counted last, and open.
+            // Keep the day's last sums, and count it again next time.
             log_line("usage of {} can't be counted: {}", date, failure.what());
         }
     }
@@ -189,7 +191,7 @@ Usage refresh(const Folders& folders) {
         store.days.erase(store.days.begin(), store.days.end() - most_days);
 
     try {
-        // Pages ask every minute.
+        // Write only changes, because the page calls this every minute.
         const auto text = json::to_text(store);
         if (files::read_if_exists(path) != text) files::write_atomic(path, text);
     } catch (const Failure& failure) {

@@ -4,11 +4,11 @@
 
 #include "bridge/commands.h"
 
-// How much went through the model API proxy: sums of its request log for each day. They outlast the
-// log and reach back two years.
+// Usage statistics of the proxy: the sums of its request log for each day. They are kept for two
+// years, much longer than the log.
 namespace desktop_lib::commands::proxy_usage {
 
-// What one upstream and one of its models did in one hour of the day.
+// The requests for one model at one upstream, in one hour of the day.
 struct UsageRollupLine {
     std::optional<std::string> upstream_id, upstream_label;
     std::optional<std::string> model;
@@ -31,7 +31,7 @@ struct UsageRollupLine {
 
 struct UsageRollupDay {
     std::string date;     // "2026-03-07"
-    bool sealed = false;  // Over, and counted for good.
+    bool sealed = false;  // The day is over, and its sums are final.
     std::vector<UsageRollupLine> lines;
 
     static constexpr auto fields = std::tuple{
@@ -43,11 +43,11 @@ struct UsageRollupDay {
 
 struct Usage {
     std::vector<UsageRollupDay> days;  // The oldest first.
-    std::set<std::string> sealed;      // Stored for good: the log of these is needed no more.
+    std::set<std::string> sealed;      // The dates of sealed days. Their logs can be deleted.
 };
 
-// Counts the log as it is now and stores the sums. To be called while the log is held still. Fails
-// when the stored sums can't be read; they stay as they are then.
+// Counts the present log and stores the sums. The caller must hold the lock of `hold_still`. If the
+// stored sums can't be read, throws and leaves them alone.
 Usage refresh(const Folders& folders);
 
 void add_commands(Commands& commands);

@@ -10,15 +10,15 @@ using namespace korvel;
 
 namespace {
 
-// A home folder in which it is noon of the 10th of March.
+// A home folder. The clock stands at noon on the 10th of March.
 struct Fixture {
     Fixture() { home.set("TZ", "UTC"); }
 
     void log(std::string_view date, std::string_view lines) const {
         home.write(fmt::format("logs/proxy-{}.jsonl", date), lines);
     }
-    // The days as text, a line each: date, "*" for a sealed one, then upstream, label, model, hour,
-    // requests, failures and tokens of each sum.
+    // Returns the days as text, one on each line: date, "*" for a sealed one, then upstream, label,
+    // model, hour, requests, failures and tokens of each sum.
     std::string sums() const {
         std::string text;
         for (const auto& [date, sealed, lines] : refresh(folders).days) {

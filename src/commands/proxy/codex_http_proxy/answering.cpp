@@ -26,7 +26,8 @@ http::Headers answer_headers(const http::Headers& received) {
     return headers;
 }
 
-// What the default upstream's gateway says about the account goes to the page.
+// Reads what the headers of Korvel's service say about the account, and tells the page. Returns an
+// object that looks for the same in the response's body.
 RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known, const http::Stream& answer) {
     const auto code = visible_header(answer.headers, "x-korvel-gate");
     if (code && proxy.gate_notice.observe(*code)) {
@@ -76,7 +77,7 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
     std::string_view last_piece;
     try {
         while (const auto piece = co_await answer->read()) {
-            // The end of the answer leaves with its last piece.
+            // Hold the last piece back, to send it together with the end of the response.
             if (answer->ended()) {
                 last_piece = *piece;
             } else {
@@ -93,7 +94,7 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
         known.error = "upstream_stream_interrupted: " + err_chain(*failure);
         known.failure = "stream_interrupted";
         running.end();
-        // The client must not take what it has for the whole answer.
+        // Break the connection, or the client would take the response for complete.
         exchange.cut();
         co_return;
     }

@@ -7,19 +7,19 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Notes what the head of an upstream's answer tells.
+// Adds the status and the request ids from the head of a response to the request's event.
 void take_head(EndEventGuard& running, const http::Stream& answer);
 
-// Passes an upstream's answer on to the client while it arrives, and measures it. `running` ends
-// with it.
+// Forwards an upstream's response to the client while it arrives, and measures it. Ends `running`.
 Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
                        std::unique_ptr<http::Stream> answer, bool routed);
 
-// The same for the summary of a conversation, in the form that Codex expects.
+// Like `pass_answer`, but for a model's summary of a thread: converts it into the compact form that
+// Codex expects.
 Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
                           const deepseek_compaction::Prepared& request);
 
-// Ends a request with an answer of the proxy's own.
+// Ends a request with an error response from the proxy.
 Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

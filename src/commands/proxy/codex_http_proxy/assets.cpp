@@ -14,17 +14,17 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::uint64_t most_image_bytes = 20 << 20;
-constexpr std::uint64_t most_file_bytes = 40 << 20;  // Of all files in a request.
+constexpr std::uint64_t most_file_bytes = 40 << 20;  // For all files of a request together.
 constexpr std::chrono::milliseconds kept = 24h, reserve = 30min;
 constexpr std::size_t many_assets = 65;
 
-// ---- Finding them
+// ---- Finding assets
 
 struct Asset {
     enum class Kind { image, generated_image, file };
     Kind kind;
-    json::Outline::Place place;  // To be replaced: a picture's address, else the whole object.
-    std::string type;            // "png", "pdf"; empty when it is nothing that can be stored.
+    json::Outline::Place place;  // What to replace: a picture's address, or the whole object.
+    std::string type;            // Such as "png" or "pdf". Empty if it can't be uploaded.
     std::string_view base64;
 };
 
@@ -44,7 +44,7 @@ constexpr std::string_view file_types[] = {
     "graphql", "numbers", "markdown", "properties",
 };
 
-// What "data:image/png;base64,…" holds.
+// The parts of an address such as "data:image/png;base64,…".
 struct DataUrl {
     std::string_view type, base64;
 };
@@ -66,7 +66,8 @@ std::string image_type(std::string_view first_bytes) {
     return "";
 }
 
-// Looks through a request. The found assets lie in its text, or here where they had to be decoded.
+// Finds the assets in a request. They point into its text, or into `decoded_` if that text has
+// escape sequences.
 class AssetFinder {
  public:
     explicit AssetFinder(const json::Outline& body) {
@@ -135,7 +136,7 @@ bool may_hold_assets(std::string_view body) {
            text::holds(body, "\"image_generation_call\"");
 }
 
-// ---- Putting their addresses there
+// ---- Replacing assets by their addresses
 
 std::string earlier_image(const json::Outline::Place& object, const std::string& url) {
     const auto prompt = object["revised_prompt"].string().value_or("");
@@ -172,7 +173,7 @@ json::Outline::Change with_address(const Asset& asset, const std::string& url) {
     }
 }
 
-// ---- Storing them
+// ---- Uploading assets
 
 struct PresignResponse {
     std::string put_url, get_url;
@@ -185,7 +186,7 @@ struct PresignResponse {
     };
 };
 
-// The time that the address carries, as in "…_1772863509120.png"; else it is new.
+// Returns the time in an address such as "…_1772863509120.png", or the present time if it has none.
 std::uint64_t creation_ms(std::string_view url) {
     auto digits = url.substr(url.rfind('_') + 1);
     digits = digits.substr(0, digits.find('.'));
@@ -193,8 +194,8 @@ std::uint64_t creation_ms(std::string_view url) {
 }
 
 struct Upload {
-    std::optional<StoredAsset> stored = std::nullopt;  // Nothing when it did not succeed.
-    bool rate_limited = false;                         // The gateway wants no more for now.
+    std::optional<StoredAsset> stored = std::nullopt;  // Nothing if the upload failed.
+    bool rate_limited = false;                         // No more uploads for now.
 };
 
 Task<Upload> store(const http::Client& client, const ProxyUpstreamConfig& upstream,
@@ -240,13 +241,13 @@ std::uint64_t decoded_size(std::string_view base64) {
     return base64.empty() ? 0 : base64.size() / 4 * 3 - padding;
 }
 
-// Stores what the request carries, one after the other, and counts it.
+// Uploads the assets of one request and counts them.
 class AssetMover {
  public:
     AssetMover(ProxyShared& proxy, const ProxyUpstreamConfig& upstream, const GatewayCaps& caps)
         : proxy_(proxy), upstream_(upstream), caps_(caps) {}
 
-    // False when nothing more can be stored now.
+    // Uploads an asset, if necessary. Returns false if no more can be uploaded now.
     Task<bool> move(const Asset& asset) {
         const bool is_file = asset.kind == Asset::Kind::file;
         if (asset.type.empty() || !(is_file ? caps_.file_presign : caps_.image_presign)) {
@@ -269,7 +270,7 @@ class AssetMover {
             try {
                 upload = co_await store(proxy_.client, upstream_, asset, std::move(*bytes), md5);
             } catch (const Failure&) {
-                // It travels inside the request, then.
+                // The upload failed, so the asset stays in the request.
             }
             if (!upload.stored) co_return !upload.rate_limited;
             proxy_.stored_assets.with_even_broken(

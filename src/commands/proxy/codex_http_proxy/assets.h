@@ -5,8 +5,8 @@
 #include "commands/proxy/codex_http_proxy/gateway.h"
 #include "commands/proxy/codex_http_proxy/request.h"
 
-// Pictures and files that requests carry inside. A conversation sends all of them again with every
-// turn, so they are put into the gateway's storage once and named by their address from then on.
+// Assets are pictures and files inside of requests. Codex sends all of a thread's assets with every
+// request. So the proxy uploads each one to Korvel's service once, and then sends only its address.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct StoredAsset {
@@ -14,11 +14,11 @@ struct StoredAsset {
     std::uint64_t bytes = 0;
     std::uint64_t created_ms = 0;
 
-    // The storage keeps things for a day.
+    // Returns whether the asset is still available: the service deletes assets after a day.
     bool is_usable() const;
 };
 
-// What this run of the proxy has stored, by kind, type and content.
+// The assets that were uploaded since the proxy started. A key consists of kind, type and digest.
 class StoredAssets {
  public:
     std::optional<StoredAsset> find(const std::string& key) const;
@@ -28,8 +28,8 @@ class StoredAssets {
     std::map<std::string, StoredAsset> assets_;
 };
 
-// Puts addresses in the place of what the gateway takes, and tells the event how much it was. What
-// can't be stored stays as it is: this never fails.
+// Uploads the assets of a request and replaces them by their addresses. Adds their number and size
+// to the request's event. Assets that can't be uploaded stay in the request. Never throws.
 Task<void> replace_assets_with_urls(ProxyShared& proxy, const ProxyUpstreamConfig& upstream,
                                     const GatewayCaps& caps, Content& content,
                                     EndEventGuard& running);

@@ -11,7 +11,7 @@ using namespace std::literals;
 
 namespace {
 
-// A gateway with a storage, in front of a model. An address tells what lies there: "image.png.11".
+// A service that stores assets. An asset's address tells its kind, type and size: "image.png.11".
 struct Gateway {
     Gateway() {
         upstream.gateway_caps.with(
@@ -19,7 +19,8 @@ struct Gateway {
         proxy.emplace(upstream.url());
     }
 
-    // The input as the model gets it; nothing when the request arrived as it was sent.
+    // Sends a request with this input. Returns the input that the model gets, or nothing if the
+    // proxy has changed nothing.
     std::string send(const std::string& input) {
         upstream.take();
         const auto body = R"({"tools": ["data:image/png;base64,AAAA"], "input": )" + input + "}";
@@ -129,7 +130,7 @@ TEST_CASE("what can't be stored stays in the request, and the rest moves all the
     CHECK(end.files == 2);
     CHECK(end.asset_bytes_after == (40 << 20) + 1);
 
-    // The gateway wants no second one.
+    // The service refuses the second upload, so the proxy doesn't try the third.
     arrived = gateway.send(fmt::format("[{},{},{}]", image("gif", "first"),
                                        image("gif", "thirteen long"), image("gif", "third")));
     CHECK(arrived ==

@@ -15,7 +15,7 @@ std::uint64_t now_ms() {
     return std::max<std::int64_t>(times::now_ms(), 0);
 }
 
-// What is told of a request that ended before an upstream answered.
+// Returns the values for the "end" event of a request that has got no response from an upstream.
 ProxyEvent early_end(const ProxyEvent& known) {
     return {.id = known.id,
             .method = known.method,
@@ -58,7 +58,7 @@ void EventSink::emit(ProxyEvent event) {
 }
 
 void EventSink::show(const ProxyEvent& event) const {
-    // Each request has some of them, and mostly no page shows them.
+    // Skip the work if no page is listening, since each request has many of these events.
     if (app_ && shell::listeners::any(proxy_event.name)) app_->emit(proxy_event, event);
 }
 
@@ -143,7 +143,8 @@ void EndEventGuard::end() {
     if (std::exchange(ended_, true)) return;
     --stats_.requests_active;
     known.dur_ms = age_ms();
-    // One that had no upstream to wait for has failed by that.
+    // Without a status or a failure, the client has left. If it has left during an outage, keep
+    // that failure.
     if (!known.status && !known.failure) known.failure = "client_aborted";
     auto end = answered ? std::move(known) : early_end(known);
     end.kind = "end";

@@ -10,11 +10,11 @@
 // Tells the page and the request log about the requests that pass through the proxy.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// The gateway tells something about the account or the model.
+// A message of Korvel's service about the account or the model.
 struct ProxyGateEvent {
     std::string code;
     std::optional<std::string> request_id;
-    std::optional<std::string> from_model, to_model;  // Another model answered than was asked for.
+    std::optional<std::string> from_model, to_model;  // Set if another model has answered.
 
     static constexpr auto fields = std::tuple{
         json::required("code", &ProxyGateEvent::code),
@@ -26,19 +26,19 @@ struct ProxyGateEvent {
 
 inline constexpr Event<ProxyEvent> proxy_event{"codex-proxy-event"};
 inline constexpr Event<ProxyGateEvent> gate_event{"codex-proxy-gate"};
-// Time to look whether Codex's list of models is still right.
+// Tells the page to check whether Codex's list of models is up to date.
 inline constexpr Event<> catalog_refresh_due{"codex-catalog-refresh-due"};
 
-// Where events go: the page, the log, and the newest ones that the page can ask for. One for each
-// start of the proxy. Callable from any thread.
+// Passes events to the page and to the log, and keeps the newest ones for the page. Each start of
+// the proxy makes a new one. Callable from any thread.
 class EventSink {
  public:
-    // Without an application, as in tests, no page is told.
+    // In tests, `app` may be null. Then no page gets the events.
     explicit EventSink(App* app, EventLog log = {});
 
-    // For "start" and "end".
+    // For "start" and "end" events.
     void emit(ProxyEvent event);
-    // For all between: they are neither kept nor logged.
+    // For all other events, which are neither kept nor logged.
     void show(const ProxyEvent& event) const;
     void emit_gate(const ProxyGateEvent& event) const;
 
@@ -53,7 +53,7 @@ class EventSink {
     mutable Guarded<std::deque<ProxyEvent>> recent_;
 };
 
-// Ends a request that was refused before it counted as active.
+// Sends the "end" event of a request that was refused before it had an EndEventGuard.
 void emit_end(EventSink& sink, const ProxyEvent& known, int status, std::string error,
               std::optional<std::string> failure = std::nullopt);
 
@@ -61,28 +61,29 @@ struct ProxyStats {
     std::atomic<std::uint64_t> next_request_id = 0;
     std::atomic<std::uint64_t> requests_total = 0;
     std::atomic<std::uint32_t> requests_active = 0;
-    std::atomic<std::uint32_t> max_concurrency = 0;  // As the gateway announced it; 0: it did not.
+    std::atomic<std::uint32_t> max_concurrency = 0;  // What Korvel's service allows. 0 if unknown.
 };
 
-// A request that is being forwarded. However it ends, by its last byte, a failure or a client that
-// leaves, it then gives back its place among the active ones and sends the one "end" event.
+// A request that is being forwarded. It counts as active until it ends: with the last byte, with an
+// error, or because the client leaves. In each case, exactly one "end" event is sent.
 class EndEventGuard {
  public:
-    // Counts the request and sends its "start" event, which carries what is known.
+    // Counts the request and sends its "start" event with the values in `known`.
     EndEventGuard(EventSink& sink, ProxyStats& stats, ProxyEvent known);
     EndEventGuard(const EndEventGuard&) = delete;
     ~EndEventGuard() { end(); }
 
     void show_phase(std::string phase) const;
     void show_progress(std::uint64_t since_first_piece_ms) const;
-    // Ends the request now.
+    // Ends the request now instead of in the destructor.
     void end();
 
     std::uint64_t age_ms() const;
 
-    // All that is known by now.
+    // Everything that is known about the request so far.
     ProxyEvent known;
-    // The upstream's head has arrived: what was measured on the way belongs into the end event.
+    // Whether the head of the response has arrived. Only then, the "end" event has all measured
+    // values.
     bool answered = false;
 
     EventSink& sink;
@@ -95,10 +96,11 @@ class EndEventGuard {
 
 std::uint64_t ms_since(times::Steady start);
 
-// Command.
+// A command of the page.
 std::vector<ProxyEvent> codex_proxy_recent_events();
 
-// The reason of the newest failure, for those who tell the user why something does not work.
+// Returns the cause of the newest failure, for messages that tell the user why something doesn't
+// work.
 std::optional<std::string> last_failure_cause();
 
 }  // namespace desktop_lib::commands::codex_http_proxy

@@ -20,12 +20,12 @@ constexpr std::size_t most_forwarded = 64 << 20;
 constexpr std::size_t least_compressed = 1024;
 constexpr std::size_t least_timed = 64 << 10;
 
-// ---- Where to
+// ---- Choosing the destination
 
 struct Destination {
     ProxyUpstreamConfig upstream;
     bool routed = false;                                            // Not the default upstream.
-    std::optional<network_route::RouteToken> route = std::nullopt;  // To the default one.
+    std::optional<network_route::RouteToken> route = std::nullopt;  // To the default upstream.
     std::optional<std::string> model;                               // To be written into the body.
 };
 
@@ -82,7 +82,7 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
     return destination;
 }
 
-// ---- What is sent
+// ---- The request to the upstream
 
 http::Body with_model(const IncomingRequest& request, const Content& content,
                       const std::string& model) {
@@ -92,7 +92,8 @@ http::Body with_model(const IncomingRequest& request, const Content& content,
     return http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}}));
 }
 
-// Headers that concern this connection alone, or that the proxy writes itself.
+// Returns whether a header isn't forwarded: it is about the connection to Codex, or the proxy
+// writes its own.
 bool stays_here(std::string_view name) {
     constexpr std::string_view names[] = {
         "te",
@@ -118,7 +119,8 @@ bool stays_here(std::string_view name) {
     return std::ranges::any_of(names, [&](auto known) { return http::same_name(name, known); });
 }
 
-// Other services must not see what Korvel's own is told.
+// Returns whether a header is meant for Korvel's service. Relay services must not see these
+// headers.
 bool is_for_own_service(std::string_view name) {
     return http::same_name(name.substr(0, 9), "x-korvel-") ||
            http::same_name(name, "x-openai-actor-authorization");
@@ -153,16 +155,17 @@ std::string err_chain(const http::RequestError& error) {
     return fmt::format("{}", fmt::join(std::span(error.causes).first(count), " ← "));
 }
 
-// ---- The way of a request
+// ---- Sending the request
 
 namespace {
 
 struct Outgoing {
     http::Body body;
-    // For the default upstream, should the chosen one be of no use; null when there is no second
-    // try.
+    // The body for the default upstream, in case the chosen upstream can't serve the request. Null
+    // if there is no second attempt.
     http::Body second_try;
-    // A conversation, in case the service can't read all of it; null for all else.
+    // The body of a request to a model, in case the service refuses sealed items in it. Null for
+    // other requests.
     http::Body conversation;
     deepseek_compaction::Prepared compaction;
 };
@@ -176,17 +179,18 @@ deepseek_compaction::Service compacting_service(const Destination& destination,
     return deepseek_compaction::supports(upstream.base_url, model) ? deepseek : other;
 }
 
-// Codex keeps compact forms of long conversations, which only their maker can read.
+// Replaces compact forms that the service can't read (deepseek_compaction.h). Returns a refusal if
+// that is impossible.
 Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 const Destination& destination,
                                                 std::string_view model, const Content& before_model,
                                                 Outgoing& outgoing) {
-    // An encoded body says nothing here.
+    // A compressed body can't be searched.
     if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
     const auto service = compacting_service(destination, model);
     const auto* known = before_model.json ? &*before_model.json : nullptr;
     try {
-        // A known body is mostly only looked through, which takes no time.
+        // If the outline is known, the body is usually only searched, which is fast.
         const bool is_quick = known && service != deepseek_compaction::Service::deepseek;
         outgoing.compaction = co_await work_on(is_quick ? 0 : outgoing.body->size(), [&] {
             return deepseek_compaction::prepare(*outgoing.body, service, known);
@@ -198,8 +202,8 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
     co_return std::nullopt;
 }
 
-// The body as it leaves. Each step replaces the content by its own; one that has nothing to change
-// leaves the client's bytes as they are.
+// Prepares the body for the destination, in several steps. If no step has to change it, the
+// client's bytes are sent as they are.
 Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingRequest& request,
                                                const Destination& destination,
                                                EndEventGuard& running) {
@@ -254,7 +258,7 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
     co_return outgoing;
 }
 
-// Waits for the head of the answer.
+// Sends the request and waits for the head of the response.
 Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     ProxyShared& proxy, const http::Exchange& exchange, const Destination& destination,
     http::Body body, bool compressed, std::function<bool(const http::RequestError&)> keep_trying) {
@@ -270,7 +274,8 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     }
 }
 
-// By the families of these codes the page explains a failure and the network route counts it.
+// Returns a code for the error. The page uses it to explain the failure, and the network route to
+// count it.
 std::string_view classify_send_failure(const http::RequestError& error) {
     if (error.timed_out) return "net_timeout";
     if (error.unknown_host) return "net_dns";
@@ -279,10 +284,10 @@ std::string_view classify_send_failure(const http::RequestError& error) {
     return "net_unreachable";
 }
 
-// Answers a request that has passed the gate.
+// Handles a request that has passed the gate.
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request);
 
-// Sends a request once more, to the default upstream and as a request of its own.
+// Sends the request again, to the default upstream. It counts as a new request.
 Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body body) {
     auto request = describe(proxy, exchange);
     request.fallback_retry = true;
@@ -290,7 +295,7 @@ Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body bo
     co_await forward_admitted(proxy, request);
 }
 
-// Asks the destination, and gives its answer to the client.
+// Sends the request to the destination and passes the response on to the client.
 Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& destination,
                EndEventGuard& running) {
     auto& exchange = request.exchange;
@@ -307,7 +312,8 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     };
     const auto keep_trying = [&](const http::RequestError& error) {
         if (!can_wait(exchange.headers()) || outgoing->second_try) return false;
-        // By now there may be another way. Codex asks again when it is told of the failure.
+        // If the request would go to another upstream now, report the failure: Codex then sends it
+        // again.
         const auto now = choose_destination(proxy, request);
         if (!now || now->upstream != destination.upstream) return false;
         known.failure = classify_send_failure(error);
@@ -339,7 +345,7 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     if (outgoing->conversation &&
         co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
                                     outgoing->conversation, *answer)) {
-        // Once more, in a form that the service can read.
+        // Send it again. `prepare` now replaces the items that the service has refused.
         answer->reset();
         known.encoding = std::nullopt;
         co_await take_body(request, std::move(outgoing->conversation));
@@ -373,7 +379,8 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
         co_return co_await refuse(request.exchange, destination.error());
     }
     request.known.model = stat_model_name(destination->model ? destination->model : request.model);
-    // A copy: the request needs its own to choose a destination again while nobody can be reached.
+    // Copy `request.known`: during an outage, the request needs its own to choose a destination
+    // again.
     EndEventGuard running(proxy.sink, proxy.stats, request.known);
     co_await ask(proxy, request, *destination, running);
 }

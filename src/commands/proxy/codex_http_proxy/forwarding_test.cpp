@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// One line each, without those that differ from run to run.
+// Returns one line for each header, without headers that differ from run to run.
 std::string text_of(const http::Headers& headers) {
     std::string text;
     for (const auto& [name, value] : headers) {
@@ -227,7 +227,7 @@ TEST_CASE("a broken upstream never looks like a finished answer") {
     CHECK(end.failure == "stream_interrupted");
     CHECK(end.error->starts_with("upstream_stream_interrupted: the answer from http://127.0.0.1"));
 
-    // Nobody listens there.
+    // No server uses this port.
     update_codex_proxy_upstream({.base_url = "http://127.0.0.1:1/v1", .api_key = "key"});
     const auto answer = proxy.ask("POST", "/v1/responses", "{}");
     CHECK(answer.status == 502);
@@ -256,7 +256,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
         return std::async(std::launch::async,
                           [&] { return http::Client().fetch_now(request).status; });
     };
-    // The model is one of another service, chosen from the menu.
+    // This turn uses a model of a relay service, which the user has chosen from Codex's menu.
     auto other_turn = turn;
     other_turn.body = http::body_of(R"({"model":"k--m"})");
     set_codex_catalog_routes({{"k", running_proxy()->upstream.copy()}});
@@ -271,7 +271,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
     CHECK(end.failure == std::nullopt);
     CHECK(end.error == std::nullopt);
 
-    // The user gives up, or chooses another service.
+    // The user cancels the turn, or chooses another service.
     upstream.reset();
     const auto is_running = [] { return codex_proxy_status().requests_active == 1; };
     for (std::size_t ends = 4; end.failure != "net_refused"; ++ends) {
@@ -280,7 +280,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
                 co_await http::Client().fetch(std::move(request));
             }(turn));
             REQUIRE(eventually(is_running));
-            std::this_thread::sleep_for(20ms);  // Else it may not have been tried yet.
+            std::this_thread::sleep_for(20ms);  // Time for a first attempt.
         }
         end = proxy.last("end", ends);
         CHECK(end.status == std::nullopt);
@@ -295,7 +295,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
 }
 
 TEST_CASE("a client that leaves ends its request upstream") {
-    // Before the answer, and in the middle of one.
+    // The client leaves before the response, and in the middle of it.
     for (const bool answers : {false, true}) {
         CAPTURE(answers);
         Signal asked, answered, left;
@@ -359,7 +359,7 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
 }
 
 TEST_CASE("a service that can't read a conversation gets it once more, in a readable form") {
-    // As a relay tells it that keeps neither status nor code.
+    // This is how a relay service reports the error that keeps neither its status nor its code.
     auto refusal = R"({"error":"The encrypted content gAAA… could not be verified."})"s;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
         co_await exchange.answer(502, {}, refusal);
@@ -382,7 +382,7 @@ TEST_CASE("a service that can't read a conversation gets it once more, in a read
     CHECK(ask(thought) == Bodies{readable});
     CHECK(proxy.events("end", 3).size() == 3);
 
-    // It may have written the summary itself.
+    // The service may have made the compact form itself, so that is replaced last.
     const auto summary = R"(,{"encrypted_content":"a","type":"compaction"})"s;
     const auto other_thought = R"(,{"type":"reasoning","id":"rs_2"})"s;
     const auto bodies = ask(summary + other_thought);
@@ -408,7 +408,7 @@ TEST_CASE("compact forms of DeepSeek's stay away from other services") {
     CHECK(proxy.last("end").error == "deepseek_compaction_route_unsupported");
     CHECK(upstream.take().empty());
 
-    // What is packed may hold any bytes.
+    // A compressed body may contain any bytes, so it isn't searched.
     proxy.ask("POST", "/v1/responses", body, {{"content-encoding", "zstd"}});
     CHECK(upstream.take().size() == 1);
 }

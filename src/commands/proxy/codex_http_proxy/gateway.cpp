@@ -14,14 +14,14 @@ bool is_true(const json::Value& value) {
     return value.boolean().value_or(false);
 }
 
-// Nothing when the gateway gave no answer of use.
+// Returns nothing if the gateway gives no usable answer.
 Task<std::optional<json::Value>> fetch_caps(const http::Client& client, std::string_view base) {
     try {
         const auto answer = co_await client.fetch(
             {.url = fmt::format("{}/api/gateway-caps", gateway_origin(base)), .limit = 5s});
         if (answer.ok()) co_return json::try_parse(answer.body);
     } catch (const Failure&) {
-        // Requests find their way without it.
+        // Ignore the error: requests work without this knowledge, too.
     }
     co_return std::nullopt;
 }

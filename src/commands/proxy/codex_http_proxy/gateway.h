@@ -7,28 +7,29 @@
 #include "base/times.h"
 #include "net/task.h"
 
-// What the proxy learns about the gateway behind its default upstream while it runs.
+// The gateway is the server of Korvel's service that passes requests on to the models. The proxy
+// asks it regularly what it can do.
 namespace desktop_lib::commands::codex_http_proxy {
 
 using namespace korvel;
 
 struct ProxyShared;
 
-// What the gateway can do. One that can't be asked can do nothing of this.
+// What the gateway can do. Everything is false if it doesn't answer.
 struct GatewayCaps {
-    std::string probed_base;  // It holds for this base address alone.
+    std::string probed_base;  // The gateway's address, for which this is valid.
     times::Steady probed_at;
     bool probe_ok = false;
-    bool zstd = false;  // Takes compressed requests.
-    // Gives places for pictures and files, which then need not travel inside of requests.
+    bool zstd = false;  // It accepts compressed requests.
+    // It stores pictures and files, so that requests needn't contain them (assets.h).
     bool image_presign = false;
     bool file_presign = false;
 };
 
-// Asks the gateway unless the last answer is still good.
+// Asks the gateway what it can do, unless the last answer is still valid.
 Task<void> probe_gateway(ProxyShared& proxy);
 
-// Does so again and again.
+// Calls `probe_gateway` every 30 seconds.
 Task<void> caps_probe_loop(ProxyShared& proxy);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

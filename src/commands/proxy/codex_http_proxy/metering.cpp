@@ -9,8 +9,8 @@ namespace {
 constexpr std::string_view delta_end = "_text.delta";
 constexpr std::string_view usage_end = "_tokens\":";
 
-// The number that the text begins with, blanks before it left out. Where more of the answer may
-// follow, digits at the very end are not yet a number.
+// Returns the number at the beginning of the text, after any blanks. If more of the response may
+// follow, digits at the end of the text may be incomplete, so they aren't a number yet.
 std::optional<std::uint64_t> leading_number(std::string_view text, bool more_may_follow) {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     std::uint64_t number = 0;
@@ -34,7 +34,8 @@ void Meter::take(std::string_view piece) {
     lines_end_ = line_feed ? static_cast<const char*>(line_feed) - piece.data() + 1 : 0;
     if (lines_end_ > 0) deltas_ += std::exchange(waiting_deltas_, 0);
 
-    // First the marks that began in an earlier piece, or begin so early here that they may have.
+    // Search the end of the last piece together with the beginning of this one, because a mark may
+    // be spread over both. Then search the rest.
     const auto phase_before = known.phase;
     constexpr std::size_t seam_size = 48;
     const auto early = std::min(seam_size, piece.size());
@@ -65,7 +66,7 @@ void Meter::finish() {
     running_.known.cached_tokens = cached_tokens_;
 }
 
-// Every mark holds an underscore, which is rare enough to be looked for.
+// Finds the marks by their underscore, because that is rare in a response.
 void Meter::look(Window window, std::size_t first, std::size_t last) {
     const auto text = window.text;
     while (first < last) {
@@ -83,7 +84,8 @@ void Meter::count_delta(Window window, std::size_t underscore) {
     const auto end = underscore + delta_end.size();
     if (end <= window.old) return;
     const auto before = window.text.substr(0, underscore);
-    // The name also stands in the "event:" line. Only in the event's data does it follow a quote.
+    // The name of the event is also in its "event:" line. Count only the one in its data, which
+    // follows a quote.
     const bool writes = before.ends_with("\"response.output");
     if (!writes && !before.ends_with("\"response.reasoning") &&
         !before.ends_with("\"response.reasoning_summary")) {

@@ -4,22 +4,22 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Measures an answer while it passes: its size, the tokens, whether the model reasons or writes. It
-// looks for a few marks in the raw bytes and remembers only the last of them, so that an answer of
-// any length and form costs nearly nothing.
+// Measures a response while it is forwarded: its size, its tokens, and whether the model is
+// reasoning or writing. To be fast for responses of any length, it doesn't parse them, but searches
+// the raw bytes for a few marks, such as `_tokens":`.
 class Meter {
  public:
     explicit Meter(EndEventGuard& running);
 
     void take(std::string_view piece);
-    // The answer has come to its proper end.
+    // Call this when the response has arrived completely.
     void finish();
 
  private:
-    // Enough for every mark, and for a number behind it.
+    // How many bytes are kept from the end of a piece: enough for a mark and the number after it.
     static constexpr std::size_t tail_size = 64;
 
-    // A stretch of the answer. What stands before `old` has been looked at with the pieces before.
+    // A part of the response. What comes before `old` was searched with earlier pieces.
     struct Window {
         std::string_view text;
         std::size_t old;
@@ -35,10 +35,10 @@ class Meter {
     std::size_t tail_length_ = 0;
 
     std::optional<std::uint64_t> input_tokens_, cached_tokens_, output_tokens_;
-    // Events that carry some text or reasoning stand for the tokens until the service reports their
-    // number. They count when their line has ended.
+    // The number of events with text or reasoning. It stands for the number of tokens until the
+    // service reports that. An event counts once its line has ended.
     std::uint64_t deltas_ = 0, waiting_deltas_ = 0;
-    std::size_t lines_end_ = 0;  // Of the piece just taken.
+    std::size_t lines_end_ = 0;  // The end of the last complete line in the piece.
 
     std::optional<times::Steady> first_piece_at_;
     times::Steady last_progress_at_;

@@ -11,7 +11,8 @@ std::string event(std::string_view type) {
     return fmt::format("event: response.{0}\ndata: {{\"type\":\"response.{0}\"}}\n\n", type);
 }
 
-// What is known at the end, or without one when the answer breaks off.
+// Returns what a Meter has measured at the end of this response. If `whole` is false, the response
+// breaks off there.
 std::string measured(std::string_view answer, std::size_t piece_size, bool whole = true) {
     EventSink sink(nullptr);
     ProxyStats stats;
@@ -42,7 +43,7 @@ TEST_CASE("an answer is measured alike whatever pieces it comes in") {
         {reasoning, "reasoning in - cached - out 2"},
         {reasoning + writing, "writing in - cached - out 3"},
         {writing + event("reasoning_text.delta") + "\n", "reasoning in - cached - out 2"},
-        // The line has not ended: the event may still be cut off.
+        // The last event doesn't count, because its line hasn't ended and may go on.
         {writing + R"(data: {"type":"response.output_text.delta")", "writing in - cached - out 1",
          false},
         {writing + R"({"input_tokens":  12,"cached_tokens":0,"output_tokens":34})",

@@ -18,7 +18,7 @@ bool is_token(std::string_view text) {
     });
 }
 
-// A header's value in its parts: `form-data; name="a"; filename="b.png"`.
+// The parts of a header's value, such as `form-data; name="a"; filename="b.png"`.
 struct HeaderValue {
     std::string first;
     std::vector<std::pair<std::string, std::string>> parameters;
@@ -30,7 +30,7 @@ struct HeaderValue {
     }
 };
 
-// Takes a quoted text off the front.
+// Removes a quoted text from the beginning of `rest`, and returns it without the quotes.
 std::optional<std::string> take_quoted(std::string_view& rest) {
     std::string text;
     for (std::size_t i = 1; i < rest.size(); ++i) {
@@ -38,7 +38,8 @@ std::optional<std::string> take_quoted(std::string_view& rest) {
             rest.remove_prefix(i + 1);
             return text;
         }
-        // Some clients leave backslashes in file names as they are.
+        // Remove a backslash only before a quote or another backslash: some clients don't escape
+        // those in file names.
         if (rest[i] == '\\' && i + 1 < rest.size() && (rest[i + 1] == '"' || rest[i + 1] == '\\')) {
             ++i;
         }
@@ -95,8 +96,8 @@ std::string boundary_of(const http::Headers& headers) {
     return *boundary;
 }
 
-// Takes parts off a body one after the other. Whatever breaks the form is a body that did not
-// arrive whole.
+// Reads the parts of a form one after the other. If the form is invalid, the body hasn't arrived
+// completely, and this throws.
 class Reader {
  public:
     Reader(std::string_view body, std::string_view boundary)
@@ -111,13 +112,14 @@ class Reader {
         }
     }
 
-    // Nothing after the last part.
+    // Returns the next part, or nothing after the last one.
     std::optional<Part> next() {
         if (rest_.starts_with("--")) return std::nullopt;
         while (rest_.starts_with(' ') || rest_.starts_with('\t')) rest_.remove_prefix(1);
         if (!rest_.starts_with("\r\n")) fail();
 
-        // The line break before the headers belongs to them, so that there may be none.
+        // Take the line break before the headers together with them, because there may be no
+        // headers.
         auto head = take_until("\r\n\r\n");
         Part part;
         bool named = false;

@@ -8,7 +8,7 @@
 #include "base/failure.h"
 #include "net/http.h"
 
-// The forms in which pictures to be edited arrive (multipart/form-data).
+// Forms (multipart/form-data), in which Codex sends pictures for editing.
 namespace desktop_lib::commands::codex_http_proxy::multipart {
 
 using namespace korvel;
@@ -17,7 +17,7 @@ struct Part {
     std::string name;
     std::optional<std::string> filename;
     std::optional<std::string> content_type;
-    std::string_view data;  // Inside the form's body.
+    std::string_view data;  // Points into the form's body.
 };
 
 struct Form {
@@ -25,15 +25,16 @@ struct Form {
     std::string boundary;
     std::vector<Part> parts;
 
-    // Null when there is none.
+    // Returns null if there is no such part.
     const Part* find(std::string_view name) const;
-    // The form as a body with the same boundary, in which the part "model" holds this name.
+    // Returns the body of a form with the same boundary, in which the part "model" has this
+    // content.
     std::string with_model(std::string_view model) const;
 };
 
 bool is_multipart(const http::Headers& headers);
 
-// Fails with a sentence for the user.
+// Throws a Failure with a sentence for the user if the form is invalid.
 Form parse(const http::Headers& headers, http::Body body);
 
 }  // namespace desktop_lib::commands::codex_http_proxy::multipart

@@ -13,7 +13,7 @@ std::string part(const std::string& disposition, const std::string& data) {
     return fmt::format("--b\r\nContent-Disposition: form-data{}\r\n\r\n{}\r\n", disposition, data);
 }
 
-// What the user would read; the number of parts when the form is fine.
+// Returns the error message for the user, or the number of parts if the form is valid.
 std::string outcome(const std::string& content_type, const std::string& body) {
     http::Headers headers;
     if (!content_type.empty()) headers.add("Content-Type", content_type);

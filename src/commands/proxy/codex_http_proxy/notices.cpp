@@ -7,12 +7,13 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 using namespace std::chrono_literals;
 
-// ---- What is news
+// ---- What the user doesn't know yet
 
 bool GateNotice::observe(std::string_view code) {
     const std::scoped_lock lock(mutex_);
     if (code != "model_entitlement_downgraded") return seen_.emplace(code).second;
-    // It holds for every request until the user does something about it.
+    // Every request gets this code until the user does something about it. Report it every half an
+    // hour.
     const auto now = times::steady_now();
     if (downgrade_at_ && now - *downgrade_at_ < 30min) return false;
     downgrade_at_ = now;
@@ -24,13 +25,13 @@ void GateNotice::forget() {
     seen_.clear();
 }
 
-// ---- Looking through an answer
+// ---- Scanning a response
 
 namespace {
 
 constexpr std::size_t most_collected = 256 << 10;
 
-// Empty when it names no risk.
+// Returns the code of a refusal, or an empty text if `name` is something else.
 std::string_view risk_named(const json::Value& name) {
     constexpr std::pair<std::string_view, std::string_view> risks[] = {
         {"cyber_policy", "cyber_policy"},
@@ -45,7 +46,8 @@ std::string_view risk_named(const json::Value& name) {
     return {};
 }
 
-// Nearly all events of a stream bring a little more text, and say so first.
+// Returns whether an event can't be a refusal. Nearly all events bring a little more text, and
+// their type comes first.
 bool is_visibly_irrelevant(std::string_view data) {
     constexpr std::string_view start = R"({"type":"response.)";
     if (!data.starts_with(start)) return false;
@@ -83,7 +85,8 @@ void RiskScanner::collect(std::string_view text) {
     if (!abandoned_) collected_ += text;
 }
 
-// An empty line ends an event. Only one that is spread over several pieces is copied.
+// Reads the events in a piece of the stream. An empty line ends an event. Only an event that is
+// spread over several pieces has to be copied.
 void RiskScanner::feed_events(std::string_view piece) {
     std::size_t line = 0;
     const auto is_empty = [&](std::size_t end) {
@@ -140,7 +143,7 @@ void RiskScanner::feed_body(std::string_view piece) {
     succeed();
 }
 
-// False when the text is no JSON yet.
+// Returns false if the text isn't complete JSON.
 bool RiskScanner::read_value(std::string_view text) {
     const auto value = json::Outline::of(text);
     if (!value) return false;

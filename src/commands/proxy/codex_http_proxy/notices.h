@@ -6,17 +6,18 @@
 #include "base/times.h"
 #include "commands/proxy/codex_http_proxy/events.h"
 
-// What answers of the default upstream tell about the account: the gateway marks them with codes,
-// and refusals for the content of a conversation have codes of their own.
+// Finds messages about the account in the responses of Korvel's service. Some are codes in a
+// header, others are errors in the body, such as a refusal because of a thread's content.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Decides which codes are news to the user. One for each run of the proxy. Callable from any
-// thread.
+// Decides whether the user has to be told about a code. Each start of the proxy makes a new one.
+// Callable from any thread.
 class GateNotice {
  public:
-    // Whether the code is to be announced now.
+    // Returns whether to tell the user about the code now.
     bool observe(std::string_view code);
-    // A request succeeded: what happens from now on is news again.
+    // Call this when a request has succeeded. If the same codes come later, they are reported
+    // again.
     void forget();
 
  private:
@@ -25,14 +26,15 @@ class GateNotice {
     std::optional<times::Steady> downgrade_at_;
 };
 
-// Looks for refusals in an answer, an event stream or one JSON value, and for its success.
+// Reads a response, which is an event stream or a JSON value, and finds refusals in it, or its
+// success.
 class RiskScanner {
  public:
     RiskScanner(int status, bool is_event_stream)
         : status_(status), is_event_stream_(is_event_stream) {}
 
     struct Outcome {
-        std::string_view code;  // Empty: the answer succeeded.
+        std::string_view code;  // Empty if the request succeeded.
     };
     std::vector<Outcome> feed(std::string_view piece);
     std::vector<Outcome> finish();
@@ -48,14 +50,14 @@ class RiskScanner {
 
     const int status_;
     const bool is_event_stream_;
-    std::string collected_;  // Of an event, or of the whole body.
+    std::string collected_;  // The beginning of an event, or of the body.
     bool abandoned_ = false;
     bool at_line_start_ = true;
     bool failed_ = false, succeeded_ = false, done_ = false;
     std::vector<Outcome> found_;
 };
 
-// Looks through one answer and tells the page what is news.
+// Scans one response and tells the page what the user doesn't know yet.
 class RiskNotice {
  public:
     RiskNotice(EventSink& sink, GateNotice& gate, RiskScanner scanner,
@@ -81,7 +83,7 @@ struct GatewayTiming {
 };
 std::optional<GatewayTiming> parse_gateway_timing(std::string_view value);
 
-// "asked-for; answered": another model stood in.
+// "<requested model>; <answering model>": the service has used another model.
 struct ModelSubstitution {
     std::string from_model, to_model;
 };

@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The codes that were found, "ok" for a success.
+// Returns the codes that were found, and "ok" for a success.
 std::string found(int status, bool is_event_stream, std::string_view answer,
                   std::size_t piece_size) {
     RiskScanner scanner(status, is_event_stream);

@@ -9,7 +9,7 @@ namespace {
 constexpr auto most_patience = 2s;
 constexpr std::size_t most_inspected = 65'536;
 
-// What has been read of an answer.
+// The part of a response that has been read.
 struct Beginning {
     std::vector<std::string> pieces;
     std::size_t size = 0;
@@ -17,7 +17,7 @@ struct Beginning {
     std::optional<http::RequestError> failure;
 };
 
-// The same answer once more from its beginning.
+// A response that begins with the part that has been read, and then goes on with the rest.
 class Replayed : public http::Stream {
  public:
     Replayed(Beginning beginning, std::unique_ptr<http::Stream> rest)

@@ -6,8 +6,8 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 using namespace korvel;
 
-// What an answer says, when that is short and comes at once. The client can still get the answer:
-// it is whole, though some of it was read.
+// Returns the body of a response if it is short and arrives quickly, otherwise nothing. The
+// response can still be passed on to the client: what was read is repeated.
 Task<std::optional<std::string>> peek(std::unique_ptr<http::Stream>& answer);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

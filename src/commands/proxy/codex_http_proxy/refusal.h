@@ -3,7 +3,7 @@
 #include "base/failure.h"
 #include "net/http_server.h"
 
-// The answers of the proxy's own, for requests that get none from an upstream.
+// Error responses from the proxy itself.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct Refusal {
@@ -11,11 +11,11 @@ struct Refusal {
     std::string type;     // For programs.
     std::string message;  // For the user.
     std::optional<std::string> failure = std::nullopt;
-    std::string error = {};  // For the log, where the type does not tell enough.
+    std::string error = {};  // For the log, if `type` doesn't tell enough.
 };
 Task<void> refuse(http::Exchange& exchange, Refusal refusal);
 
-// Codex shows it when a conversation has grown too long.
+// For requests that are too large. Codex shows the message, which advises to begin a new thread.
 Refusal too_large(std::string failure);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

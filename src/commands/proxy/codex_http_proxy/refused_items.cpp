@@ -14,7 +14,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The same for an item in each request, however the request is written.
+// Identifies an item for this service. The result is the same in every request, however the request
+// is written.
 std::size_t name_of(const std::string& key, const json::Outline::Place& item) {
     const auto names = fmt::format("{}{}", item["id"].text(), item["encrypted_content"].text());
     return std::hash<std::string>()(
@@ -33,7 +34,7 @@ std::vector<json::Outline::Change> RefusedItems::changes_for(const std::string& 
                                                              const json::Outline& request) const {
     std::vector<json::Outline::Change> changes;
     for (const auto& item : request.root()["input"].items()) {
-        // Mostly nothing was refused, and long conversations have thousands of items.
+        // Usually nothing was refused. Then save the time: long threads have thousands of items.
         const auto refused =
             readable_.empty() ? readable_.end() : readable_.find(name_of(key, item));
         if (refused != readable_.end()) {
@@ -55,24 +56,25 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
             if (codex_rollout::is_compact_form(item) != compact_forms) continue;
             auto readable = codex_rollout::readable(item, answers);
             if (!readable) continue;
-            // Another request may have learned it meanwhile.
+            // If another request has added the item meanwhile, this keeps that entry.
             readable_.emplace(name_of(key, item), std::move(*readable));
             any = true;
         }
         return any;
     };
-    // A compact form holds what stands nowhere else, and may be the service's own: it only goes
-    // when the request is refused without all the rest, too.
+    // Replace compact forms only if the service refuses the request without the other items, too:
+    // their content is nowhere else, and the service may have made them itself.
     return take(false) || take(true);
 }
 
 namespace {
 
-// The words of services that can't read an item, don't know its kind, or look for it among those
-// that they have stored. Some relays pass only the sentence on, without its code.
+// Returns whether an error is about sealed items. These are the words of services that can't read
+// an item, don't know its type, or look for it among their stored items. Some relay services pass
+// on only the sentence, without its code.
 bool is_about_items(int status, std::string_view body) {
     constexpr std::string_view words[] = {"encrypted_content", "encrypted content", "Item with id"};
-    // A service that is busy may speak of its work.
+    // With a temporary error, a service may mention a "compaction" that has nothing to do with it.
     const bool is_passing = status >= 500 || status == 429;
     return std::ranges::any_of(words, [&](auto word) { return body.contains(word); }) ||
            (!is_passing && body.contains("compaction"));
@@ -87,7 +89,7 @@ std::deque<std::string> answers_before_compaction(const std::optional<std::strin
             "select rollout_path from threads where id = ?1", {*thread_id});
         return codex_rollout::history_of(rollout.value_or("")).answers_before;
     } catch (const Failure&) {
-        // The note in their place says what is missing.
+        // The replacement then only says that something is missing.
         return {};
     }
 }
@@ -106,7 +108,7 @@ Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& co
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
                               std::unique_ptr<http::Stream>& answer) {
-    // Relays don't always keep the status of those behind them.
+    // Accept every error status, because relay services may change it.
     if (answer->status < 400) co_return false;
     const auto refusal = co_await peek(answer);
     if (!refusal || !is_about_items(answer->status, *refusal)) co_return false;

@@ -5,18 +5,20 @@
 #include "commands/proxy/codex_http_proxy/request.h"
 #include "net/http_client.h"
 
-// When a conversation goes on with another service, that refuses what only the last one can read.
-// Codex sends it again with every request.
+// When a thread goes on with another service, that service refuses sealed items of the last one
+// (see sealed_items.h). Codex sends them again with every request, so the proxy remembers and
+// replaces them.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// What services have refused in this run of the proxy, and what they get in its place.
+// The items that services have refused since the proxy started, and what replaces them.
 class RefusedItems {
  public:
-    // A service is known by its key: with another account it can't read its own either.
+    // Returns the replacements for items in this request that the service has refused before. `key`
+    // is the service's API key: with another account, it can't read its own items either.
     std::vector<json::Outline::Change> changes_for(const std::string& key,
                                                    const json::Outline& request) const;
-    // The service has refused the request. False when nothing in it can be the reason. `answers`
-    // are as in codex_rollout::readable.
+    // Remembers the items because of which the service may have refused this request. Returns false
+    // if there are none. `answers` are as in codex_rollout::readable.
     bool learn(const std::string& key, const json::Outline& request,
                const std::deque<std::string>& answers);
 
@@ -24,10 +26,11 @@ class RefusedItems {
     std::unordered_map<std::size_t, std::string> readable_;
 };
 
-// Changes a conversation so that the service can read it, as far as is known.
+// Replaces the items in a request that the service is known to refuse.
 Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& conversation);
 
-// Whether the service has refused a conversation for items that it will get in another form now.
+// Returns whether the service has refused the request because of sealed items that can be replaced
+// now. Then the request can be sent again.
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
                               std::unique_ptr<http::Stream>& answer);

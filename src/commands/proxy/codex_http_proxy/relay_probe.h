@@ -7,15 +7,15 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 using namespace korvel;
 
-// How a small request fared that took Codex's way: through the proxy to the model and back.
+// The result of a small test request, which goes through the proxy to the model, as Codex's do.
 struct ProxyProbeResult {
     bool proxy_running = false;
-    bool local_unreachable = false;  // The proxy itself gave no answer.
+    bool local_unreachable = false;  // The proxy didn't respond.
     std::optional<std::uint16_t> status;
     std::optional<std::string> failure, gate;  // The codes of the proxy and of the gateway.
     std::optional<std::string> error_type, detail;
     std::optional<std::string> request_id;
-    std::optional<std::string> raw_error;  // The reason of the proxy's newest failure.
+    std::optional<std::string> raw_error;  // The cause of the proxy's newest failure.
 
     static constexpr auto fields = std::tuple{
         json::required("proxyRunning", &ProxyProbeResult::proxy_running),
@@ -30,7 +30,7 @@ struct ProxyProbeResult {
     };
 };
 
-// Command.
+// A command of the page. Sends the test request.
 Task<ProxyProbeResult> probe_relay_via_proxy(std::string model);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

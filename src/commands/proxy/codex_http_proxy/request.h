@@ -12,7 +12,7 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
 
-// A body, and where the values in it lie when it is JSON.
+// A body. If it is JSON, `json` tells where its values are.
 struct Content {
     http::Body bytes;
     std::optional<json::Outline> json;
@@ -22,34 +22,37 @@ struct Content {
     }
 };
 
-// The same body with other values in it.
+// Returns the content with these changes.
 Content changed(const Content& content, const std::vector<json::Outline::Change>& changes);
 
-// A request that has passed the gate.
+// A request on its way through the proxy.
 struct IncomingRequest {
     http::Exchange& exchange;
     std::string_view path, query;
     TurnMetadata turn;
-    // What events tell of it.
+    // What events say about the request.
     ProxyEvent known;
 
     Content content;
     std::optional<multipart::Form> form;
-    std::optional<std::string> model;  // That the body asks for.
+    std::optional<std::string> model;  // The one that the body names.
 
-    // It was sent to another upstream before, which could not serve it: the default one does now.
+    // Whether this is the second attempt: a relay service couldn't serve the request, so it goes to
+    // Korvel's service now.
     bool fallback_retry = false;
 };
 
-// The name under which statistics count a model.
+// Returns the name under which statistics count the model.
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model);
 
-// A request with a number of its own, as its head tells it.
+// Returns a new request with its own number and what its head says.
 IncomingRequest describe(ProxyShared& proxy, http::Exchange& exchange);
-// Gives it a body, and reads what that says. Fails at a damaged form, with a sentence for the user.
+// Adds the body to the request and reads the values in it. Throws a Failure with a sentence for the
+// user if it is an invalid form.
 Task<void> take_body(IncomingRequest& request, http::Body body);
 
-// Work on a body: where it is large it would hold up the other answers of this worker.
+// Runs `work` on a body of this size. If the body is large, does so on another thread, because the
+// worker's other responses would have to wait.
 template <class F>
 Task<std::invoke_result_t<F>> work_on(std::size_t size, F work) {
     if (size < (1 << 20)) co_return work();

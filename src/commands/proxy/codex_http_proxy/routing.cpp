@@ -38,7 +38,7 @@ std::optional<std::string> thread_hash(const TurnMetadata& turn) {
 
 namespace {
 
-// Under its hash an identifier takes the same room however long it is.
+// Returns the key for a thread or turn. It contains a digest, so that long ids need no more memory.
 std::optional<std::string> key_of(std::string_view kind, std::string_view identifier) {
     if (identifier.empty() || identifier.size() > 4096) return std::nullopt;
     return fmt::format("{}:{}", kind, crypto::sha256_hex(identifier));
@@ -57,7 +57,7 @@ std::optional<std::string> thread_key(const IncomingRequest& request) {
 
 }  // namespace
 
-// ---- The memory
+// ---- Remembered routes
 
 void SessionRoutes::remember(const std::string& key, RouteKey route_key) {
     constexpr std::size_t most = 4096;
@@ -92,7 +92,8 @@ const SessionRoutes::RouteKey* SessionRoutes::find(const std::string& key) const
 
 namespace {
 
-// A thread that once used a catalog route keeps it across requests that are no turns of the user's.
+// Remembers the route of the request's thread and turn. Only a turn of the user's brings a thread
+// back to the default upstream, other requests such as compactions don't.
 void remember_response(SessionRoutes& sessions, const IncomingRequest& request, bool matched) {
     const bool is_turn = request.turn.request_kind == "turn";
     SessionRoutes::RouteKey route;

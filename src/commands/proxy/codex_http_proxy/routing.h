@@ -6,36 +6,36 @@
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 #include "net/http.h"
 
-// Which upstream serves a request. A conversation may use several; its requests for pictures and
-// searches name none and go where the conversation went last.
+// Chooses the upstream of a request. A thread may use several. Requests for pictures and searches
+// name no catalog route, so they go to the upstream that their thread used last.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
 struct IncomingRequest;
 
-// What Codex tells about a request's place in the conversation, in the header
-// "x-codex-turn-metadata".
+// What Codex says about a request in the header "x-codex-turn-metadata": to which thread and turn
+// it belongs, and what it is for.
 struct TurnMetadata {
     std::optional<std::string> thread_id, turn_id;
     std::optional<std::string> request_kind;  // "turn", "compaction", "prewarm"
 };
 TurnMetadata turn_metadata(const http::Headers& headers);
 
-// By which people tell conversations apart without knowing their ids.
+// Returns a short text that stands for the thread in logs, where its id must not be.
 std::optional<std::string> thread_hash(const TurnMetadata& turn);
 
 // The catalog routes that threads and turns used last. The oldest are forgotten.
 class SessionRoutes {
  public:
-    using RouteKey = std::optional<std::string>;  // Absent: the default upstream.
+    using RouteKey = std::optional<std::string>;  // Nothing stands for the default upstream.
 
     SessionRoutes() = default;
-    // What finds the entries points into them.
+    // `by_key_` points into `entries_`, so this can't be copied.
     SessionRoutes(const SessionRoutes&) = delete;
 
     void remember(const std::string& key, RouteKey route_key);
     void forget_old();
-    // Null when nothing is remembered.
+    // Returns null if no route is known for the key.
     const RouteKey* find(const std::string& key) const;
 
  private:
@@ -44,24 +44,24 @@ class SessionRoutes {
         RouteKey route_key;
         times::Steady written_at;
     };
-    std::list<Entry> entries_;  // In the order in which they were written.
+    std::list<Entry> entries_;  // The oldest first.
     std::unordered_map<std::string_view, std::list<Entry>::iterator> by_key_;
 };
 
 struct RouteDecision {
     enum class Kind {
-        none,          // The rules for all requests hold.
-        session,       // As the thread's last response.
-        image_turn,    // As the turn that asks for the picture.
-        unassociated,  // A tool request that belongs to nothing known.
+        none,          // No special rule.
+        session,       // As for the thread's last request to a model.
+        image_turn,    // As for the turn that needs the picture.
+        unassociated,  // A picture or search for an unknown thread or turn.
         unavailable,
     };
     Kind kind = Kind::none;
-    std::optional<ProxyUpstreamConfig> upstream = std::nullopt;  // Absent: the default one.
-    std::string message = {};                                    // Why it is unavailable.
+    std::optional<ProxyUpstreamConfig> upstream = std::nullopt;  // Nothing for the default one.
+    std::string message = {};                                    // Why no upstream is available.
 };
 
-// Decides by what is remembered, and remembers what the request itself says.
+// Looks up the route of a picture or search. Remembers the route of a request to a model.
 RouteDecision resolve_route(ProxyShared& proxy, const IncomingRequest& request,
                             const std::optional<CatalogMatch>& match);
 

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Two services besides the default one. They tell who they are and what they were sent.
+// The default upstream and two relay services. Each one's response contains its name.
 struct Services {
     static TestUpstream::Answer named(const std::string& name) {
         return [name](http::Exchange& exchange) { return exchange.answer(200, {{"name", name}}); };
@@ -30,8 +30,8 @@ struct Services {
         set_codex_catalog_routes(routes);
     }
 
-    // "K gpt because", with the model that the service got and the routing reason; a refusal's
-    // message.
+    // Sends a request. Returns who got it, with which model, and the routing reason: "K gpt
+    // because". If the request is refused, returns the message.
     std::string ask(std::string_view path, std::string_view model, const http::Headers& headers) {
         const auto body = fmt::format(R"({{"model":"{}","id":"s1"}})", model);
         const auto answer = proxy.ask("POST", path, body, headers);
@@ -78,14 +78,14 @@ TEST_CASE("a request goes to the service of its model, a tool request where its 
         {image, "img", image_of("u2"), "own img" + unassociated},
         {image, "img", nobody, "own img" + unassociated},
         {image, "k--img", nobody, "K img "},
-        // Only a turn of the user's takes a conversation away from its service.
+        // Only a turn of the user's changes the route of a thread.
         {responses, "gpt", turn("t1", "u3", "compaction"), "own gpt "},
         {image, "img", t1, "K img "},
         {image, "img", image_of("u3"), "own img" + unassociated},
         {responses, "gpt", turn("t1", "u3", "turn"), "own gpt "},
         {image, "img", t1, "own img "},
         {image, "img", image_of("u3"), "own img tool_route_image_turn"},
-        // Searches name their conversation in the body.
+        // In searches, the body contains the thread's id.
         {search, "", nobody, "own " + unassociated},
         {responses, "k--m", {{"session_id", "s1"}}, "K m "},
         {search, "", nobody, "K  "},

@@ -28,7 +28,8 @@ struct ProxyServer {
     Running gateway_watch, catalog_reminder;
 };
 
-// Held by start and stop from end to end, so that they never interleave; taken before `state`.
+// Held from the beginning to the end of each start and stop, so that these never overlap. Locked
+// before `state`.
 std::mutex& lifecycle() {
     static std::mutex mutex;
     return mutex;
@@ -39,21 +40,23 @@ Guarded<std::optional<ProxyServer>>& state() {
     return server;
 }
 
-// The same for the window's thread, which can't wait until a start has found its port.
+// Whether the proxy runs, for the window's thread: it can't wait for `state`, which is locked while
+// the proxy starts.
 std::atomic<bool> running = false;
 
-// ---- What Codex knows
+// ---- The port and token that Codex knows
 
-// Whether another user answered where Codex expects us. What Codex has sent meanwhile he knows.
+// Whether another user has had the proxy's port. That user may know what Codex has sent there,
+// including the token.
 std::atomic<bool> port_was_taken = false;
 
 void look_who_listens(std::uint16_t port) {
     if (is_taken_by_other_user(port)) port_was_taken = true;
 }
 
-// Codex keeps the address and the token that it was given for as long as it runs: they have to be
-// good after a restart of the proxy, and when the service was off meanwhile, which takes them out
-// of Codex's files.
+// The port and token that Codex knows. It reads them at its start and keeps them as long as it
+// runs, so they must stay the same when the proxy restarts. They are kept here, because switching
+// the service off removes them from Codex's files.
 struct KnownToCodex {
     std::uint16_t port = 0;
     std::string token;
@@ -121,7 +124,8 @@ http::Handler routes(std::shared_ptr<ProxyShared> proxy) {
     return router;
 }
 
-// Another program may be about to give the port back; Codex is set up for this one.
+// Tries the port three times, because another program may be about to release it, and Codex is set
+// up for this one. Then takes any free port.
 std::unique_ptr<http::Server> listen(std::uint16_t port, const http::Handler& handler) {
     const auto try_port = [&](std::uint16_t port) {
         return std::make_unique<http::Server>(
@@ -163,7 +167,7 @@ CodexProxyStatus status_of(const ProxyServer& server) {
 http::ClientOptions client_options() {
     auto options = network_proxy::builder();
     try {
-        // With settings that can't be read no request could leave.
+        // If the network settings can't be read, fail now: no request could be sent.
         options.proxy_for("https://localhost");
     } catch (const Failure&) {
         throw Failure("初始化上游连接失败");
@@ -182,7 +186,7 @@ Task<void> remind_of_catalog(App& app) {
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     const auto port = options.preferred_port.value_or(usual_port);
-    // At the first start Codex has sent nothing there yet.
+    // Without a preferred port, this is the first start, and Codex hasn't sent anything there yet.
     if (options.preferred_port) look_who_listens(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventLog();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
@@ -248,7 +252,7 @@ std::shared_ptr<ProxyShared> running_proxy() {
 
 // ---- Commands
 
-// Codex sends to our port also before the service is on again.
+// Reserves the proxy's port early, because Codex also sends requests before the proxy is running.
 void on_start(App& app) {
     const auto port = known_to_codex(app).port;
     if (port != 0 && !hold_port(port)) look_who_listens(port);
@@ -259,7 +263,7 @@ void on_exit(App&) {
 }
 
 void add_commands(Commands& commands) {
-    // The user is told once.
+    // Reset `port_was_taken`, so that the user is told only once.
     commands.in_background("codex_port_was_taken", [] { return port_was_taken.exchange(false); });
     commands.in_background(
         "start_codex_proxy",

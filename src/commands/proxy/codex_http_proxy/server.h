@@ -5,8 +5,8 @@
 #include "bridge/commands.h"
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 
-// The model service on loopback that Codex calls in place of a real one. It chooses an upstream for
-// each request, sends it there and streams the answer back.
+// The proxy: a server on this computer that Codex uses as its model service. It chooses an upstream
+// for each request, sends the request there and passes the response back.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
@@ -24,7 +24,7 @@ struct StartCodexProxyOptions {
 struct CodexProxyStatus {
     bool running = false;
     std::optional<std::uint16_t> port;
-    std::optional<std::string> local_token;  // What Codex has to present.
+    std::optional<std::string> local_token;  // Codex has to send this token.
     std::optional<std::string> generation;   // Differs at every start.
     bool upstream_configured = false;
     std::uint64_t requests_total = 0;
@@ -43,15 +43,15 @@ struct CodexProxyStatus {
     };
 };
 
-// Starts the proxy, or gives the running one another upstream. Blocks; `app` may be null in tests.
+// Starts the proxy, or changes the upstream of the running one. Blocks. `app` may be null in tests.
 CodexProxyStatus start_codex_proxy(App* app, const StartCodexProxyOptions& options);
-// Lets running requests end for two seconds. Fine when nothing runs. Blocks.
+// Stops the proxy, if it is running. Requests have two seconds to end. Blocks.
 void stop_codex_proxy();
 
 CodexProxyStatus codex_proxy_status();
 bool is_running();
 
-// What the running proxy works with, or null.
+// Returns the state of the running proxy, or null.
 std::shared_ptr<ProxyShared> running_proxy();
 
 void on_start(App& app);

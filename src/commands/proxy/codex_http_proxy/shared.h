@@ -12,8 +12,8 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// What all requests of one run of the proxy share. Callable from any thread. Where several locks
-// are needed, they are taken in the order in which they stand here.
+// What all requests share while the proxy runs. Callable from any thread. Code that needs several
+// of the locks has to take them in the order of these members.
 struct ProxyShared {
     EventSink sink;
     const std::string local_token;
@@ -22,7 +22,7 @@ struct ProxyShared {
     Guarded<std::vector<CatalogRoute>> catalog_routes;
     Guarded<SessionRoutes> session_routes;
     Guarded<std::optional<ProxyUpstreamConfig>> upstream_override;
-    Guarded<std::optional<ProxyUpstreamConfig>> upstream;  // The default one.
+    Guarded<std::optional<ProxyUpstreamConfig>> upstream;  // The default upstream.
     Guarded<std::optional<GatewayCaps>> gateway_caps;
     Guarded<StoredAssets> stored_assets;
     Guarded<RefusedItems> refused_items;

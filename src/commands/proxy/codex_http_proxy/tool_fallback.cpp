@@ -40,7 +40,7 @@ bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool routed) {
 
 Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& answer) {
     const auto status = answer->status;
-    // The service may have done the work, although it answers otherwise.
+    // The service may have done the work in spite of the error, so don't send the request again.
     const bool outcome_unknown = answer->headers.get("x-korvel-provider-outcome") == "unknown";
     if (outcome_unknown || (status != 400 && !rejected_status(status))) co_return std::nullopt;
 

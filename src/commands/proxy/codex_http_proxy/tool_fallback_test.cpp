@@ -17,7 +17,7 @@ std::string error(std::string_view key, std::string_view code) {
     return fmt::format(R"({{"error":{{"{}":"{}"}}}})", key, code);
 }
 
-// The proxy sends everything elsewhere first.
+// Makes the proxy send all requests to this relay service first.
 void send_to(const std::string& url) {
     set_codex_proxy_upstream_override(ProxyUpstreamConfig{.base_url = url, .api_key = "other"});
 }
@@ -28,7 +28,7 @@ TEST_CASE("the default upstream gets tool requests that another can't serve") {
     struct Case {
         int status;
         std::string body;
-        std::string expected;  // Why; empty when the client gets the answer itself.
+        std::string expected;  // The logged reason. Empty if the client gets the first response.
         std::string path = "/v1/alpha/search";
     };
     const Case cases[] = {
@@ -90,7 +90,7 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
     outcome_unknown = true;
     CHECK(proxy.ask("POST", "/v1/images/generations", "{}").body == "first");
 
-    // Nobody listens there.
+    // No server uses this port.
     send_to("http://127.0.0.1:1/v1");
     CHECK(proxy.ask("POST", "/v1/images/generations", "{}").body == "second");
     const auto ends = proxy.events("end", 5);
@@ -98,7 +98,8 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
     CHECK(ends[1].failure == "net_refused");
     CHECK(ends[1].error->starts_with("tool_fallback_connect: no connection to "));
 
-    // Who takes a request and hangs up may have done the work, and will want to be paid.
+    // A service that closes the connection without a response may have done the work, and may
+    // charge for it. So the request isn't sent again.
     TestUpstream gone([](http::Exchange& exchange) -> Task<void> { co_return exchange.cut(); });
     send_to(gone.url());
     main.take();
@@ -141,7 +142,7 @@ TEST_CASE("a refusal that arrives slowly reaches the client whole, and is measur
         CHECK(text.get() == "first last");
         CHECK(main.take().empty());
 
-        // The proxy looks into it for two seconds before it passes it on.
+        // The proxy reads a refusal for up to two seconds before it forwards it.
         const auto end = proxy.last("end");
         CHECK(*end.dur_ms - *end.ttfb_ms >= 2000);
         CHECK(end.upload_ms);

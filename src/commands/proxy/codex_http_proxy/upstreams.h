@@ -7,16 +7,16 @@
 
 #include "base/json/records.h"
 
-// Where the proxy may send requests, and how addresses are put together.
+// The upstreams to which the proxy can send requests.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// So begin the keys of services that this program makes of signed-in accounts.
+// The keys of relay services that are the user's ChatGPT accounts begin with this.
 constexpr std::string_view account_key_start = "qozoauth-";
 
 struct ProxyUpstreamConfig {
     std::string base_url;
     std::string api_key;
-    std::optional<std::string> model_override;  // Written into the requests that go there.
+    std::optional<std::string> model_override;  // The model's name for requests to this upstream.
     std::optional<std::string> relay_id;
     std::optional<std::string> label;
 
@@ -30,10 +30,10 @@ struct ProxyUpstreamConfig {
     };
 };
 
-// Codex asks for the models of other services as "<route key>--<model>".
+// Where requests for models named "<relay key>--<model>" go.
 struct CatalogRoute {
     std::string relay_key;
-    std::optional<ProxyUpstreamConfig> upstream;  // Without one the default upstream serves it.
+    std::optional<ProxyUpstreamConfig> upstream;  // Nothing for the default upstream.
 
     static constexpr auto fields = std::tuple{
         json::required("relayKey", &CatalogRoute::relay_key),
@@ -41,23 +41,23 @@ struct CatalogRoute {
     };
 };
 
-// The two parts of a routed model's name; nothing for any other name.
+// Splits the name of a model "<route key>--<model>". Returns nothing for other names.
 struct RoutedModel {
     std::string_view route_key, model;
 };
 std::optional<RoutedModel> routed_model(std::string_view name);
 
-// Null when there is none.
+// Returns null if there is no such route.
 const CatalogRoute* find_route(const std::vector<CatalogRoute>& routes, std::string_view key);
 
 struct CatalogMatch {
     std::optional<ProxyUpstreamConfig> upstream;
-    std::string model;  // The name under which that upstream knows it.
+    std::string model;  // The name that this upstream uses.
 };
 std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
                                                   const std::optional<std::string>& model);
 
-// Commands. They fail while the proxy does not run, and then change nothing.
+// Commands of the page. They throw if the proxy isn't running.
 void update_codex_proxy_upstream(const ProxyUpstreamConfig& config);
 void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config);
 void set_codex_catalog_routes(const std::vector<CatalogRoute>& routes);

@@ -6,7 +6,8 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// The value of the header's first line; nothing when it holds other bytes than visible ones.
+// Returns the value of the first header with this name. Returns nothing if it contains bytes other
+// than visible ASCII characters, blanks and tabs.
 inline std::optional<std::string_view> visible_header(const korvel::http::Headers& headers,
                                                       std::string_view name) {
     const auto* value = headers.find(name);
