@@ -17,9 +17,9 @@ using codex_merge::our_provider;
 namespace {
 
 struct OwnSetup {
-    std::string config;   // lines of "config.toml"
-    AuthFields auth;      // members of "auth.json"
-    bool is_due = false;  // Codex's files may lack them since Korvel has cleared up
+    std::string config;   // Lines of "config.toml".
+    AuthFields auth;      // Members of "auth.json".
+    bool is_due = false;  // The settings still have to be put back.
 
     static constexpr auto fields = std::tuple{
         json::defaulted("config", &OwnSetup::config),
@@ -42,7 +42,7 @@ OwnSetup read_own_setup() {
     }
 }
 
-// Codex doesn't start with a setting that leads nowhere.
+// Returns whether the setting names something that exists. Otherwise, Codex wouldn't start with it.
 bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
     const auto text = setting.string().value_or("");
     if (setting.key() == "model_provider") return codex_config::has_provider(config, text);
@@ -52,8 +52,8 @@ bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
     return setting.exists();
 }
 
-// Copies the settings that the service replaces, where `to` lacks them. One of the two is Codex's
-// configuration.
+// Copies the settings that the service replaces, unless `to` has them. `config` is Codex's
+// configuration, which is also one of the other two.
 void copy_own(const toml::Document& from, toml::Document& to, const toml::Document& config) {
     const auto& provider = from.root()["model_providers"][our_provider];
     if (provider.exists() && !codex_merge::config_written_by(from, our_provider) &&
@@ -61,12 +61,12 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
         auto& providers = to.root().ensure_parent("model_providers");
         if (providers.is_table() && !providers[our_provider].exists()) {
             providers.set(our_provider, provider);
-            // Codex no longer loads a configuration in which a provider has "chat".
+            // Codex doesn't load a configuration in which a provider has wire_api = "chat".
             auto& own = providers[our_provider];
             if (own["wire_api"].string() == "chat") own.set("wire_api", "responses");
         }
     }
-    // Whoever has chosen a provider since has chosen the rest with it.
+    // If the user has chosen another provider since, the other settings belong to that provider.
     if (to.root()["model_provider"].exists()) return;
     for (const auto* key : {"model_provider", "model", "model_context_window",
                             "model_auto_compact_token_limit", "model_catalog_json"}) {
@@ -77,7 +77,8 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
     }
 }
 
-// Nothing while they are Korvel's, or can't be read.
+// Returns the user's settings in Codex's configuration, or nothing if Korvel's are there or the
+// file can't be read.
 std::optional<std::string> own_settings() try {
     const auto config = codex_config::read().value_or(toml::Document());
     const auto provider = config.root()["model_provider"].string().value_or("");
@@ -101,7 +102,8 @@ bool our_key_is_left() {
 
 void keep_own_setup(Before before) {
     auto own = read_own_setup();
-    // What clearing has taken away is not what the user has removed.
+    // If the saved settings still have to be put back, Codex's files may lack them because Korvel
+    // has removed them, not the user. So don't replace them by empty ones.
     const auto config = own_settings();
     if (config && !(own.is_due && config->empty())) own.config = *config;
     const auto auth = own_auth_fields();
@@ -126,7 +128,8 @@ void put_back_own_settings(toml::Document& config) {
 void put_back_own_auth() {
     const auto own = read_own_setup();
     if (!own.auth.empty()) {
-        // The next start tries again.
+        // "auth.json" can't be read now. Keep the saved settings, so that the next start tries
+        // again.
         if (!own_auth_fields()) return;
         put_back_auth_fields(own.auth);
     }

@@ -2,21 +2,24 @@
 
 #include "base/toml/document.h"
 
-// What of the user's own settings the service takes the place of: his key, his provider, his model
-// and what belongs to them. They are kept in Codex home while the service is on.
+// The user's settings that the service replaces: the API key, the provider, the model and what
+// belongs to them. They are kept in Codex's home folder while the service is on.
 namespace desktop_lib::commands::codex {
 
-// Codex puts a key before the user's sign-in: ours may not outlive the service.
+// Returns whether Codex still has Korvel's key. This key must not stay when the service is off,
+// because Codex prefers a key to the user's sign-in.
 bool our_key_is_left();
 
-// To be called before Codex's files are changed for the service, or cleared of it.
+// Saves the user's settings. Call this before changing Codex's files to switch the service on
+// (`applying`) or off (`clearing`).
 enum class Before { applying, clearing };
 void keep_own_setup(Before before);
 
-// Whether clearing was begun, and what was kept is still to be put back.
+// Returns whether switching off has begun, but the saved settings haven't been put back yet.
 bool own_setup_is_due();
-// These put it back where nobody has set anything else since: first what belongs into Codex's
-// configuration, then the rest. Fails in full sentences, and then keeps it.
+// Put the saved settings back, unless the user has set others since: first those in Codex's
+// configuration, then those in "auth.json". The second function also deletes the saved settings.
+// The message of a Failure is a full sentence for the user.
 void put_back_own_settings(toml::Document& config);
 void put_back_own_auth();
 

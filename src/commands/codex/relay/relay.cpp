@@ -26,8 +26,8 @@ bool is_safe_base_url(std::string_view address) {
     }
     if (!address.starts_with(plain)) return false;
 
-    // Clients don't agree on where a host begins and ends in unusual addresses. So the host has to
-    // be this machine in the text as well as to a browser.
+    // Programs disagree about where the host begins and ends in unusual addresses. So this computer
+    // has to be the host both in the text and for a browser's parser.
     auto host = address.substr(plain.size());
     host = host.substr(0, host.find_first_of("/?#"));
     if (host.contains('\\')) return false;
@@ -50,7 +50,7 @@ void clear_everywhere(bool in_use) {
     forget_applied_config();
 }
 
-// Where Codex sends what it asks, and with which key.
+// Returns the address and the key with which Codex sends requests to Korvel.
 std::string way_through_korvel() {
     try {
         const auto config = codex_config::read().value_or(toml::Document());
@@ -90,7 +90,8 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
         codex_migrate::migrate_provider(std::string(old_provider), std::string(our_provider));
         codex_migrate::take_name(was_applied);
     } catch (const Failure&) {
-        // The service works without these conversations, and the user can still adopt them.
+        // Ignore the error: the service works without the older threads, and the user can still
+        // adopt them.
     }
     lead_threads(former_way);
 

@@ -6,17 +6,20 @@
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/relay/relay_config.h"
 
-// Points Codex at Korvel's service, takes that back, and tells how things stand.
+// Switches the service on and off in Codex's files.
 namespace desktop_lib::commands::codex {
 
-// Whether a key may be sent there: any https address, http only to this machine.
+// Returns whether a key may be sent to this address: any https address, or an http address of this
+// computer.
 bool is_safe_base_url(std::string_view address);
 
-// These block.
+// Switches the service on. This function and the next two block.
 RelayStatus apply_relay_config(App& app, const RelayConfig& config);
-// Whatever provider is active when none is named.
+// Switches the service off. Without `provider_id`, Codex's settings are changed only if it uses any
+// provider or still has Korvel's key.
 void clear_relay_config(const std::optional<std::string>& provider_id);
-// At the start: does the rest when the program ended in the middle of clearing. Never fails.
+// Finishes switching off if the program ended in the middle of it. Called at the start. Never
+// throws.
 void finish_clearing();
 
 void on_start(App& app);

@@ -20,7 +20,7 @@ namespace {
 
 constexpr auto writer = "desktop";
 
-// Below this, Codex's own window is the better one.
+// A smaller context window isn't written, because Codex's default is better.
 constexpr std::int64_t least_context_window = 272'000;
 
 bool names_our_catalog(const toml::Item& path) {
@@ -28,7 +28,8 @@ bool names_our_catalog(const toml::Item& path) {
     return text && codex_merge::is_our_model_catalog(*text);
 }
 
-// Who applies the service again keeps the model that he has chosen in Codex since.
+// Returns the model for Codex. If the service is on already, that is the one that the user has
+// chosen in Codex since.
 std::string chosen_model(const toml::Document& document, const RelayConfig& config) {
     const auto& root = document.root();
     const auto& catalog = root["model_catalog_json"];
@@ -42,7 +43,7 @@ std::string chosen_model(const toml::Document& document, const RelayConfig& conf
     return keeps ? *model : config.model;
 }
 
-// Takes away what would keep the service from working.
+// Changes settings of the user's that would keep the service from working. Returns the changes.
 std::vector<ConfigChange> remove_obstacles(toml::Item& root) {
     std::vector<ConfigChange> changes;
     if (const auto profile = root["profile"].string()) {
@@ -108,7 +109,7 @@ void write_provider(toml::Item& root, const RelayConfig& config) {
     provider.set("stream_idle_timeout_ms", 300'000);
 }
 
-// Codex's memories are on unless the user has decided about them.
+// Switches Codex's memories on, unless the user has set these options.
 void seed_memories_defaults(toml::Item& root) {
     const auto seed = [](toml::Item& table, std::string_view key, bool value) {
         if (table.is_table_or_inline() && !table[key].exists()) table.set(key, value);
@@ -118,7 +119,7 @@ void seed_memories_defaults(toml::Item& root) {
     auto& memories = root.ensure_table("memories");
     seed(memories, "generate_memories", true);
     seed(memories, "use_memories", true);
-    // An older name of the same setting.
+    // This is an older name of `disable_on_external_context`.
     if (!memories["no_memories_if_mcp_or_web_search"].exists()) {
         seed(memories, "disable_on_external_context", false);
     }
@@ -147,7 +148,7 @@ std::vector<ConfigChange> write_config_toml(const RelayConfig& config, App& app)
 
 namespace {
 
-// With the model settings, where Codex uses it.
+// Removes a provider. If Codex uses it, also removes the model settings.
 void remove_provider(toml::Item& root, const std::string& id) {
     if (root["model_provider"].string() == id) {
         for (const auto* key : {"model_provider", "model", "model_context_window",
@@ -179,7 +180,8 @@ void cleanup_config_to_official() {
         const bool unlinked = unlink_model_catalog(root);
         if (ids.empty() && !unlinked) return session.mark_unchanged();
         session.intent.scope = codex_config::Removals{.provider_ids = std::move(ids)};
-        // All at once: Codex may start at any moment, and this program may end.
+        // Put back the user's settings and add the alias in the same edit: Codex may start at any
+        // moment, and this program may end.
         put_back_own_settings(session.document);
         if (files::is_file(state_db_path(codex_dir()))) {
             codex_migrate::add_stand_in(session.document);
@@ -197,7 +199,8 @@ void remove_model_catalog() {
         codex_config::edit(intent, [](Session& session) {
             if (!unlink_model_catalog(session.document.root())) session.mark_unchanged();
         });
-        // Looking at the text also finds what a profile names, or a file that is no TOML just now.
+        // Search the text of the file. This also finds a list that a profile names, and works if
+        // the file isn't valid TOML.
         const auto catalog = model_catalog_path();
         const auto config = files::read_if_exists(codex_dir() / "config.toml");
         if (!config || !config->contains(catalog.filename().native())) files::remove_file(catalog);

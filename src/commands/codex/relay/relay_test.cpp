@@ -256,7 +256,7 @@ TEST_CASE("clearing takes our providers and leaves those of others") {
         std::string_view before, after;
     };
     const Case cases[] = {
-        // The user has gone back to a provider of his own since.
+        // The user has chosen another provider while the service was on.
         {"model_provider = 'mine'\nmodel = 'a'\nmodel_catalog_json = "
          "'/x/.korvel-model-catalog.json'\n"
          "[model_providers.mine]\n[model_providers.custom.http_headers]\nx-korvel-client = 'old'\n",
@@ -293,7 +293,7 @@ TEST_CASE("the list of models goes only when nothing names it any more") {
         Korvel korvel;
         korvel.write_config(config);
         korvel.home.write(".codex/.korvel-model-catalog.json", "{}");
-        // In a file that is no TOML nothing can be put in order, and the user gets to know.
+        // A file that isn't valid TOML can't be changed, and the user gets an error.
         if (config.ends_with("broken")) {
             CHECK_THROWS_AS(clear_relay_config(std::nullopt), Failure);
         } else {
@@ -364,7 +364,8 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         finish_clearing();
         CHECK(auth_field("OPENAI_API_KEY") == "local-token");
 
-        // Codex has conversations, and finds every one's provider also when nobody goes on here.
+        // Codex has threads. If Korvel ends after this first step, the configuration has an alias,
+        // so that Codex can open them.
         korvel.home.write(".codex/state_5.sqlite", "");
         keep_own_setup(Before::clearing);
         cleanup_config_to_official();
@@ -379,7 +380,7 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         finish();
         CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
 
-        // What he has set himself meanwhile is not replaced, and what he has removed stays away.
+        // Settings that the user has changed or removed while the service was on aren't put back.
         korvel.apply();
         korvel.home.write(".codex/auth.json", "{}");
         korvel.write_config("model_provider = 'other'\n[model_providers.other]\n");
@@ -388,7 +389,7 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         CHECK_FALSE(model());
         CHECK_FALSE(auth_field("OPENAI_API_KEY"));
 
-        // The last member of the file leaves in two steps.
+        // Switching off may have been interrupted between emptying and deleting the file.
         korvel.home.write(".codex/auth.json", "");
         finish_clearing();
         CHECK_FALSE(korvel.has("auth.json"));
