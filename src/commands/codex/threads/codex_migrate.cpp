@@ -24,7 +24,7 @@ struct LegacyThreads {
 
 struct Adoption {
     std::uint64_t migrated = 0;
-    std::optional<std::string> skipped;  // why not all
+    std::optional<std::string> skipped;  // Why some threads weren't adopted.
 
     static constexpr auto fields = std::tuple{
         json::required("migrated", &Adoption::migrated),
@@ -32,10 +32,10 @@ struct Adoption {
     };
 };
 
-// Threads of other providers: how many there are, and which can be adopted.
+// The threads of other providers: their number, and a condition for those that can be adopted.
 struct Legacy {
     LegacyThreads count;
-    std::string condition;  // on a row of `threads`, with our provider in it
+    std::string condition;  // On a row of the table `threads`. ?1 stands for `our_provider`.
 };
 
 Legacy find_legacy(const Path& path) {

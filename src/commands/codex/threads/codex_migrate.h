@@ -2,13 +2,13 @@
 
 #include "bridge/commands.h"
 
-// Codex lists only the threads of the provider that it uses. This gives threads of other providers
-// to the one that Korvel has set up. Before anything is changed, Codex's database is copied as a
-// whole.
+// Gives threads of other providers to Korvel's provider, because Codex lists only the threads of
+// the provider that it uses. Makes a backup of Codex's whole database before any change.
 namespace desktop_lib::commands::codex_migrate {
 
-// Moves all threads of one provider to another. Gives how many; those that Codex has open stay for
-// the next time. Fails in full sentences. Blocks.
+// Moves all threads of one provider to another and returns their number. Leaves out threads that
+// can't be moved while Codex has them open. The message of a Failure is a full sentence for the
+// user. Blocks.
 std::uint64_t migrate_provider(const std::string& from, const std::string& to);
 
 void add_commands(Commands& commands);

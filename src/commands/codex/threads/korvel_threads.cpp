@@ -12,18 +12,32 @@
 #include "commands/codex/threads/stand_in.h"
 #include "commands/codex/threads/terminal_server.h"
 
+// Korvel's threads are those that were begun or adopted while the service was on. What happens to
+// such a thread depends on whose the provider "custom" is in Codex's configuration:
+//
+//   service  "custom" is  thread closed in Codex         thread open in Codex
+//   -------  -----------  -----------------------------  -----------------------------------------
+//   on       Korvel's     moves to "custom"              the same, now (1) or once it is closed
+//   off      an alias     moves to the provider that it  the same, now (1) or once it is closed;
+//                         was adopted from, else to the  the alias stays until Codex has closed
+//                         one that Codex uses            all threads
+//   off      the user's   the same                       moves now (1), or stays at "custom"
+//
+// (1) If the new provider's name fits into the thread's file in place of the old one.
 namespace desktop_lib::commands::codex_migrate {
 
 using namespace std::chrono_literals;
 
 namespace {
 
-// What is known of a thread of Korvel's beside what Codex's database says.
+// What we remember of one of Korvel's threads, in addition to Codex's database.
 struct Past {
-    std::optional<std::string> provider;  // which it was adopted from
-    // The last ones that it had without Korvel and with it, where the other side doesn't know them.
+    std::optional<std::string> provider;  // The one from which it was adopted.
+    // The thread's last model with the service off, and its last one with the service on. Needed
+    // because the other provider may not have that model.
     std::optional<std::string> own_model, korvel_model;
-    // It was open when it moved: what a turn wrote after that still speaks to the other side.
+    // Whether Codex had the thread open when it was moved. What it wrote after that is for the
+    // former provider, so the thread's file has to be changed once more.
     bool was_open = false;
 
     static constexpr auto fields = std::tuple{
@@ -35,10 +49,11 @@ struct Past {
 };
 
 struct Memory {
-    // A server of Codex's terminals that runs since before may work with another provider. 0: none
-    // does.
+    // The time of the last switch. A terminal server that was started before it may still use the
+    // former provider. 0 if there is no such server.
     std::int64_t switched_at_ms = 0;
-    // Since when threads of the name "custom" are Korvel's. 0: none are any more.
+    // The time from which on threads of the provider "custom" are Korvel's. 0 if they are the
+    // user's.
     std::int64_t took_name_at_ms = 0;
     std::map<std::string, Past> threads;
 
@@ -54,7 +69,8 @@ Memory read_memory(const Path& codex_home) {
     try {
         return text ? json::read<Memory>(*text) : Memory();
     } catch (const Failure& failure) {
-        // Then they go to the present provider, and the user can adopt them again.
+        // Without this file, the threads go to the provider that Codex uses now, and the user can
+        // adopt them again.
         log_line("[codex-threads] where threads came from is lost: {}", failure.message());
         return {};
     }
@@ -70,14 +86,15 @@ void change_memory(const Path& codex_home, const std::function<void(Memory&)>& c
     if (after != before) files::write_atomic(codex_home / ".korvel-threads.json", after);
 }
 
-// Notes that these threads are Korvel's, and the models that the moves replace.
+// Remembers that these threads are Korvel's, and the models that are replaced.
 void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
     change_memory(codex_home, [&](Memory& memory) {
         for (const auto& [thread, provider, model, is_open, keeps_file] : moves) {
             auto& past = memory.threads[thread.id];
             past.was_open = is_open;
             if (adopted) past.provider = thread.provider;
-            // From there it comes back to Korvel, not to the user's own of that name.
+            // If the thread came from the user's own provider "custom" and goes to another one,
+            // forget that. The next time it belongs to "custom", that is Korvel's provider.
             if (past.provider == our_provider && provider != our_provider) past.provider.reset();
             if (adopted || model != thread.model) {
                 const bool comes =
@@ -88,9 +105,9 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
     });
 }
 
-// ---- Where to
+// ---- Choosing the provider
 
-// Korvel's threads that others than this provider have now.
+// Returns those of Korvel's threads that belong to another provider than this one.
 std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory,
                                       std::string_view provider) {
     json::Array ids;
@@ -100,6 +117,7 @@ std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory
                         {provider, json::write(ids)});
 }
 
+// Returns the moves of Korvel's threads while the service is on: back to Korvel's provider.
 std::vector<Move> moves_back(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
     for (auto& thread : threads_elsewhere(database, memory, our_provider)) {
@@ -115,17 +133,17 @@ Past past_of(const Memory& memory, const Thread& thread) {
     return found == memory.threads.end() ? Past() : found->second;
 }
 
-// Whether a provider of the user's own has the name.
+// Returns whether "custom" is a provider of the user's own.
 bool is_name_taken(const toml::Document& config) {
     return config.root()["model_providers"][our_provider].exists() && !has_stand_in(config);
 }
 
-// Whether the threads of that name are its own, too.
+// Returns whether the user has a provider "custom", and its threads are the user's again.
 bool is_name_given_back(const toml::Document& config, const Memory& memory) {
     return is_name_taken(config) && memory.took_name_at_ms == 0;
 }
 
-// Whether Codex still has any open that it had open when they moved.
+// Returns whether Codex still has a thread open that it had open when the thread was moved.
 bool any_is_left_open(const Path& codex_home, const Memory& memory) {
     return std::ranges::any_of(memory.threads, [&](const auto& entry) {
         return entry.second.was_open && is_open(codex_home, entry.first);
@@ -137,20 +155,22 @@ bool is_written_since(const Thread& thread, std::int64_t time_ms) {
     return codex_rollout::modified_ms(file).value_or(0) >= time_ms;
 }
 
+// Returns the moves of Korvel's threads while the service is off: to the user's providers.
 std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                              const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
     const bool stands_in = has_stand_in(config);
     const auto korvels = is_name_given_back(config, memory) ? "" : our_provider;
-    // Else the threads of that name are the user's own, though his provider may be out of sight: in
-    // a profile, for instance.
+    // Whether the name "custom" is still Korvel's. If not, its threads are the user's, even if the
+    // configuration has no such provider: it may be in a profile, for instance.
     const bool has_name = stands_in || memory.took_name_at_ms != 0;
     std::vector<Move> moves;
     for (auto& thread : find_threads(database, "model_provider = ?1", {korvels})) {
         const auto past = past_of(memory, thread);
         const auto& home = past.provider;
         if (!has_name && (!home || home == our_provider)) continue;
-        // Korvel had no part in these: only their model goes back.
+        // The thread was the user's before, and nothing was said in it with the service on. So only
+        // give it its former model.
         if (home == our_provider && !is_written_since(thread, memory.took_name_at_ms)) {
             if (past.own_model && past.own_model != thread.model) {
                 moves.push_back({.thread = std::move(thread),
@@ -164,8 +184,9 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                               !(home == our_provider && stands_in);
         moves.push_back({std::move(thread), is_there ? *home : present});
     }
-    // A Codex that was open at the switch notes the model that it knows with each message, later
-    // without the provider.
+    // If Codex has had a thread open since the switch, it writes Korvel's model into the database
+    // with each message, but Korvel's provider only sometimes. So a thread that has already moved
+    // may have to get its own model again.
     for (auto& thread : threads_elsewhere(database, memory, korvels)) {
         const auto& past = memory.threads.at(thread.id);
         const bool has_our_model = past.korvel_model && thread.model == past.korvel_model;
@@ -178,6 +199,7 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
     return moves;
 }
 
+// Chooses the models for moves to the user's providers.
 void choose_own_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
                        std::vector<Move>& moves) {
     const auto models = current_models(codex_home);
@@ -189,13 +211,14 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
             model = models.instead_of(model);
         } else if (!(past.provider ? past.provider == provider : past.own_model.has_value()) &&
                    !models.target.empty()) {
-            // Codex's list says nothing about a provider of the user's own.
+            // Codex's list doesn't tell which models this provider has, because it is the user's
+            // own. So take the model that the user has chosen.
             model = models.target;
         }
     }
 }
 
-// Each conversation counts for itself. What stays as it is goes on with the service that it had.
+// Changes the rollout files of the threads. If one can't be changed, goes on with the others.
 void change_histories(const std::vector<Move>& moves,
                       const std::function<void(const Path&)>& change) {
     for (const auto& move : moves) {
@@ -204,7 +227,8 @@ void change_histories(const std::vector<Move>& moves,
         try {
             codex_rollout::unpack(rollout);
             if (!files::is_file(rollout)) continue;
-            // What a turn still writes belongs to the provider that Codex knows.
+            // While Codex has the thread open, it still writes for the former provider. So the
+            // settings change only when the thread is closed.
             if (!move.is_open) codex_rollout::change_settings(rollout, move.provider, move.model);
             change(rollout);
         } catch (const std::exception& failure) {
@@ -221,21 +245,24 @@ void make(const Path& codex_home, const Path& database, std::vector<Move> moves)
     if (moved.problem) throw Failure(*moved.problem);
 }
 
+// From now on, threads of the provider "custom" are the user's.
 void give_name_back(const Path& codex_home) {
     change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
 }
 
-// These give whether some will follow later.
+// These two move the threads. They return true if they have to be called again, because Codex has
+// some threads open.
 bool settle_with_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
-    // Before anything else: a Codex that was open at the switch notes the provider that it knows
-    // with what is said there.
+    // Check this before moving anything. Until Codex closes a thread that was open at the switch,
+    // it may write the former provider into the database again. If Codex closes it meanwhile, the
+    // next call corrects that.
     const bool is_open = any_is_left_open(codex_home, memory);
     auto moves = moves_back(database, memory);
     const auto waiting = keep_possible(codex_home, moves);
     change_histories(moves, codex_rollout::restore_history);
     make(codex_home, database, moves);
     if (waiting > 0 || !moves.empty() || is_open) return true;
-    // Whoever opens them from now on knows Korvel's provider.
+    // Codex has closed all of these threads. When it opens them again, it uses Korvel's provider.
     change_memory(codex_home, [](Memory& memory) {
         for (auto& [id, past] : memory.threads) past.was_open = false;
     });
@@ -245,7 +272,8 @@ bool settle_with_korvel(const Path& codex_home, const Path& database, const Memo
 bool settle_without_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
     const auto config = codex_config::read().value_or(toml::Document());
     const bool is_own = is_name_taken(config);
-    // Before anything else: what Codex notes until it is closed is still to come.
+    // Check this before moving anything, too: what Codex writes until it has closed a thread has to
+    // be corrected by the next call.
     const bool is_open = is_name_given_back(config, memory) ? any_is_left_open(codex_home, memory)
                                                             : any_is_open(codex_home);
     auto moves = moves_away(codex_home, database, config, memory);
@@ -255,11 +283,11 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     change_histories(moves, [](const Path& rollout) {
         codex_rollout::make_history_readable(rollout, our_provider);
     });
-    // Moving waits for the disk, too, and Codex can't open every conversation meanwhile: so most of
-    // it comes before.
+    // Write most of the data to the disk now. `make` also waits for the disk, and until it is done,
+    // Codex can't open the threads that are being moved.
     if (!moves.empty()) files::flush_disk(codex_home);
     make(codex_home, database, std::move(moves));
-    // Codex goes on with the provider that it knows, and may begin other threads with it.
+    // Keep the alias: Codex still uses it for open threads, and may begin new ones with it.
     if (!is_own && (waiting > 0 || is_open)) return true;
     remove_stand_in();
     give_name_back(codex_home);
@@ -268,7 +296,7 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
 
 bool settle() {
     const auto codex_home = codex::codex_dir();
-    // The service has never been on where no copy of Codex's files was made.
+    // If there are no backups of Codex's files, the service has never been on.
     if (!files::is_folder(codex_home / ".korvel-backups")) return false;
     const auto database = thread_database(codex_home);
     const bool is_on = codex::relay_currently_applied();
@@ -295,15 +323,16 @@ void note_switch_at(const Path& codex_home, std::int64_t time_ms) {
     change_memory(codex_home, [&](Memory& memory) { memory.switched_at_ms = time_ms; });
 }
 
-// Nothing when it has begun after the switch.
+// Returns the terminal server if it was started before the last switch.
 std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
     auto server = terminal_server(codex_home);
     const bool is_old = server && server->started_ms <= read_memory(codex_home).switched_at_ms;
     return is_old ? std::move(server) : std::nullopt;
 }
 
-// Lets its threads follow the switch as soon as nothing works there any more. `old` are those that
-// it had open then. Gives whether that is still to come.
+// Restarts a terminal server that was started before the last switch, so that it uses the new
+// provider. Waits until nothing is running there. `old` are the threads that it had open at the
+// switch. Returns whether the restart is still to come.
 bool renew_terminal_server(const std::set<std::string>& old) {
     const auto codex_home = codex::codex_dir();
     const auto server = old_terminal_server(codex_home);
@@ -316,13 +345,14 @@ bool renew_terminal_server(const std::set<std::string>& old) {
     const auto is_old = [&](const std::string& id) { return old.contains(id); };
     const auto is_korvels = [](const Thread& thread) { return thread.provider == our_provider; };
     const bool is_on = codex::relay_currently_applied();
-    // The user's own account goes on serving those that aren't Korvel's. But Korvel's key goes with
-    // the service, and the server would use it for new threads, too.
+    // With the service on, a server without Korvel's threads can go on using the user's own
+    // account. With the service off, it needs a restart even then, because it would use Korvel's
+    // key for new threads.
     if (is_on && !std::ranges::any_of(threads, is_korvels)) {
         note_switch_at(codex_home, 0);
         return false;
     }
-    // What works through a service that was switched off waits for it in vain.
+    // Don't wait for turns that use the switched-off service: they would never end.
     if (!is_on) std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
     if (server->runs_commands || any_works(threads)) return true;
     restart(codex_home, *server);
@@ -336,7 +366,7 @@ Wakeup& has_switched() {
     return wakeup;
 }
 
-// Gives whether something is left to do.
+// Returns whether something is left to do: what `work` returns, or true if it fails.
 bool try_to(const std::function<bool()>& work) {
     try {
         return work();
@@ -381,7 +411,8 @@ void take_name(bool was_there) {
                              .provider = std::string(our_provider),
                              .keeps_file = true});
         }
-        // Where it fails, they get the user's present model afterwards, not each its own.
+        // If this fails, these threads get the user's present model when the service is switched
+        // off, instead of their own.
         if (!moves.empty()) adopt_threads(codex_home, *database, std::move(moves), {});
     }
     change_memory(codex_home, [&](Memory& memory) { memory.took_name_at_ms = now; });

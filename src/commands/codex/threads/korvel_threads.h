@@ -3,37 +3,43 @@
 #include "bridge/app.h"
 #include "commands/codex/threads/thread_moves.h"
 
-// Codex lists only the conversations of the provider that it uses. So those that were led through
-// Korvel go to another one when the service is switched off: to the one that they came from, else
-// to the one that Codex uses then. When the service is back, they are too.
+// Moves Korvel's threads to another provider when the service is switched off, and back when it is
+// switched on, because Codex lists only the threads of the provider that it uses. Korvel's threads
+// are those that were begun or adopted while the service was on.
 namespace desktop_lib::commands::codex_migrate {
 
-// Makes these moves to Korvel's provider, with models that Codex offers now, and keeps where the
-// threads came from. Otherwise as `move_threads`.
+// Adopts threads: moves them to Korvel's provider and remembers their former one. Replaces models
+// that Codex doesn't offer now. Returns and throws as `move_threads` does.
 Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                     std::string_view backup);
 
-// To be called when Korvel's provider stands in Codex's configuration. Unless it `was_there`
-// before, one of the user's own may have had its name: then Codex takes the threads for Korvel's
-// already, and they are adopted. Fails in full sentences. Blocks.
+// Call this when Korvel's provider has been written into Codex's configuration. The user may have
+// had a provider of the same name, "custom". Codex takes its threads for Korvel's now, so this
+// adopts them, unless the service was on before (`was_there`). The message of a Failure is a full
+// sentence for the user. Blocks.
 void take_name(bool was_there);
 
-// Held from the first change of Codex's files to the last: until then nobody can tell where threads
-// belong.
+// Locked while the service is switched on or off, from the first change of Codex's files to the
+// last. In between, nobody can tell to which provider a thread belongs.
 std::mutex& while_switching();
 
-// To be called, as the next one too, by whoever holds that, when Codex's configuration has begun to
-// lead elsewhere: whatever Codex has open knows nothing of it. Never fails.
+// Remembers the time of a switch, because a running terminal server doesn't notice it. Call this
+// after changing the provider in Codex's configuration, with `while_switching` locked. Never
+// throws.
 void note_switch();
-// Brings Korvel's threads in line with Codex's configuration as it is now. Never fails: what goes
-// wrong is logged, and tried again. Blocks.
+// Moves Korvel's threads to the provider to which they belong according to Codex's present
+// configuration. Call it with `while_switching` locked. Errors are logged, and `follow_codex` tries
+// again. Never throws. Blocks.
 void settle_threads();
-// Goes on with that as long as the program runs, for what Codex has open.
+// After each switch, moves the threads that had to wait because Codex had them open, and restarts
+// an old terminal server. Never ends.
 Task<void> follow_codex();
-// Leaves the rest to Codex's own programs.
+// If a terminal server still uses the switched-off service, lets it restart after this program has
+// ended.
 void on_exit(App& app);
 
-// How many are not yet where Codex lists them, now that the service is off. Never fails. Blocks.
+// Returns how many threads Codex doesn't list yet after the service was switched off. Never throws.
+// Blocks.
 std::uint64_t threads_left();
 
 }  // namespace desktop_lib::commands::codex_migrate

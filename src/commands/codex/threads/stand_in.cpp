@@ -6,8 +6,8 @@ namespace desktop_lib::commands::codex_migrate {
 
 namespace {
 
-// Codex shows this only for a provider whose key is missing. Here it tells people what they see,
-// and us that it isn't theirs.
+// Marks the alias, and tells people who read the file what it is for. Codex shows this text only if
+// the provider's key is missing.
 constexpr auto note_key = "env_key_instructions", note = "Korvel 服务开启期间的对话，由此继续";
 
 void lead_to_own(toml::Item& provider, const toml::Item& root) {
@@ -17,7 +17,8 @@ void lead_to_own(toml::Item& provider, const toml::Item& root) {
             provider.set(setting.key(), setting);
             continue;
         }
-        // With a header it would keep the name of the other provider.
+        // Copy tables as inline tables: with their headers, they would keep the other provider's
+        // name.
         auto table = toml::inline_table({});
         for (const auto& item : setting.items()) table.set(item.key(), item);
         provider.set(setting.key(), std::move(table));
@@ -44,7 +45,7 @@ void edit(const std::function<void(codex_config::Session&)>& change) {
 }  // namespace
 
 bool has_stand_in(const toml::Document& config) {
-    // Whoever has chosen it has made it his own.
+    // If the user has chosen the alias as Codex's provider, it counts as the user's own.
     return config.root()["model_provider"].string() != our_provider && has_note(config);
 }
 
@@ -52,8 +53,8 @@ bool add_stand_in(toml::Document& config) {
     auto& root = config.root();
     auto& providers = root.ensure_parent("model_providers");
     if (!providers.is_table() || providers[our_provider].exists()) return false;
-    // Codex has more of its own, which can't be written down. Nothing meant for them may go to
-    // OpenAI.
+    // Codex also has built-in providers, such as "ollama", whose settings can't be copied. Without
+    // these, the alias would lead to OpenAI, which must not get their requests.
     const auto own = root["model_provider"].string().value_or("openai");
     if (own != "openai" && !providers[own].exists()) return false;
     lead_to_own(providers.ensure_table(our_provider), root);

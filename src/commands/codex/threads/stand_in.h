@@ -2,18 +2,19 @@
 
 #include "commands/codex/configuration/codex_merge.h"
 
-// Codex opens only conversations whose provider its configuration has. So while conversations still
-// belong to Korvel's provider and the service is off, Codex's configuration keeps one of that name,
-// which leads where the user's own does. Codex then opens them whatever Korvel does, also when it
-// is gone.
+// The alias: a provider that takes the name of Korvel's ("custom") in Codex's configuration while
+// the service is off, and leads to the service that the user's own provider uses. Codex can open a
+// thread only if its configuration has the thread's provider. So with the alias, it can open
+// threads that still belong to Korvel's provider, even if Korvel has been deleted.
 namespace desktop_lib::commands::codex_migrate {
 
 using codex_merge::our_provider;
 
 bool has_stand_in(const toml::Document& config);
-// A provider of the user's own that has the name stays. Gives whether the text has changed.
+// Adds the alias, unless there is a provider of that name. Returns whether `config` has changed.
 bool add_stand_in(toml::Document& config);
-// These change "config.toml", and fail as other edits do. One that the user has made his own stays.
+// Change "config.toml", and throw as codex_config::edit does. An alias that the user has chosen as
+// Codex's provider isn't removed: it is the user's then.
 void add_stand_in();
 void remove_stand_in();
 

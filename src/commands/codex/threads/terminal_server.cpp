@@ -21,7 +21,8 @@ std::set<std::string> open_threads(pid_t server) {
     return threads;
 }
 
-// They have sessions of their own, unlike the tool servers that run all the time.
+// Returns whether the server is running commands of a model. These have process sessions of their
+// own. Its tool servers, which run all the time, don't.
 bool runs_commands(pid_t server) {
     const auto is_command = [&](pid_t process) {
         return processes::parent_of(process) == server && getsid(process) != getsid(server);
@@ -33,8 +34,8 @@ bool runs_commands(pid_t server) {
 
 std::optional<TerminalServer> terminal_server(const Path& codex_home) {
     try {
-        // Codex writes this when the server starts. It may have ended since, and another program
-        // may have its id.
+        // Codex writes this file when the server starts. The server may have ended since, and
+        // another process may have its id.
         const auto note = codex_home / "app-server-daemon/daemon.pid";
         const auto info = files::info(note);
         const auto id =
@@ -45,14 +46,15 @@ std::optional<TerminalServer> terminal_server(const Path& codex_home) {
         return TerminalServer{process, info->modified_ns / 1'000'000, open_threads(process),
                               runs_commands(process)};
     } catch (const Failure&) {
-        // Without the note it is like any other Codex.
+        // If the file can't be read, ignore the server.
         return {};
     }
 }
 
 namespace {
 
-// Its services' keys may stand in the environment of the terminal that has started it.
+// Starts a command with the environment of the server, because that may contain the keys of the
+// user's services.
 void start_as_its_terminal(const TerminalServer& server, process::Command command) {
     for (auto& [name, value] : processes::environment_of(server.process)) {
         command.environment[name] = value;
@@ -69,8 +71,9 @@ Path codex_of_server(const Path& codex_home) {
 void restart(const Path& codex_home, const TerminalServer& server) {
     start_as_its_terminal(server,
                           {codex_of_server(codex_home), {"app-server", "daemon", "restart"}});
-    // Codex would wait for a minute for turns that wait in vain, unless it is told twice. After a
-    // second it has noted them, and begins them anew.
+    // Turns that use the switched-off service never end, and the server would wait a minute for
+    // them. A second signal ends it at once. Send that after a second: then it has stored the
+    // turns, and starts them again later.
     std::this_thread::sleep_for(1s);
     kill(server.process, SIGTERM);
 }

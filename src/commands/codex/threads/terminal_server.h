@@ -5,27 +5,27 @@
 
 #include "commands/codex/home.h"
 
-// Codex in a terminal leaves a server behind ("app-server daemon"). It keeps every thread open that
-// it has worked with, also when the terminal is gone, and goes on with the provider that a thread
-// had when it was opened.
+// The server that Codex starts for its terminals ("app-server daemon"). It goes on running when the
+// terminals are closed. It knows the provider and the key only as they were when it was started, or
+// when it opened a thread.
 namespace desktop_lib::commands::codex_migrate {
 
 using codex::Path;
 
 struct TerminalServer {
     pid_t process;
-    std::int64_t started_ms;        // since 1970
-    std::set<std::string> threads;  // that it has open, by their ids
-    bool runs_commands;             // for agents, also when their turn is over
+    std::int64_t started_ms;        // Since 1970.
+    std::set<std::string> threads;  // The ids of those that it has open.
+    bool runs_commands;             // Whether commands of a model are running, also after its turn.
 };
-// Never fails.
+// Returns nothing if no such server is running. Never throws.
 std::optional<TerminalServer> terminal_server(const Path& codex_home);
 
-// Codex starts it anew. What it has open is interrupted, and goes on in the terminals that show it.
-// Blocks for a moment; fails when Codex can't be started.
+// Lets Codex restart the server. This interrupts turns, which then go on in the terminals that show
+// them. Blocks for a moment. Throws if Codex can't be started.
 void restart(const Path& codex_home, const TerminalServer& server);
 
-// The same as soon as its commands have ended, also when this program is gone by then.
+// Restarts the server as soon as its commands have ended, even if this program has ended by then.
 void restart_later(const Path& codex_home, const TerminalServer& server);
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -79,7 +79,8 @@ Models current_models(const Path& codex_home) {
         options = zelvo_models::model_options(codex::resolve_catalog_source_bin(), codex_home);
         config = files::read_if_exists(codex_home / "config.toml").value_or("");
     } catch (const Failure&) {
-        // Without a list all threads keep their models, without a file there is no chosen one.
+        // Without Codex's list, all threads keep their models. Without its configuration, no model
+        // counts as chosen.
     }
     Models models;
     for (const auto& option : options) models.offered.push_back(option.id);
@@ -127,8 +128,7 @@ Path back_up(const Path& codex_home, const Path& database, const Manner& manner)
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("创建备份目录失败: {}", failure.message()));
     }
-    // The number is the second, or the next one that is free: each copy is the only one of its
-    // time.
+    // The number in the name is the present time in seconds, or the next number without a backup.
     for (auto number = std::max<std::int64_t>(times::now_ms(), 0) / 1000;; ++number) {
         const auto path = folder / fmt::format("{}-{}.sqlite", manner.backup, number);
         if (files::info(path, files::Links::refuse)) continue;
@@ -143,10 +143,10 @@ Path back_up(const Path& codex_home, const Path& database, const Manner& manner)
     }
 }
 
-// ---- One thread's file
+// ---- The rollout file of a thread
 
-// Codex restores its database from the first record of a thread's file, so that must name the
-// provider too.
+// The first record of a thread's rollout file. It has to name the new provider too, because Codex
+// restores its database from it.
 class FirstRecord {
  public:
     explicit FirstRecord(const files::Reader& file) {
@@ -161,7 +161,7 @@ class FirstRecord {
     }
 
     std::size_t size() const { return text_.size(); }
-    // Also when it names none.
+    // Returns whether the record names this provider, or none at all.
     bool is_right(std::string_view provider) const {
         const auto* present = record_["payload"]["model_provider"].string();
         return !present || *present == provider;
@@ -172,8 +172,9 @@ class FirstRecord {
         return json::write(record);
     }
 
-    // What to write where, so that the rest stays where it is: that can be done while Codex has the
-    // file open. Nothing when the name needs more room, or a power cut could leave half of it.
+    // Returns the position and the text for changing the provider's name inside the file, which is
+    // possible while Codex has the file open. Returns nothing if the new name is longer than the
+    // old one, or if a power cut could leave half of it.
     std::optional<std::pair<std::size_t, std::string>> in_place(std::string_view provider) const {
         constexpr std::string_view key = R"("model_provider":)";
         const auto found = text_.find(key);
@@ -198,7 +199,8 @@ class FirstRecord {
     json::Value record_;
 };
 
-// The rest of the file stays as it is, its times as well.
+// Writes a new file with another provider in the first record. The rest of the content and the time
+// of the last change stay the same.
 void replace_first_record(const Path& rollout, const files::Reader& file, const FirstRecord& first,
                           std::string_view provider) {
     const auto written = std::filesystem::last_write_time(rollout);
@@ -210,7 +212,8 @@ void replace_first_record(const Path& rollout, const files::Reader& file, const 
     replacement.take_place();
 }
 
-// Does the work while Codex can't open the thread. False when it has it open already.
+// Calls `work` while Codex can't open the thread. If Codex already has it open, returns false
+// instead.
 bool while_closed(const Path& codex_home, const std::string& thread_id,
                   const std::function<void()>& work) {
     const auto locks = codex_home / codex::thread_locks;
@@ -226,11 +229,12 @@ bool while_closed(const Path& codex_home, const std::string& thread_id,
 enum class Attempt { look, change };
 enum class Outcome { moves, waits, stays };
 
-// Makes the thread's file name the provider, or only looks what would come of it.
+// Writes the new provider into the thread's file, or with Attempt::look only finds out whether that
+// is possible.
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
     if (move.keeps_file) return Outcome::moves;
     const Path rollout = move.thread.rollout_path;
-    // Codex can't open a damaged one either.
+    // The compressed file is damaged. Codex can't open it either.
     if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::stays;
     if (!files::is_file(rollout)) return Outcome::moves;
     if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::stays;
@@ -242,7 +246,8 @@ Outcome change_provider(const Path& codex_home, const Move& move, Attempt attemp
         if (attempt == Attempt::change) files::overwrite(rollout, change->first, change->second);
         return Outcome::moves;
     }
-    // Codex would go on writing into the old file.
+    // Replace the whole file, but only while Codex has the thread closed: otherwise, Codex would go
+    // on writing into the old file.
     const bool closed = while_closed(codex_home, move.thread.id, [&] {
         if (attempt == Attempt::change) replace_first_record(rollout, file, first, move.provider);
     });
@@ -295,7 +300,8 @@ std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
     return waiting;
 }
 
-// Files go first: where this is interrupted, Codex itself brings its database in line with them.
+// Changes the files before the database: if this is interrupted, Codex corrects its database from
+// them.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const Manner& manner) {
     Moved moved;
@@ -310,12 +316,12 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
         }
     });
     try {
-        // The database's change outlives a power cut, so theirs has to.
+        // The database keeps its change even after a power cut, so the files have to as well.
         files::flush_disk(codex_home);
         update(database, moves, manner);
         moved.count = moves.size();
         for (const auto& move : moves) {
-            // Else only its model has changed.
+            // Don't log threads of which only the model has changed.
             const bool has_moved = move.provider != move.thread.provider;
             if (has_moved) log_line("[codex-threads] {}", text_of(move));
         }
@@ -333,7 +339,8 @@ bool is_open(const Path& codex_home, const std::string& thread_id) {
 
 bool any_is_open(const Path& codex_home) {
     auto locks = files::entries_or_none(codex_home / codex::thread_locks);
-    // Their names begin with the time: the newest are the likeliest.
+    // The names of the locks are thread ids, which begin with the time. Codex most likely has the
+    // newest threads open, so try these first.
     std::ranges::sort(locks, std::greater(), &Path::native);
     return std::ranges::any_of(locks,
                                [&](const Path& lock) { return is_open(codex_home, lock.stem()); });

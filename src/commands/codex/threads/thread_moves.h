@@ -9,14 +9,14 @@
 #include "base/sqlite.h"
 #include "commands/codex/home.h"
 
-// Codex's conversations, "threads" in its database, belong to a provider each. Codex lists only
-// those of the one that it uses. This gives them to others.
+// Gives threads to another provider. In Codex's database, each thread belongs to a provider, and
+// Codex lists only the threads of the provider that it uses.
 namespace desktop_lib::commands::codex_migrate {
 
 using codex::Path;
 
-// Codex's database, or nothing when there is none. Fails in a full sentence when its path is one
-// that SQLite would take for something else.
+// Returns the path of Codex's database, or nothing if it doesn't exist. Throws if SQLite would
+// misunderstand the path.
 std::optional<Path> thread_database(const Path& codex_home);
 bool has_column(const sqlite::Database& database, std::string_view name);
 
@@ -25,60 +25,61 @@ struct Thread {
     std::string id, rollout_path, provider;
     std::optional<std::string> model;
 };
-// `condition` is about a row of `threads`. Fails in a full sentence.
+// Returns the threads for which `condition` holds, an SQL expression on a row of the table
+// `threads`. The message of a Failure is a full sentence for the user.
 std::vector<Thread> find_threads(const Path& database, const std::string& condition,
                                  sqlite::Values values);
 
-// What a thread becomes.
+// A thread, and the provider and model that it gets.
 struct Move {
     Thread thread;
     std::string provider;
     std::optional<std::string> model = std::nullopt;
-    bool is_open = false;     // Codex may write more
-    bool keeps_file = false;  // only the database changes
+    bool is_open = false;     // Codex has the thread open and may write more.
+    bool keeps_file = false;  // Only the database changes, not the rollout file.
 };
 
-// The models that Codex offers now, and the one for threads whose model is gone.
+// The models that Codex offers now, and the one for threads whose model it doesn't offer.
 struct Models {
     std::vector<std::string> offered;
-    std::string target;  // empty: threads keep what they have
+    std::string target;  // Empty: such threads keep their models.
 
     std::optional<std::string> instead_of(const std::optional<std::string>& model) const;
 };
-// Asks Codex. Never fails.
+// Gets the list from Codex. Never throws.
 Models current_models(const Path& codex_home);
 
-// Leaves those that can be made now, and gives how many wait until Codex closes their threads. One
-// whose file nobody may write can never be made; Codex can't open that either. Also notes which are
-// open. Blocks.
+// Removes the moves that can't be made now, and returns how many of them have to wait until Codex
+// closes the thread. The other removed ones can never be made, because the thread's file can't be
+// written; Codex can't open such a thread either. Also sets `is_open` of each move. Blocks.
 std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves);
 
 // Logs a problem only the first time, because what fails is tried again every second.
 void log_once(const std::string& problem);
-// Called when the service is switched: from then on, each problem is logged once more.
+// Call this when the service is switched on or off. After that, each problem is logged once again.
 void forget_problems();
 // Returns the failure's text without the path that the standard library adds.
 std::string reason_of(const std::exception& failure);
 
 struct Manner {
-    // How a copy of the whole database is called that is made before anything is changed. Empty:
-    // none is made.
+    // The name of a backup of the whole database, which is made before any change. Empty: no
+    // backup.
     std::string_view backup = {};
-    // Called with those that have moved, before others can see it.
+    // Called with the threads that have moved, before the change of the database is committed.
     std::function<void(const std::vector<Move>&)> remember = {};
-    std::chrono::milliseconds patience{10'000};  // while Codex writes into its database
+    std::chrono::milliseconds patience{10'000};  // The longest wait while Codex uses the database.
 };
 struct Moved {
     std::uint64_t count = 0;
-    std::optional<std::string> problem;  // why others have stayed
+    std::optional<std::string> problem;  // Why some threads have not moved.
     Path backup = {};
 };
-// Each move counts for itself: one that fails keeps no other back. Without a backup it fails, in a
-// full sentence, and nothing is changed. Blocks.
+// Makes the moves. If one fails, the others are still made. If the backup fails, throws a Failure
+// with a full sentence for the user, and changes nothing. Blocks.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const Manner& manner);
 
-// Whether Codex has the thread open, or any.
+// Return whether Codex has this thread open, or any thread.
 bool is_open(const Path& codex_home, const std::string& thread_id);
 bool any_is_open(const Path& codex_home);
 
