@@ -7,9 +7,10 @@ namespace desktop_lib::commands::codex_transfer {
 
 namespace {
 
-using Attachments = std::map<std::string, BlobDescriptor>;  // by the digits of their digests
+using Attachments = std::map<std::string, BlobDescriptor>;  // by their digests, without "sha256:"
 
-// Phones say it in their own ways: what counts is the digest, and what stands beside it.
+// Collects the attachments that a value refers to. Recognizes them by their digests, because phones
+// use different fields for them.
 void find_attachments(const json::Value& value, Attachments& found) {
     if (const auto* array = value.array()) {
         for (const auto& item : *array) find_attachments(item, found);
@@ -20,7 +21,7 @@ void find_attachments(const json::Value& value, Attachments& found) {
         return text.empty() ? std::nullopt : std::optional(text);
     };
     for (const auto& [key, member] : *value.object()) {
-        // Somebody may just have said it.
+        // Skip texts: a digest in them may just be something that somebody has written.
         if (key == "text" || key == zelvo_codex::unknown_item) continue;
         constexpr std::string_view scheme = "sha256:";
         const auto& text = member.text();
@@ -38,7 +39,7 @@ Path kept_folder() {
     return codex::codex_dir() / ".korvel-attachments";
 }
 
-// Nothing when there is none. Threads may hold the same one.
+// Returns the copy of an attachment, whichever thread it was kept for, or nothing.
 std::optional<std::string> read_kept(const std::string& digest) {
     for (const auto& thread : files::entries_or_none(kept_folder())) {
         if (auto bytes = files::read_if_exists(thread / digest)) return bytes;
@@ -89,7 +90,7 @@ void delete_unneeded_attachments() {
     const auto all_kept = files::entries_or_none(kept_folder());
     if (all_kept.empty()) return;
     const auto codex_home = codex::codex_dir();
-    // Codex may just be making its database anew from its files.
+    // Look at the rollout files too, because Codex may just be rebuilding its database from them.
     const auto stored = codex_rollout::stored_threads(codex_home);
     for (const auto& kept : all_kept) {
         const auto thread_id = kept.filename().native();

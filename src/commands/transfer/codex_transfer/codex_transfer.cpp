@@ -18,7 +18,7 @@ constexpr std::size_t most_threads = 50;
 constexpr std::size_t longest_account_id = 128;
 constexpr std::uint64_t most_bytes = std::uint64_t{8} << 30;
 
-// How many packages are ready.
+// How many of the selected threads are packed.
 struct Prepared {
     std::uint64_t done = 0, total = 0;
 
@@ -49,7 +49,7 @@ LanPackageFile pack(const App& app, const LanTransferRuntime& session, std::size
             .file = file};
 }
 
-// Of several conversations the user has to know which one can't travel.
+// Adds the thread's title to the failure, so that the user knows which thread can't be sent.
 [[noreturn]] void fail_for(const std::string& thread_id, const Failure& failure) {
     const auto thread = query_thread(codex::codex_dir(), thread_id);
     throw Failure(fmt::format("“{}”：{}", text::clamp_text(thread.title, 40), failure.message()));
@@ -107,13 +107,14 @@ LanTransferOffer start_codex_chat_receive(App& app, const std::string& account_i
     });
 }
 
-// Nobody tells when Codex deletes a conversation.
+// Deletes the pictures of deleted threads. Codex doesn't report deletions, so look every ten
+// minutes.
 Task<void> delete_unneeded() {
     while (true) {
         try {
             co_await blocking(delete_unneeded_attachments);
         } catch (const Failure&) {
-            // What can't be looked at now stays until the next time.
+            // Try again in ten minutes.
         }
         co_await sleep_for(std::chrono::minutes(10));
     }

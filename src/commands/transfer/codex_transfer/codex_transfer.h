@@ -2,14 +2,15 @@
 
 #include "bridge/commands.h"
 
-// Takes conversations from this computer to the phone and back, over the local network and without
-// anybody on the way who could read them.
+// Sends Codex's threads to the user's phone and receives threads from it, encrypted and over the
+// local network.
 namespace desktop_lib::commands::codex_transfer {
 
 void add_commands(Commands& commands);
-// Nothing that has travelled stays in the folder for temporary files, and no picture longer than
-// its conversation.
+// Deletes the temporary files of killed runs and, from then on, the saved pictures of deleted
+// threads.
 void on_start(App& app);
+// Ends the running session and deletes its files.
 void on_exit(App& app);
 
 }  // namespace desktop_lib::commands::codex_transfer

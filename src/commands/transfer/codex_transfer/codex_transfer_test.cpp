@@ -15,7 +15,7 @@ std::uint32_t address(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::ui
     return a << 24 | b << 16 | c << 8 | d;
 }
 
-// Each letter is an event that follows the one before it.
+// Returns a conversation in which each letter is an event that follows the one before it.
 PortableConversation history(std::string_view letters) {
     PortableConversation conversation{.conversation_id = "conv"};
     for (const auto letter : letters) {
@@ -94,7 +94,7 @@ TEST_CASE("a package can be sent again while its first upload hangs") {
     CHECK(announced == std::vector<std::string>{"one"});
     CHECK(files::entries(home.path()) == std::vector{home / "one"});
 
-    // One place is left.
+    // Leave room for only one more package in the inbox.
     inbox.received.with([](auto& received) { received.resize(49); });
     RawClient slow(server.port()), fast(server.port());
     begin(slow, "slow");
@@ -113,7 +113,7 @@ TEST_CASE("two histories of a conversation are compared by what they share") {
         {"abc", "abc", Relation::same},       {"abc", "ab", Relation::newer_here},
         {"ab", "abc", Relation::newer_there}, {"abc", "abd", Relation::branched},
         {"abc", "xyz", Relation::unrelated},  {"", "ab", Relation::newer_there},
-        {"abc", "acb", Relation::unrelated},  // the same names for other events
+        {"abc", "acb", Relation::unrelated},  // the same ids, but "b" and "c" follow other events
     };
     for (const auto& [here, arriving, relation] : cases) {
         CAPTURE(arriving);

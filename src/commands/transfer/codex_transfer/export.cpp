@@ -55,7 +55,7 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         .conversation_id = conversation_id,
         .title = thread.title,
         .heads = {events.back().event_id},
-        // Both can be imported.
+        // The receiver can import conversations of both kinds.
         .compatibility = rollout.incomplete || written.some_missing
                              ? Compatibility::native_compatible
                              : Compatibility::lossless_converted,

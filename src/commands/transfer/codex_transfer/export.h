@@ -6,10 +6,10 @@ namespace desktop_lib::commands::codex_transfer {
 
 struct ExportedPackage {
     std::uint64_t bytes = 0;
-    std::uint64_t estimated_stored_bytes = 0;  // on the phone
+    std::uint64_t estimated_stored_bytes = 0;  // estimated space on the phone
 };
-// Packs one of Codex's threads into a file that the password protects, and remembers in the
-// registry what it has sent. Blocks; after a failure there is no file.
+// Exports a thread to a chat package, encrypted with the password, and records that in the
+// registry. Blocks.
 ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thread_id,
                                          const Path& output, std::string_view password,
                                          std::size_t account_id_bytes);

@@ -11,14 +11,14 @@ inline void log_failure(std::string_view stage, const std::exception& cause) {
     log_line("codex chat transfer failed at {}: {}", stage, cause.what());
 }
 
-// The technical cause goes to standard error, and the user gets this sentence.
+// Writes the technical cause to the log, and throws a Failure with this sentence for the user.
 [[noreturn]] inline void fail(std::string_view stage, const char* message,
                               const std::exception& cause) {
     log_failure(stage, cause);
     throw Failure(message);
 }
 
-// Does one step of a transfer, and tells the user that it has failed in a sentence of its own.
+// Runs one step of a transfer. If it fails, the user gets `message` instead of the technical cause.
 template <class Step>
 auto friendly(std::string_view stage, const char* message, Step step) {
     try {

@@ -26,7 +26,7 @@ struct Stages {
 constexpr Stages preview_stages{"preview_staging", "preview_open", "preview_validate"};
 constexpr Stages import_stages{"import_staging", "open_package", "validate_package"};
 
-// An opened package, proven to be complete.
+// A decrypted package whose content has been validated.
 struct Received {
     Staging staging;
     PortableConversation conversation;
@@ -53,7 +53,7 @@ ProjectMatch match_local_project(const std::optional<ProjectDescriptor>& project
     return korvel_chat_transfer::match_project(*project, descriptors);
 }
 
-// A project of the same name may be another one: the user decides.
+// Returns the project that the thread can join without asking the user. An equal name isn't enough.
 std::optional<std::string> auto_assignable_project(const std::optional<ProjectDescriptor>& project,
                                                    const std::vector<CodexProject>& local) {
     const auto match = match_local_project(project, local);
@@ -76,7 +76,8 @@ ImportOutcome outcome_of(const std::optional<RelatedThread>& local) {
     }
 }
 
-// Gives the conversation a thread of its own and remembers it; after a failure there is neither.
+// Imports the conversation as a new thread and records it in the registry. If recording fails,
+// deletes the thread again.
 Task<std::string> add_thread(App& app, const Received& received, std::string work_dir) {
     const auto& conversation = received.conversation;
     const auto codex_home = codex::codex_dir();
@@ -141,7 +142,7 @@ ChatpackPreview preview_received_chatpack(const std::string& upload_id) {
 }
 
 Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std::string work_dir) {
-    // Two at once could not see that they bring the same conversation.
+    // Import one package at a time: two imports of the same conversation would create two threads.
     static TaskMutex importing;
     const auto held = co_await importing.lock();
 

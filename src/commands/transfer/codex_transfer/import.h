@@ -4,7 +4,7 @@
 #include "chat-transfer/projects.h"
 #include "net/task.h"
 
-// Shows and imports what a phone has sent.
+// Shows and imports the packages that a phone has uploaded.
 namespace desktop_lib::commands::codex_transfer {
 
 using korvel_chat_transfer::Compatibility;
@@ -14,8 +14,8 @@ struct ChatpackPreview {
     std::string title;
     std::uint64_t event_count = 0;
     Compatibility compatibility;
-    std::optional<std::string> project_name;          // on the device that it comes from
-    std::optional<std::string> matched_project_name;  // here
+    std::optional<std::string> project_name;          // on the device that sent it
+    std::optional<std::string> matched_project_name;  // on this computer
     ProjectMatchKind match_kind = ProjectMatchKind::none;
     std::optional<std::string> suggested_work_dir;
     bool suggested_work_dir_exists = false;
@@ -33,8 +33,8 @@ struct ChatpackPreview {
 };
 ChatpackPreview preview_received_chatpack(const std::string& upload_id);
 
-// What became of a package. Local threads are never changed: what continues or contradicts one
-// becomes a thread beside it.
+// The result of an import. Existing threads are never changed: a conversation that continues one,
+// or differs from it, becomes a new thread.
 enum class ImportOutcome {
     added,
     unchanged,
@@ -60,7 +60,7 @@ constexpr auto json_names(ImportOutcome) {
 struct ImportReport {
     std::string conversation_id, snapshot_id;
     Compatibility compatibility;
-    std::optional<std::string> imported_thread_id;  // the one that holds the conversation now
+    std::optional<std::string> imported_thread_id;  // the thread that contains the conversation
     std::string title;
     std::uint64_t event_count = 0;
     ImportOutcome outcome;

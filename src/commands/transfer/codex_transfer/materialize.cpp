@@ -17,10 +17,10 @@ namespace {
 constexpr auto patience = 30s;
 constexpr auto cannot_prepare = "暂时无法准备聊天导入。";
 
-// Codex's app-server, asked one thing after the other. The numbers stand for the questions.
+// A running `codex app-server`. Send it one request at a time, each with another number as its id.
 class AppServer {
  public:
-    // With these variables changed. Fails with the system's reason.
+    // Starts Codex with these environment variables changed. Throws a SystemFailure if that fails.
     static Task<AppServer> start(Path program,
                                  std::map<std::string, std::optional<std::string>> environment) {
         co_return AppServer(co_await JsonLines::start({.program = program,
@@ -28,12 +28,12 @@ class AppServer {
                                                        .environment = std::move(environment)}));
     }
 
-    // The whole answer: it holds "result" or "error".
+    // Returns the whole response, with its "result" or "error".
     Task<json::Value> ask(int id, std::string method, json::Object parameters) {
         return in_time(codex_.ask(id, std::move(method), std::move(parameters)));
     }
 
-    // False when Codex refuses to talk to us.
+    // Sends the messages that begin every connection. Returns false if Codex refuses them.
     Task<bool> greet(std::string name) {
         const auto answer =
             co_await ask(1, "initialize",
@@ -72,7 +72,7 @@ class AppServer {
             auto in_time = co_await within(patience, std::move(answer));
             if (in_time) co_return std::move(*in_time);
         } catch (const ProgramEnded&) {
-            // No answer will come any more.
+            // Codex has ended, so no response will come.
         }
         throw Failure(too_late);
     }
@@ -80,14 +80,14 @@ class AppServer {
     JsonLines codex_;
 };
 
-// The thread that Codex has made doesn't hold all that was said.
+// Thrown if Codex hasn't imported the whole conversation.
 class Incomplete : public Failure {
  public:
     using Failure::Failure;
 };
 
-// The home folder of a coding tool whose only session is this conversation, in the form that
-// Codex's importer reads. The opening is said by the user, before all others; empty for none.
+// Writes the conversation into `home` as the only session of Claude Code, whose sessions Codex can
+// import. If `opening` isn't empty, it becomes the user's first message.
 void write_session(const Path& home, const PortableConversation& conversation,
                    const std::string& work_folder, const std::string& opening) {
     const auto folder = home / ".claude/projects/korvel-transfer";
@@ -111,7 +111,7 @@ void write_session(const Path& home, const PortableConversation& conversation,
     });
 }
 
-// All texts of a value, one after the other.
+// Appends all strings in the value to `texts`, each followed by a line feed.
 void collect_json_strings(const json::Value& value, std::string& texts) {
     if (const auto* string = value.string()) texts += *string + '\n';
     if (const auto* array = value.array()) {
@@ -122,7 +122,7 @@ void collect_json_strings(const json::Value& value, std::string& texts) {
     }
 }
 
-// What follows the message in the text; nothing when it isn't there.
+// Returns the rest of the text behind the message, or nothing if the text doesn't contain it.
 std::optional<std::string_view> behind(std::string_view message, std::string_view text) {
     const auto* found = memmem(text.data(), text.size(), message.data(), message.size());
     if (!found) return {};
@@ -130,7 +130,8 @@ std::optional<std::string_view> behind(std::string_view message, std::string_vie
     return text;
 }
 
-// `in_order`: one message can't stand for another one of the same text.
+// Returns whether Codex's response contains every message of the conversation. With `in_order`, two
+// messages with the same text must be there twice.
 bool holds_all_messages(const json::Value& answer, const PortableConversation& conversation,
                         bool in_order) {
     if (answer.object()->find("error")) return false;
@@ -148,7 +149,7 @@ bool holds_all_messages(const json::Value& answer, const PortableConversation& c
     return true;
 }
 
-// The first thread that the import has made.
+// Returns the id of the first thread that the import has created.
 std::optional<std::string> imported_thread(const json::Value& completed) {
     const auto* results = completed["params"]["itemTypeResults"].array();
     for (const auto& result : results ? *results : json::Array()) {
@@ -189,15 +190,16 @@ Task<std::string> import_session(AppServer& codex) {
     co_return *thread_id;
 }
 
-// Codex imports nothing any more once a power cut has emptied its list of what it has imported.
-// Some file systems leave zeros.
+// Deletes Codex's list of imported sessions if a power cut has emptied the file or filled it with
+// zeros. With such a list, Codex can't import anything.
 void remove_empty_import_list(const Path& codex_home) {
     const auto list = codex_home / "external_agent_session_imports.json";
     const auto text = files::read_if_exists(list);
     if (text && text->find_first_not_of('\0') == text->npos) files::remove_file(list);
 }
 
-// Codex sees the one session in `home`, and writes into the user's own Codex home.
+// Starts Codex with `home` as the home folder, so that it finds only our session there. It still
+// writes into the user's `codex_home`.
 Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
     try {
         co_return co_await AppServer::start(program, {{"HOME", home}, {"CODEX_HOME", codex_home}});
@@ -206,19 +208,20 @@ Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
     }
 }
 
-// Codex doesn't wait for the disk, and the sender may delete his copy as soon as we answer.
+// Waits until the thread has reached the disk. Codex doesn't do that, and the user may delete the
+// phone's copy after the import.
 void flush_thread(const json::Value& thread) {
     const auto* rollout = thread["path"].string();
     if (!rollout) return;
     try {
         files::flush_tree(Path(*rollout).parent_path());
     } catch (const SystemFailure& failure) {
-        // The system does it by itself within a minute.
+        // The system writes the files by itself within a minute.
         log_line("codex chat transfer: flush: {}", failure.message());
     }
 }
 
-// The thread is complete without its project, so this never fails.
+// Never throws, because the thread is complete even without its project.
 Task<void> assign_project(AppServer& codex, std::string thread_id, std::string project_id) {
     bool is_assigned = false;
     try {
@@ -226,7 +229,7 @@ Task<void> assign_project(AppServer& codex, std::string thread_id, std::string p
             6, "thread/metadata/update", {{"projectId", project_id}, {"threadId", thread_id}});
         is_assigned = !answer.object()->find("error");
     } catch (const Failure&) {
-        // Told below.
+        // Logged below.
     }
     if (!is_assigned) {
         log_line("codex chat transfer: thread/metadata/update 未能设置项目归属 (thread={})",
@@ -259,7 +262,7 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
         try {
             co_await codex.ask(5, "thread/delete", {{"threadId", thread_id}});
         } catch (const Failure&) {
-            // The user learns what matters more.
+            // Report only the incomplete import, which matters more to the user.
         }
         throw Incomplete("导入后的记录校验失败,未保留不完整会话。");
     }
@@ -274,8 +277,8 @@ Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
                                          const PortableConversation& conversation,
                                          std::string work_folder,
                                          std::optional<std::string> project_id) {
-    // Codex drops what stands before the first message of the user. Where somebody else has begun,
-    // or a picture, the title goes first.
+    // Codex drops everything before the user's first message. If that makes the import incomplete,
+    // try again with the title as the user's first message.
     std::string opening;
     if (!user_begins(conversation.events)) {
         try {

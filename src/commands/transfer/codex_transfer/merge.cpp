@@ -15,7 +15,7 @@ namespace {
 using Ids = std::unordered_set<std::string_view>;
 using Index = std::unordered_map<std::string_view, const PortableEvent*>;
 
-// The heads and all that leads to them.
+// Returns the ids of the heads and of all events before them.
 Ids ancestors(const std::vector<std::string>& heads, const Index& events) {
     Ids seen;
     std::vector<std::string_view> waiting(heads.begin(), heads.end());

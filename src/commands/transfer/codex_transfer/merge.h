@@ -2,14 +2,14 @@
 
 #include "commands/transfer/codex_transfer/registry.h"
 
-// How a conversation that arrives relates to what is here already.
+// Compares a received conversation with the threads on this computer.
 namespace desktop_lib::commands::codex_transfer {
 
-enum class Relation {  // the better the earlier
+enum class Relation {  // from the closest to the most distant
     same,
-    newer_here,   // all that arrives is here already, and more
-    newer_there,  // the other way round
-    branched,     // both have gone on by themselves
+    newer_here,   // this computer has everything that was received, and more
+    newer_there,  // the received conversation has everything from here, and more
+    branched,     // they begin with the same events, but continue differently
     unrelated,
 };
 
@@ -17,8 +17,8 @@ struct RelatedThread {
     std::string thread_id;
     Relation relation;
 };
-// Of the threads that carry the conversation the one that is closest to it; nothing when Codex has
-// none of them any more.
+// Returns the thread that is closest to the received conversation, or nothing if the user has
+// deleted or archived all threads in `carriers`.
 std::optional<RelatedThread> compare_registered_threads(const Path& codex_home,
                                                         const TransferRegistry& carriers,
                                                         const PortableConversation& received);

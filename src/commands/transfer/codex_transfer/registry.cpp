@@ -14,21 +14,21 @@ Path registry_path(const App& app) {
     return app.folders().data / "chat-transfer" / "registry.json";
 }
 
-// The name that this computer gets when the registry has none. It becomes lasting with the first
-// entry, until when everything sent must agree.
+// Returns the id for a computer without a registry. The first conversation is exported with it
+// before the registry is saved, so it must stay the same.
 const std::string& new_device_id() {
     static const std::string id = "desktop_" + crypto::new_uuid();
     return id;
 }
 
-// The file may hold hundreds of megabytes, so what nobody asks for stays text.
+// The registry's file. It can have hundreds of megabytes, so entries are parsed only when needed.
 class RegistryFile {
  public:
     explicit RegistryFile(const Path& path)
         : text_(read(path)), outline_(json::Outline::of(text_)) {}
     RegistryFile(const RegistryFile&) = delete;
 
-    // Nothing when the file can't be used.
+    // Returns nothing if the file is missing or damaged.
     std::optional<std::string> device_id() const {
         return outline_ ? outline_->string({"deviceId"}) : std::nullopt;
     }
@@ -64,8 +64,8 @@ void follow(PortableEvent& event, std::span<const PortableEvent> before) {
     if (!before.empty()) event.parent_event_ids.push_back(before.back().event_id);
 }
 
-// A record of Codex's that was sent with a picture, or would be now. The picture's file may have
-// changed or vanished since, and with it how the record reads.
+// Returns whether both events come from the same message, which has a picture. Their payloads may
+// differ, because the picture's file may have changed or vanished.
 bool is_same_with_other_media(const PortableEvent& recorded, const PortableEvent& read) {
     const auto has_media = [](const PortableEvent& event) {
         return event.payload[zelvo_codex::blob_media].array() != nullptr;
@@ -74,7 +74,8 @@ bool is_same_with_other_media(const PortableEvent& recorded, const PortableEvent
            recorded.created_at == read.created_at && (has_media(recorded) || has_media(read));
 }
 
-// How many of the recorded events the thread begins with, and how many of its own stand for them.
+// The number of equal events at the start. `read` counts the thread's, which can be fewer, because
+// Codex doesn't import every event.
 struct Common {
     std::size_t recorded = 0, read = 0;
 };
@@ -112,7 +113,7 @@ TransferRegistry load_registry(const App& app, const Wanted& wanted) {
         try {
             registry.threads.emplace(id, json::read<RegistryThread>(entry.text()));
         } catch (const Failure&) {
-            // A damaged one is as good as none.
+            // Treat a damaged entry as missing.
         }
     }
     return registry;
@@ -132,7 +133,7 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
         keep_attachments(thread_id, attachments);
         const RegistryFile known(path);
         if (files::is_file(path) && !known.device_id()) files::set_aside(path);
-        // A program that was killed may have left one.
+        // A killed program may have left a temporary file.
         files::remove_file(path.parent_path() / temporary_name);
         replacement.emplace(path, temporary_name);
         replacement->write(fmt::format(R"({{"deviceId":{},"threads":{{{}:{})",
@@ -163,12 +164,12 @@ std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> even
     if (!entry) return events;
     const std::span recorded(entry->base_events);
     if (imported_boundary(*entry, thread.id) && !user_begins(recorded) && user_begins(events)) {
-        // The import has put the title in front.
+        // Remove the title, which the import has added as the user's first message.
         events.erase(events.begin());
         if (!events.empty()) follow(events[0], {});
     }
 
-    // The user may have edited or taken back what was said, and then the rest is new.
+    // If the user has edited or removed a message since, everything from there on counts as new.
     const auto common = common_start(events, recorded, thread, codex_home);
     auto result = entry->base_events;
     result.resize(common.recorded);

@@ -3,18 +3,18 @@
 #include "bridge/app.h"
 #include "commands/transfer/codex_transfer/threads.h"
 
-// Remembers which of Codex's threads carries which conversation, and what the conversation was when
-// it last travelled. So a conversation that comes back is recognised.
+// Remembers the conversation in each of Codex's threads as it was last sent or received, to
+// recognize it when it comes back from a phone.
 namespace desktop_lib::commands::codex_transfer {
 
 struct RegistryThread {
-    // What `base_events` look like. Older ones can't be compared.
+    // The format of `base_events`. Entries with an older one are ignored.
     static constexpr std::uint32_t current_schema = 2;
 
     std::string conversation_id;
     std::string snapshot_id;
     std::vector<PortableEvent> base_events;
-    std::optional<std::uint64_t> imported_event_count;  // how many came from elsewhere
+    std::optional<std::uint64_t> imported_event_count;  // events at the start that were imported
     std::uint32_t events_schema = 0;
 
     static constexpr auto fields = std::tuple{
@@ -27,26 +27,25 @@ struct RegistryThread {
 };
 
 struct TransferRegistry {
-    std::string device_id;                          // this computer's, in everything that it sends
+    std::string device_id;                          // this computer's id in chat packages
     std::map<std::string, RegistryThread> threads;  // by the id of Codex's thread
 };
 
-// The registry as it stands, an empty one when there is none yet. It holds whole conversations:
-// only those threads are read that are wanted.
+// Returns the registry, empty if there is none yet. It contains whole conversations, so only the
+// threads for which `wanted` returns true are read.
 using Wanted =
     std::function<bool(const std::string& thread_id, const std::string& conversation_id)>;
 TransferRegistry load_registry(const App& app, const Wanted& wanted);
-// Adds or replaces one entry and leaves the others as they are by then. Keeps the conversation's
-// attachments, which lie in this folder.
+// Adds or replaces one entry, and keeps copies of the files in the folder `attachments`.
 void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry,
                  const Path& attachments);
 
-// How many events at the start of the thread came from elsewhere; nothing when it began here.
+// Returns how many events at the start of the thread were imported, or nothing if it began here.
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
                                                const std::string& thread_id);
 
-// Puts the recorded events in the place of the same ones as Codex gives them back: they keep their
-// names, times and origins, and what was said since follows them.
+// Replaces the events at the start of a thread by the recorded ones, because only these have the
+// ids, times and origins that other devices know.
 std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> events,
                                                  const RegistryThread* entry,
                                                  const ThreadRow& thread, const Path& codex_home);

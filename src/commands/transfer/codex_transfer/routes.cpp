@@ -15,7 +15,7 @@ constexpr std::size_t most_received = 50, longest_id = 80;
 constexpr std::uint64_t largest_upload = 512 << 20;
 constexpr std::size_t piece_size = 64 * 1024;
 
-// The status alone tells the phone why.
+// The text is always the same: only the status tells the phone the reason.
 Task<void> refuse(Exchange& exchange, int status) {
     co_await exchange.answer(status, {{"content-type", "text/plain; charset=utf-8"}},
                              "聊天迁移连接无效或已经过期。");
@@ -49,7 +49,7 @@ Task<void> send_package(Exchange& exchange, LanServerState& state, std::string i
     });
     if (!file) co_return co_await refuse(exchange, 500);
 
-    // A download that begins late must not undo the end.
+    // Change the phase only if the session is still waiting: it may already have ended.
     auto expected = TransferPhase::waiting;
     state.phase.compare_exchange_strong(expected, TransferPhase::transferring);
 
@@ -58,7 +58,8 @@ Task<void> send_package(Exchange& exchange, LanServerState& state, std::string i
         package->bytes);
     for (std::uint64_t place = 0; place < package->bytes;) {
         const auto piece = co_await blocking([&] { return file->read(place, piece_size); });
-        // Without the rest the connection is cut, and the phone knows that something is missing.
+        // The file has become shorter. Return without `finish`, so that the phone notices the
+        // missing rest.
         if (piece.empty()) co_return;
         co_await exchange.write(piece);
         place += piece.size();
@@ -80,10 +81,11 @@ Task<void> complete_package(Exchange& exchange, LanServerState& state, std::stri
 
 // ---- What the phone sends
 
-// The file of an upload that is still arriving. It is deleted with this object, unless it was
-// renamed to become a package of the inbox.
+// The file of an upload that is still arriving. The destructor deletes it, unless it was renamed to
+// become a package of the inbox.
 struct ArrivingFile {
-    // Two uploads may have the same id. No id has a dot, so this is never the name of a package.
+    // Use a random name, since two uploads may have the same id. Ids contain no dot, so no finished
+    // package has this name.
     explicit ArrivingFile(const path& inbox) : name(inbox / (crypto::new_uuid() + ".part")) {}
     ArrivingFile(const ArrivingFile&) = delete;
     ~ArrivingFile() { unlink(name.c_str()); }
@@ -98,11 +100,11 @@ bool is_upload_id(std::string_view id) {
 
 struct Received {
     std::optional<ReceivedPackage> package;
-    int problem = 500;  // the answer when there is none
+    int problem = 500;  // the response's status if there is no package
 };
 
-// What the phone gets if nothing is to be stored: the package that has arrived before under this
-// id, or the answer of a full inbox.
+// Returns the result if the upload needn't be stored: the package that arrived earlier with this
+// id, or a refusal because the inbox is full.
 std::optional<Received> known_or_full(const std::vector<ReceivedPackage>& packages,
                                       const std::string& id) {
     const auto known = std::ranges::find(packages, id, &ReceivedPackage::id);
@@ -111,8 +113,8 @@ std::optional<Received> known_or_full(const std::vector<ReceivedPackage>& packag
     return {};
 }
 
-// Adds the complete upload to the inbox and announces it. A phone that has lost its network sends
-// the package again on another connection: the upload that is complete first counts.
+// Adds the complete upload to the inbox and announces it. A phone that has lost its connection
+// uploads the package again: the first complete upload counts.
 Received add_package(LanInbox& inbox, const ArrivingFile& file, const ReceivedPackage& package) {
     const auto other = inbox.received.with([&](auto& packages) {
         auto other = known_or_full(packages, package.id);
@@ -144,8 +146,8 @@ Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
         const auto sha256 =
             co_await blocking([&] { return crypto::sha256_hex_of_file(arriving.name); });
         stage = "lan_upload_add";
-        // Adding and announcing are one job. When the phone goes, this task ends at its next
-        // `co_await`, and the user would never learn of a package that was only added.
+        // Add and announce the package in one job: if the phone disconnects, this task ends at its
+        // next `co_await`, and the package might never be announced.
         co_return co_await blocking(
             [&] { return add_package(inbox, arriving, {bytes, id, sha256, inbox.folder / id}); });
     } catch (const http::ClientGone& gone) {
@@ -169,9 +171,9 @@ Task<void> receive_package(Exchange& exchange, LanServerState& state, std::strin
     co_await answer_json(exchange, json::to_text(*received->package));
 }
 
-// ---- Who may ask
+// ---- Access
 
-// Tells the session that somebody still needs it.
+// Counts a running request, so that the session's server isn't stopped in the middle of it.
 class Request {
  public:
     explicit Request(std::atomic<int>& count) : count_(count) { ++count_; }
@@ -184,7 +186,8 @@ class Request {
 
 enum class Open { until_completed, until_expired };
 
-// Why the request is refused before anything else is looked at; nothing when it is fine.
+// Returns the status for a request that has the wrong token or comes too late, or nothing if the
+// request is allowed.
 std::optional<int> refusal(const Exchange& exchange, const LanServerState& state, Open open) {
     const auto* given = exchange.headers().find("authorization");
     if (!given || !crypto::same_secret(*given, "Bearer " + state.token)) return 401;

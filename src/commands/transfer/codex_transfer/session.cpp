@@ -16,7 +16,8 @@ namespace {
 
 constexpr auto lifetime = 10min;
 
-// The one session that there is. Whoever takes it out ends it, without holding the lock.
+// The current session. To end it, move it out and release the lock first: its destructor can take
+// two seconds.
 Guarded<std::unique_ptr<LanTransferRuntime>> LAN_TRANSFER;
 std::mutex LAN_PREPARATION_LOCK;
 
@@ -24,7 +25,7 @@ std::uint64_t now() {
     return static_cast<std::uint64_t>(std::max<std::int64_t>(times::now_ms(), 0));
 }
 
-// What runs at the end may finish; everything new is refused by then.
+// Stops the server after ten minutes. Running requests may finish; new ones are already refused.
 Task<void> end_at_expiry(LanTransferRuntime& session) {
     co_await sleep_for(lifetime);
     while (session.state.running_requests > 0) co_await sleep_for(100ms);
@@ -61,7 +62,7 @@ std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses) {
     const auto is_private = [](std::uint32_t address) {
         return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
     };
-    // Given by the machine itself when there is no router.
+    // Without a router, the computer gives itself such an address.
     const auto is_link_local = [](std::uint32_t address) { return address >> 16 == 0xA9FE; };
     std::erase_if(addresses, [&](auto it) { return !is_private(it) && !is_link_local(it); });
     std::ranges::sort(addresses, {}, [&](auto it) { return std::pair(!is_private(it), it); });
@@ -73,7 +74,7 @@ std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses) {
 
 namespace {
 
-// Where phones find this computer: the addresses that routers give, at most eight.
+// Returns the addresses at which phones may reach this computer.
 std::vector<std::string> local_ipv4_addresses() {
     ifaddrs* interfaces = nullptr;
     if (getifaddrs(&interfaces) != 0) return {};

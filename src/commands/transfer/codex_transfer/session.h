@@ -7,8 +7,8 @@
 #include "commands/transfer/codex_transfer/staging.h"
 #include "net/http_server.h"
 
-// A transfer on the local network: a server that lives for ten minutes and talks only to the phone
-// that has scanned its code. There is at most one.
+// A transfer session: a server on the local network, which serves only the phone that has scanned
+// its QR code. It lasts ten minutes, and there is at most one.
 namespace desktop_lib::commands::codex_transfer {
 
 using std::filesystem::path;
@@ -23,7 +23,7 @@ struct LanPackageFile {
     std::string download_path;
     path file;
 
-    // What the phone learns of it.
+    // What the phone is told about the package.
     static constexpr auto fields = std::tuple{
         json::required("id", &LanPackageFile::id),
         json::required("bytes", &LanPackageFile::bytes),
@@ -46,7 +46,7 @@ struct ReceivedPackage {
     };
 };
 
-// Where the phone puts what it sends.
+// Where a receiving session stores the packages that the phone uploads.
 struct LanInbox {
     path folder;
     std::function<void(const ReceivedPackage&)> on_received;
@@ -60,24 +60,24 @@ constexpr auto json_names(TransferPhase) {
                       json::named("completed", completed), json::named("expired", ended)};
 }
 
-// Shared by the session's owner and the requests that it serves.
+// The part of a session that its server uses.
 struct LanServerState {
     std::string session_id;
-    std::string token;             // lets the phone in
-    std::string password;          // of the packages, both ways
+    std::string token;             // the phone sends it with each request
+    std::string password;          // encrypts the packages, in both directions
     std::uint64_t expires_at = 0;  // ms
     std::vector<LanPackageFile> packages;
-    std::unique_ptr<LanInbox> inbox;  // of a session that receives
+    std::unique_ptr<LanInbox> inbox;  // null in a session that sends
 
     Guarded<std::set<std::string>> completed;  // ids of the packages that the phone has confirmed
     std::atomic<TransferPhase> phase = TransferPhase::waiting;
     std::atomic<int> running_requests = 0;
 };
 
-// The server's routes. The state must outlive them.
+// Returns the routes of a session's server. `state` must outlive them.
 http::Handler lan_routes(LanServerState& state);
 
-// ---- The session's life
+// ---- Opening and ending a session
 
 // What the page shows when a session has begun.
 struct LanTransferOffer {
@@ -96,14 +96,13 @@ struct LanTransferOffer {
     };
 };
 
-// Of all the machine's addresses, as numbers, those that a phone nearby can reach. The likeliest
-// first.
+// Returns the addresses that a phone in the same network can reach, the most likely first.
 std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses);
 
-// A session, from its preparation until its files are deleted.
+// A session with its server and files. The destructor ends it.
 struct LanTransferRuntime {
     LanTransferRuntime();
-    // Requests that still run get two seconds.
+    // Gives running requests two seconds to finish.
     ~LanTransferRuntime();
 
     Staging folder;
@@ -114,12 +113,12 @@ struct LanTransferRuntime {
 
 enum class Direction { send, receive };
 
-// Prepares a session, calls `fill` to give it its packages or its inbox, and opens it to the phone
-// that scans the code. The session before it ends first. Fails when another one is being prepared.
+// Replaces the current session by a new one, to which `fill` adds the packages or the inbox. Throws
+// a Failure if another one is just being prepared.
 LanTransferOffer open_session(Direction direction, const std::string& account_id,
                               const std::function<void(LanTransferRuntime&)>& fill);
 
-// Ends the session if it is this one, or whichever there is. False when there was none.
+// Ends the session with this id or, without an id, the current one. Returns false if there is none.
 bool stop_lan_transfer(const std::optional<std::string>& session_id = {});
 
 struct TransferStatus {
@@ -140,7 +139,8 @@ struct StoredPackage {
     path file;
     std::string password;
 };
-// What the phone has sent under this id. It stays until its session is cancelled or another begins.
+// Returns the package that the phone has uploaded with this id. Its file exists until the session
+// is cancelled or another one begins.
 StoredPackage received_package_of(const std::string& upload_id);
 
 }  // namespace desktop_lib::commands::codex_transfer

@@ -23,7 +23,7 @@ std::vector<path> stagings_named(std::string_view start) {
             if (entry.filename().native().starts_with(start)) stagings.push_back(std::move(entry));
         }
     } catch (const std::exception&) {
-        // Without a folder for temporary files there is nothing in it.
+        // The folder for temporary files can't be read, so there is nothing to delete in it.
     }
     return stagings;
 }
@@ -37,7 +37,8 @@ Staging::Staging() : folder_(own_name_start()), lock_(files::Lock::take(folder_.
 void close_stagings() {
     closed = true;
     for (const auto& staging : stagings_named(own_name_start())) {
-        // Whoever still writes there may win; then the next start deletes it.
+        // This may fail if another task still writes into the folder. Then the next start deletes
+        // it.
         std::error_code ignored;
         std::filesystem::remove_all(staging, ignored);
     }
@@ -48,7 +49,7 @@ void delete_abandoned_stagings() {
         try {
             if (files::Lock::take(staging, 0ms, files::Links::refuse)) files::remove_tree(staging);
         } catch (const Failure&) {
-            // It belongs to another user.
+            // The folder belongs to another user.
         }
     }
 }

@@ -6,22 +6,23 @@
 
 namespace desktop_lib::commands::codex_transfer {
 
-// A private folder for conversations on their way, deleted with this object.
+// A private temporary folder for packages and their content. The destructor deletes it.
 class Staging {
  public:
-    // Fails when the program ends.
+    // Throws a Failure if the program is ending.
     Staging();
     const std::filesystem::path& path() const { return folder_.path(); }
 
  private:
     files::TemporaryFolder folder_;
-    std::optional<files::Lock> lock_;  // tells that somebody still needs it
+    std::optional<files::Lock> lock_;  // shows other processes that the folder is in use
 };
 
-// When the program ends: deletes those that are still in use, since nobody would do it later.
+// Call this when the program ends. Deletes this process's temporary folders, even those in use, and
+// prevents new ones.
 void close_stagings();
 
-// What a program that was killed has left behind.
+// Deletes the temporary folders that killed processes have left.
 void delete_abandoned_stagings();
 
 }  // namespace desktop_lib::commands::codex_transfer

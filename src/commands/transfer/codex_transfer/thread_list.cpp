@@ -22,18 +22,17 @@ struct SidebarProject {
     std::int64_t order = 0;
 };
 
-// What the sidebar of Codex's desktop app shows.
+// The projects and threads in the sidebar of Codex's desktop app.
 class CodexSidebarIndex {
  public:
     explicit CodexSidebarIndex(const json::Value& state);
-    // Where the app was never used: all conversations that `codex resume` lists, none of them in a
-    // project.
+    // If the app was never used: all threads that `codex resume` lists, without projects.
     explicit CodexSidebarIndex(const sqlite::Database& database);
 
     bool contains(const std::string& thread_id) const {
         return projects_of_threads_.contains(thread_id) || projectless_.contains(thread_id);
     }
-    // Gives the thread its group.
+    // Sets the thread's group and project.
     void group(TransferThread& thread, const std::string& cwd,
                const std::optional<std::string>& home) const;
 
@@ -84,7 +83,7 @@ void CodexSidebarIndex::read_projects(const json::Object& projects) {
     }
 }
 
-// The user's order comes first, all others follow by their ids.
+// Puts projects that have no place in the user's order at the end.
 void CodexSidebarIndex::order_projects(const json::Value& order) {
     std::int64_t position = 0;
     std::set<std::string> ordered;
@@ -104,7 +103,7 @@ void CodexSidebarIndex::group(TransferThread& thread, const std::string& cwd,
     if (const auto assigned = projects_of_threads_.find(thread.id);
         assigned != projects_of_threads_.end()) {
         const auto& project = projects_.at(assigned->second);
-        // The innermost folder that holds the thread's own.
+        // Choose the innermost of the project's folders that contains the thread's working folder.
         const std::string* group = nullptr;
         for (const auto& root : project.roots) {
             const bool holds =
@@ -137,13 +136,13 @@ CodexSidebarIndex read_sidebar(const Path& codex_home, const sqlite::Database& d
     return friendly("parse_sidebar_index_shape", message, [&] { return CodexSidebarIndex(state); });
 }
 
-// Codex has begun it for a part of another conversation.
+// Returns whether Codex has started the thread itself, to do a part of another thread's work.
 bool is_subagent(const std::string& source) {
     const auto value = json::try_parse(source);
     return value && value->object() && value->object()->find("subagent");
 }
 
-// Nothing for a thread that isn't offered.
+// Returns nothing if the thread can't be sent.
 std::optional<TransferThread> read_thread(const sqlite::Row& row, const CodexSidebarIndex& sidebar,
                                           const std::optional<std::string>& home) {
     const auto columns =
@@ -173,7 +172,7 @@ std::optional<TransferThread> read_thread(const sqlite::Row& row, const CodexSid
 
 std::vector<TransferThread> list_codex_transfer_threads() {
     const auto codex_home = codex::codex_dir();
-    // Codex has never been used here.
+    // If this file is missing, Codex has never been used here.
     if (!files::info(codex::state_db_path(codex_home))) return {};
     const auto database = open_state_db(codex_home);
     const auto sidebar = read_sidebar(codex_home, database);
@@ -198,7 +197,7 @@ std::vector<TransferThread> list_codex_transfer_threads() {
             if (threads.size() == most_threads) break;
         }
     } catch (const sqlite::Error&) {
-        // Codex keeps its database locked: what was read so far is better than nothing.
+        // Codex keeps its database locked. What was read so far is better than nothing.
     }
     return threads;
 }

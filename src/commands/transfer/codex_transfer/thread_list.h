@@ -6,18 +6,18 @@ namespace desktop_lib::commands::codex_transfer {
 
 using codex_cleanup::GroupKind;
 
-// A conversation that can be sent, with its place in the list: its project in the sidebar of
-// Codex's desktop app, or else its folder.
+// A thread that the user can send, with its group in the list: a project of Codex's desktop app, or
+// else the thread's working folder.
 struct TransferThread {
     std::string id, title, preview;
     std::int64_t updated_at = 0, recency_at = 0;  // ms
-    std::uint64_t bytes = 0;                      // of its file
+    std::uint64_t bytes = 0;                      // size of its rollout file
     std::string codex_version;                    // may be empty
     std::string history_mode;
     std::optional<std::string> group_cwd, group_display_cwd;
     GroupKind group_kind = GroupKind::unknown;
     std::optional<std::string> project_name;
-    std::optional<std::int64_t> project_order;  // from the top
+    std::optional<std::int64_t> project_order;  // position in the sidebar, 0 at the top
 
     static constexpr auto fields = std::tuple{
         json::required("id", &TransferThread::id),
@@ -36,8 +36,8 @@ struct TransferThread {
     };
 };
 
-// The newest 200 of those that Codex's desktop app lists. Where that app was never used, of those
-// that `codex resume` lists.
+// Returns the newest 200 threads that Codex's desktop app lists or, if the user has never used that
+// app, that `codex resume` lists.
 std::vector<TransferThread> list_codex_transfer_threads();
 
 }  // namespace desktop_lib::commands::codex_transfer

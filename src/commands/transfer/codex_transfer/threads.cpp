@@ -15,7 +15,7 @@ using zelvo_codex::ProjectedEvent;
 namespace {
 
 constexpr std::chrono::milliseconds busy_limit{1500};
-// A payload that is nothing but a text.
+// Returns the text of a payload that contains nothing else, or null.
 const std::string* plain_text(const json::Value& payload) {
     const auto* object = payload.object();
     return object && object->size() == 1 ? payload["text"].string() : nullptr;
@@ -50,7 +50,7 @@ ThreadRow query_thread(const Path& codex_home, const std::string& thread_id) {
     try {
         return query("COALESCE(cwd,'')");
     } catch (const Failure&) {
-        // Older versions of Codex don't store the folder.
+        // Older versions of Codex have no column for the working folder.
         return friendly("query_thread", "未找到这条本机聊天记录。", [&] { return query("''"); });
     }
 }
@@ -82,7 +82,7 @@ ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversa
         thread.rollout_path, media_of(thread, codex_home), zelvo_codex::all_events,
         zelvo_codex::UnknownItems::include);
 
-    // The line of history that a conversation has in this thread.
+    // Each thread that contains the conversation is a branch of it, and may continue differently.
     const auto branch_id = "branch_" + short_hash({conversation_id, thread.id});
     ParsedRollout result{.blobs = std::move(projection.blobs), .incomplete = projection.incomplete};
     std::string previous_id;
@@ -147,7 +147,7 @@ std::uint64_t estimated_mobile_storage_bytes(const PortableConversation& convers
         const auto payload = event.payload.object() ? json::write(event.payload).size() : 2;
         rows += 312 + 3 * ids + payload + event.kind.size();
 
-        // What the phone's search finds the event by.
+        // The phone also stores the text by which its search finds the event.
         const bool is_message =
             event.kind == "user.message" || event.kind == "codex.assistant-message";
         const auto* text = event.payload[is_message ? "text" : "title"].string();

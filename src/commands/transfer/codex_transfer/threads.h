@@ -10,7 +10,7 @@
 #include "commands/codex/home.h"
 #include "commands/zelvo/projection/rollout.h"
 
-// Reads Codex's threads as conversations that can travel. Changes nothing of Codex's.
+// Converts Codex's threads to conversations for other devices. Only reads Codex's files.
 namespace desktop_lib::commands::codex_transfer {
 
 using codex::Path;
@@ -29,10 +29,10 @@ struct ThreadRow {
 sqlite::Database open_state_db(const Path& codex_home);
 ThreadRow query_thread(const Path& codex_home, const std::string& thread_id);
 
-// Whether Codex knows the thread, archived or not.
+// Returns whether Codex knows the thread, archived or not.
 bool has_thread(const Path& codex_home, const std::string& thread_id);
 
-// Tells whether Codex has written into the thread's file meanwhile.
+// The state of a rollout file, which changes when Codex writes into the file.
 struct RolloutState {
     std::uint64_t size;
     std::int64_t modified_ns;
@@ -41,38 +41,39 @@ struct RolloutState {
 };
 RolloutState rollout_state(const ThreadRow& thread);
 
-// 32 digits that stand for these texts.
+// Returns a hash of the texts, as 32 hexadecimal digits.
 std::string short_hash(std::initializer_list<std::string_view> parts);
 
 struct ParsedRollout {
-    std::vector<PortableEvent> events;  // each follows the one before it
+    std::vector<PortableEvent> events;  // each one's parent is the event before it
     std::vector<zelvo_codex::ProjectedBlob> blobs;
-    bool incomplete = false;  // something that was said is missing
+    bool incomplete = false;  // a part of what was said is missing
 };
-// The same file always gives the same events. Holds the attachments in memory.
+// Returns the same events and ids as long as the file doesn't change. Keeps all attachments in
+// memory.
 ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversation_id,
                             const std::string& device_id, const Path& codex_home);
 
-// ---- Events on their way through Codex
+// ---- Importing events into Codex
 
-// What an event becomes when it is given to Codex.
+// The message that an event becomes when a conversation is imported into Codex.
 struct Message {
     bool from_user = false;
     std::string text;
 };
-// Codex takes nothing but messages: any other event travels as the JSON text of one. Nothing for an
-// empty message, which Codex would drop.
+// Codex imports only messages, so any other event becomes a message with its JSON as the text.
+// Returns nothing for an empty message, which Codex would drop.
 std::optional<Message> message_of(const PortableEvent& event);
-// Whether the user has said the first of these messages. False when there is none.
+// Returns whether the first message is the user's. Returns false if the events contain no message.
 bool user_begins(std::span<const PortableEvent> events);
 
-// The event as it reads when it has been given to Codex: without the blanks at a message's ends,
-// for example. Nothing when Codex doesn't keep it.
+// Returns the event as it reads after an import into Codex: without blanks at its ends, for
+// example. Returns nothing if Codex drops it.
 std::optional<zelvo_codex::ProjectedEvent> read_back(const PortableEvent& event,
                                                      const ThreadRow& thread,
                                                      const Path& codex_home);
 
-// The room that the conversation will probably need on a phone.
+// Estimates the space that the conversation will need on a phone.
 std::uint64_t estimated_mobile_storage_bytes(const PortableConversation& conversation,
                                              std::uint64_t package_bytes,
                                              std::size_t account_id_bytes);
