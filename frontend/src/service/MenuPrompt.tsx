@@ -9,8 +9,8 @@ import { useWatched, watchAttention } from "../watched";
 import { korvelService } from "./control";
 
 /**
- * Offers to restart a ChatGPT application that doesn't know the newest models, when nothing else wants
- * the user's attention.
+ * Offers to restart the ChatGPT application if it doesn't know the newest models, once no other dialog is
+ * open.
  */
 export function MenuPrompt() {
   const pending = useWatched(menuChanges.pending);
@@ -27,7 +27,7 @@ export function MenuPrompt() {
       if (document.visibilityState === "visible" && !openDialogs.get().length)
         setOffered([...menuChanges.pending.get().keys()]);
     };
-    // What can't be found out now is found out the next time.
+    // Ignore failures: the next change of the window or of the open dialogs tries again.
     const handle = () => void look().catch(() => {});
     handle();
     const undo = [openDialogs.watch(handle), watchAttention(handle)];

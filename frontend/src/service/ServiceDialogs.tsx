@@ -15,7 +15,7 @@ import { korvelService } from "./control";
 import { type Risk, risks } from "./gateNotices";
 import { olderSetupNotice } from "./migration";
 
-/** What the service has to say, one thing at a time. */
+/** Shows the service's notices and questions, one at a time. */
 export function ServiceDialogs() {
   const { phase } = useWatched(korvelService.state);
   const notice = useWatched(olderSetupNotice);

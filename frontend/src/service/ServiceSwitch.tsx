@@ -15,7 +15,7 @@ const dots = {
   failed: "bg-danger",
 };
 
-/** The service in every view: its state, which leads to the details, and its switch. */
+/** The service's state and its switch, shown beside every view. A click on the state opens the details. */
 export function ServiceSwitch() {
   const state = useWatched(korvelService.state);
   const { look, title, short = title } = summaryOf(state);

@@ -65,11 +65,11 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   expect(await switchOn()).toBe("failed");
   expect(summaryOf(state()).note).toContain("恢复连接后，Codex 会自动继续工作。");
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
-  // The service starts by itself with the network, if it is switched on.
+  // The switch stays on, so the service starts by itself as soon as there is a network.
   expect([state().enabled, storedEnabled()]).toEqual([true, true]);
 });
 
-/** What goes wrong with a start, whatever an earlier run has left: the page says why and Codex works on its own. */
+/** Ways in which a start can fail. Each time, the page says why, and Codex works with its own account. */
 test.each<[string, () => void, string]>([
   [
     "the service can't be reached at the first start",
@@ -179,7 +179,7 @@ test("a session that ends in the middle ends the start without a word", async ()
   service.answer("GET /api/relay/config", refusal(401, "unauthorized", "请重新登录"));
   expect(await korvelService.start()).toBe("cancelled");
   expect([session.get().phase, state().phase, state().failure]).toEqual(["expired", "starting", null]);
-  // Zelvo's code is loaded first.
+  // Ending the session loads Zelvo's code first, which takes time.
   await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1), 10_000);
   expect(codex.way).toBe("own");
 });
@@ -198,7 +198,7 @@ test("another port than before makes the ChatGPT application start anew", async 
   expect([codex.way, localStorage.getItem("korvel.codexProxy.port")]).toEqual(["korvel", "50001"]);
 });
 
-/** What another program does to Codex while the service runs. */
+/** What other programs may do to Codex's configuration while the service runs. */
 test.each<[string, () => void, phase: string, storedAfter: boolean]>([
   ["the configuration was changed", () => (codex.drift = ["bearerTokenMismatch"]), "stopped", false],
   ["another Korvel's proxy took over", () => (codex.baseUrl = "http://127.0.0.1:9/v1"), "stopped", false],

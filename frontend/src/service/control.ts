@@ -22,17 +22,17 @@ export interface ServiceState {
   phase: "stopped" | "starting" | "active" | "stopping" | "error";
   /** Set in phase "error". */
   failure: { text: string; during: "starting" | "stopping"; offline: boolean } | null;
-  /** Where the switch stands. */
+  /** The position of the service's switch in the page. */
   enabled: boolean;
-  /** Codex's configuration as it was last seen. */
+  /** What Codex's configuration contained when it was last read. */
   status: RelayStatus | null;
-  /** Why Codex's configuration still names the service although it is off. */
+  /** Why Codex's configuration couldn't be restored when the service was switched off, or null. */
   leftover: string | null;
 }
 
 /**
- * Whether Codex waits for the service to start: there is no network yet, and Codex's configuration has led
- * to Korvel since an earlier run.
+ * Returns whether Codex waits for the service: there is no network yet, but Codex's configuration already
+ * leads to Korvel.
  */
 export const codexWaits = ({ failure, status }: ServiceState) =>
   failure?.offline === true && status?.configOwner === "desktop";
@@ -43,7 +43,7 @@ const enabledKey = "korvel.serviceEnabled";
 const shortestFailureMs = 600;
 const secondLookMs = 2_000;
 
-/** The switch as the next start of the application finds it. On, unless the user turned it off. */
+/** Returns whether the service is to start with the application: yes, unless it was switched off. */
 export const storedEnabled = () => localStorage.getItem(enabledKey) !== "0";
 
 export function storeEnabled(enabled: boolean) {
@@ -53,26 +53,25 @@ export function storeEnabled(enabled: boolean) {
 }
 
 /**
- * Lets Codex work through Korvel: a proxy on this computer passes its requests on to the relay, and
- * Codex's configuration points at the proxy. Both are there in phase "active", and neither when the
- * service is off, whatever went wrong on the way. The exception is a start without a network: it keeps a
- * configuration that points at the proxy already.
+ * Switches the service on and off. While it is on, Codex's configuration leads to a proxy on this computer. A
+ * start that fails halfway is undone. Only without a network, a configuration that already leads to the proxy
+ * stays.
  */
 class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
-  /** What made the running service give way last. */
+  /** Why the running service has last switched itself off. */
   readonly displacedBy = new Watched<rules.Displacement | null>(null);
   private relay: RelayConfig | null = null;
-  /** As Codex's configuration has it since the last start. */
+  /** The name of Korvel's provider, as last written to Codex's configuration. */
   private providerName: string | null = null;
-  /** Of the proxy that was started last. */
+  /** Identifies the proxy that was started last. */
   private generation: string | null = null;
-  /** Grows with every start and stop: what was seen before then counts no more. */
+  /** Increases with every start and stop, so that a slow check notices that its result is outdated. */
   private operations = 0;
   private running: Transition | null = null;
   private looking = false;
 
-  /** For a user who has just come in. */
+  /** Forgets the previous user's state. Called when a user has signed in. */
   reset() {
     this.operations++;
     this.relay = null;
@@ -83,7 +82,7 @@ class ServiceControl {
     this.state.set({ ...this.state.get(), ...change });
   }
 
-  /** Starts an enabled service, unless another program looks after Codex's configuration. */
+  /** Starts the service if it is enabled, unless another program has set up Codex's current provider. */
   async startAtFirst() {
     const operation = this.operations;
     const status = await call("read_relay_status").catch(() => null);
@@ -94,7 +93,9 @@ class ServiceControl {
     else if (rules.isLeftBehind(status, localStorage.getItem(rules.portKey))) await this.stop();
   }
 
-  /** `stillWanted` is asked before each step: a start that nobody waits for any more is taken back. */
+  /**
+   * Switches the service on. If `stillWanted` returns false before any step, the start fails and is undone.
+   */
   start(stillWanted = () => true): Promise<Outcome> {
     return this.change("starting", "active", async (transition) => {
       const operation: Operation = {
@@ -116,7 +117,9 @@ class ServiceControl {
     });
   }
 
-  /** Takes up changed settings while the service runs. Throws what failed; the service then goes on. */
+  /**
+   * Applies changed settings to the running service. Throws if that fails; the service then keeps running.
+   */
   async renew(): Promise<Outcome> {
     const failures: unknown[] = [];
     const outcome = await this.change("starting", "active", (transition) =>
@@ -129,7 +132,7 @@ class ServiceControl {
     return outcome;
   }
 
-  /** What failed for want of a network gets its chance by itself. */
+  /** Repeats a start that has failed without a network, once there is one. */
   async startWhenOnline() {
     const { enabled, failure } = this.state.get();
     if (!outage.get() && enabled && failure?.offline && failure.during === "starting") await this.start();
@@ -139,7 +142,7 @@ class ServiceControl {
     return this.change("stopping", "stopped", (transition) => this.disconnect(transition));
   }
 
-  /** Finds out whether somebody else changed Codex's configuration, and then gives way. */
+  /** Switches the service off if another program has taken over Codex's configuration. */
   async lookAtOwnership() {
     if (this.looking || this.isChanging()) return;
     this.looking = true;
@@ -147,7 +150,7 @@ class ServiceControl {
       const operation = this.operations;
       let seen = await this.ownership();
       if (this.isActive() && (seen === "takenOver" || seen === "linkDrift")) {
-        // Whoever writes the file may not have finished.
+        // The other program may not have finished writing the file, so look again.
         await pause(secondLookMs);
         if (operation !== this.operations) return;
         seen = await this.ownership();
@@ -158,19 +161,19 @@ class ServiceControl {
     }
   }
 
-  /** Repairs the way through the proxy when it was lost. */
+  /** Sets up the proxy and Codex's configuration again if the proxy no longer works. */
   async lookAtHealth() {
     if (this.state.get().phase !== "active") return;
     const operation = serviceGate.capture();
     if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(operation);
   }
 
-  /** What the relay wants to be asked with, also while the service is off. */
+  /** Returns the address of Korvel's service and the key for it, even while the service is off. */
   async relayConfig(): Promise<RelayConfig> {
     return (this.relay = withActiveRoute(this.relay ?? (await readRelayConfig())));
   }
 
-  /** Replaces this computer's key; the old one is void from then on. */
+  /** Gets a new key for this computer, which makes the old one invalid. */
   async refreshKey() {
     await this.settled();
     const operation = serviceGate.capture();
@@ -182,12 +185,12 @@ class ServiceControl {
     void this.followWorkspace();
   }
 
-  /** The user works in another team, or for himself, from now on. */
+  /** Updates Codex's team tools after the user has selected another workspace. */
   followWorkspace() {
     return syncTeamTools(this.isActive() ? this.relay!.apiKey : null);
   }
 
-  /** Whether Codex works through Korvel now. */
+  /** Returns whether Codex works through Korvel now. */
   isActive() {
     return this.state.get().phase === "active";
   }
@@ -198,8 +201,8 @@ class ServiceControl {
   }
 
   /**
-   * Waits for a start or stop on its way, which may have read what was changed since. Tells whether the
-   * service runs then. Throws `Cancelled` when its user has left.
+   * Waits for the end of a start or stop, which may still use old settings. Returns whether the service is on
+   * then. Throws `Cancelled` if the user signs out.
    */
   async settled(): Promise<boolean> {
     const stay = serviceGate.stay();
@@ -219,7 +222,7 @@ class ServiceControl {
     const transition = (this.running = serviceGate.transition());
     this.operations++;
     this.update({ phase: during, failure: null, leftover: null });
-    // A failure that comes at once would look as if nothing had been tried.
+    // Don't report a failure at once: it would look as if nothing had been tried.
     const earliest = pause(shortestFailureMs);
     try {
       await steps(transition);
@@ -241,11 +244,11 @@ class ServiceControl {
     }
   }
 
-  /** Starts the proxy, or supplies the running one anew, and points Codex at it. */
+  /** Starts the proxy, or updates its upstream, and makes Codex's configuration lead to it. */
   private async connect(operation: Operation) {
     const upstream = await chosenUpstream();
     const answer = await readRelayConfig().catch((error) => {
-      // Whom the user has chosen may answer while Korvel's service doesn't: its last word will do.
+      // Korvel's service doesn't answer, but the relay service that the user has chosen may, so go on.
       if (upstream && this.relay) return this.relay;
       throw error;
     });
@@ -287,7 +290,7 @@ class ServiceControl {
       void tell({ title: t("service.portTaken"), text: t("service.portTakenText") });
   }
 
-  /** Stops the proxy and gives Codex its own setup back. */
+  /** Stops the proxy and restores Codex's own configuration. */
   private async disconnect(operation: Operation) {
     const { status } = this.state.get();
     await operation.write(() => call("stop_codex_proxy_cmd"));
@@ -302,12 +305,12 @@ class ServiceControl {
     }
   }
 
-  /** After a start that failed half-way. What other programs have written is left alone. */
+  /** Undoes a start that has failed halfway. Keeps a configuration that another program has written. */
   private async takeBack(operation: Operation, failure: unknown) {
     try {
       const status = await call("read_relay_status");
       this.update({ status });
-      // Without a network, keep what is there: Codex waits, as it does while Korvel is closed.
+      // Without a network, keep Korvel's provider: Codex waits, as it does while Korvel is closed.
       if (failure instanceof RelayOfflineError && status.configOwner === "desktop") return;
       if (status.configOwner === "desktop") await this.disconnect(operation);
       else await operation.write(() => call("stop_codex_proxy_cmd"));
@@ -331,7 +334,7 @@ class ServiceControl {
     }
     if (seen === "ours" || seen === "unknown") return;
 
-    // Codex's configuration stays as the others want it.
+    // Only stop the proxy. Codex's configuration stays as the other program has written it.
     const transition = serviceGate.transition();
     this.operations++;
     try {
@@ -364,7 +367,7 @@ const upstreamOf = ({ baseUrl, apiKey }: RelayConfig): ProxyUpstreamConfig => ({
   label: null,
 });
 
-/** The relay answers on every route: the one in use is the best for it too. */
+/** Replaces the address by the network route in use, where Korvel's service answers Codex's requests too. */
 function withActiveRoute(relay: RelayConfig): RelayConfig {
   const origin = routes.view.get().state?.origin;
   return origin ? { ...relay, baseUrl: `${origin}/v1` } : relay;

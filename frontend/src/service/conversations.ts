@@ -3,21 +3,26 @@ import { call } from "../native";
 import { StoredText, useWatched } from "../watched";
 import { korvelService } from "./control";
 
-/** Codex lists only the conversations of the service that it works with. These are the others. */
+/**
+ * Returns how many threads Codex doesn't list while the service is on, because they belong to other
+ * providers.
+ */
 export function useEarlierConversations() {
   const isOn = useWatched(korvelService.state).phase === "active";
   return useQuery({
     queryKey: ["codex-legacy-threads", isOn],
     queryFn: () => call("codex_legacy_thread_count"),
-    // While the service is off, they are all where Codex finds them.
+    // While the service is off, Codex lists these threads.
     enabled: isOn,
   });
 }
 
-/** "yes" once the user has seen where they can be taken over. */
+/** "yes" once the user has seen the button that makes Codex list the threads of other providers. */
 export const earlierConversationsSeen = new StoredText("korvel.earlierConversationsSeen", "");
 
-/** How many of Korvel's time Codex doesn't list yet, now that the service is off. */
+/**
+ * Returns how many threads Codex doesn't list yet after the service was switched off. They are being moved.
+ */
 export function useConversationsLeft(): number {
   const isOff = useWatched(korvelService.state).phase === "stopped";
   const { data } = useQuery({

@@ -11,13 +11,13 @@ import { mayManageBilling } from "./workspace";
 interface Notice {
   title: string;
   body: string;
-  /** Where a click on the system's notification leads. */
+  /** The view that opens when the user clicks the system's notification. */
   target: NotificationView;
-  /** For the short form in the page. A notice without one is about the account's safety. */
+  /** A short text for the page. Notices about the account's safety have none: they open a dialog. */
   toast?: string;
 }
 
-/** What the gateway told about a request of Codex, or null where it says nothing to the user. */
+/** Returns the notice for a message of Korvel's service, or null if the user needn't know. */
 function noticeOf({ code, from_model: from, to_model: to }: ProxyGateEvent): Notice | null {
   switch (code) {
     case "usage_limit_reached":
@@ -59,7 +59,7 @@ export interface Risk {
   requestId: string | null;
 }
 
-/** Read one after the other, each kind once. */
+/** The unread notices about the account's safety, at most one of each kind. */
 export const risks = new OfUser<readonly Risk[]>([]);
 
 const entitlementKey = "korvel.modelEntitlementNoticed";

@@ -5,15 +5,15 @@ import { StoredText } from "../watched";
 import { localPort } from "./rules";
 
 /**
- * Earlier versions let Codex speak with the relay itself. Whoever comes from there learns once that
- * Codex now needs this application to run: "pending" until that was read, then "seen".
+ * In earlier versions, Codex used Korvel's service directly. Their users are told once that Codex now needs
+ * this application: "pending" until they have read it, then "seen".
  */
 export const olderSetupNotice = new StoredText("korvel.proxyRequiredNotice.v1", "");
 
-/** To be called before the configuration is written anew. */
+/** Checks whether an earlier version has set up Codex. Must run before the configuration is replaced. */
 export async function noticeOlderSetup() {
   if (["pending", "seen"].includes(olderSetupNotice.get())) return;
-  // Whoever misses the notice can still use the service.
+  // Ignore failures: users can work without having read the notice.
   const snapshot = await call("read_codex_config_snapshot").catch(() => null);
   if (snapshot && isOlderSetup(snapshot)) olderSetupNotice.set("pending");
 }

@@ -3,13 +3,13 @@ import type { CodexProxyStatus, Drift, RelayStatus } from "../native/contract";
 
 export const portKey = "korvel.codexProxy.port";
 
-/** The port that was in use last, or null when what is stored can't be one. */
+/** Returns the stored text as a port, or null if it isn't a valid one. */
 export function storedPort(text: string | null): number | null {
   const port = Number(text);
   return Number.isInteger(port) && port >= 1 && port <= 65535 ? port : null;
 }
 
-/** The port of an address on this computer; null for any other address. */
+/** Returns the port of an address on this computer, or null for any other address. */
 export function localPort(address: string | null): number | null {
   if (!address || !URL.canParse(address)) return null;
   const { hostname, port } = new URL(address);
@@ -17,28 +17,31 @@ export function localPort(address: string | null): number | null {
 }
 
 /**
- * With the service off: Codex still asks for this Korvel's proxy, since the program ended in the middle
- * of switching off. On another port it would be another Korvel's.
+ * Returns whether Codex's configuration still leads to our proxy although the service is off, because Korvel
+ * ended too early. With another port, it belongs to another running Korvel.
  */
 export const isLeftBehind = (status: RelayStatus | null, port: string | null) =>
   status?.configOwner === "desktop" && port !== null && localPort(status.baseUrl) === storedPort(port);
 
-/** Another program than Korvel's window that looks after Codex's configuration. */
+/** Returns which program other than Korvel has set up Codex's current provider, or null. */
 export const outsideOwner = (status: RelayStatus | null) =>
   status?.configOwner && status.configOwner !== "desktop" ? status.configOwner : null;
 
-/** Codex asks somebody else since another program has taken Korvel out of its configuration. */
+/** Returns whether another program has replaced Korvel's provider in Codex's configuration by its own. */
 export const isReplaced = (status: RelayStatus | null) =>
   Boolean(status?.linkDrift.length && status.activeProvider && !status.configOwner);
 
 /**
- * Whom Codex's configuration belongs to, seen from a running service. It is taken over by the proxy of
- * another Korvel; with a drift somebody changed what Korvel had written.
+ * Who controls Codex's configuration while the service is on:
+ * - "takenOver": another running Korvel, whose proxy Codex uses.
+ * - "linkDrift": another program, which has changed what Korvel had written.
+ * - "externalTookOver": another program, whose own provider Codex uses.
+ * - "externalCleared": nobody, since Korvel's provider is no longer in use.
  */
 export type Ownership =
   "ours" | "takenOver" | "linkDrift" | "externalTookOver" | "externalCleared" | "unknown";
 
-/** Others have Codex now. */
+/** The cases in which Codex no longer uses our proxy. */
 export type Displacement = Exclude<Ownership, "ours" | "unknown">;
 
 export function ownershipOf(status: RelayStatus, proxy: CodexProxyStatus): Ownership {
@@ -59,7 +62,7 @@ const changedParts = {
   providerMissing: "service.drift.provider",
 } as const satisfies Record<Drift, Text>;
 
-/** What was changed, each part once. */
+/** Returns the names of the changed parts, without repetitions. */
 export const driftParts = (drift: Drift[]) => [
   ...new Set(drift.map((code) => changedParts[code] ?? "service.drift.other")),
 ];

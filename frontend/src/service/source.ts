@@ -4,7 +4,7 @@ import type { ProxyUpstreamConfig, RelayConfig } from "../native/contract";
 import { chosenService, relayMode } from "../providers/choice";
 import { owner } from "../providers/services";
 
-/** The service of the user's own that Codex's requests go to, or null for Korvel's relay. */
+/** Returns the relay service that the user has chosen to answer Codex, or null if Korvel's service does. */
 export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
   const chosen = chosenService();
   if (!chosen || relayMode() === "inject") return null;
@@ -14,8 +14,8 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
 }
 
 /**
- * What Codex is to call its provider. One named "OpenAI" it asks for a short form of long conversations
- * that no other service knows, nor can read; for any other name it has the model write a summary.
+ * Returns the name of Korvel's provider in Codex's configuration. If it is "OpenAI", Codex requests a short
+ * form of long threads, which the user's own services don't know. Otherwise, the model writes a summary.
  */
 export const providerName = (relay: RelayConfig) =>
   chosenService() || relayMode() === "inject" ? t("provider.ownName") : relay.providerName;

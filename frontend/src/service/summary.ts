@@ -2,16 +2,16 @@ import { t } from "../i18n";
 import { codexWaits, type ServiceState } from "./control";
 import { driftParts, isReplaced, outsideOwner } from "./rules";
 
-/** What the service's state means for the user, and what he can do about it. */
+/** What the service's state means for the user, and what the user can do about it. */
 interface Summary {
   look: "on" | "off" | "busy" | "warn" | "failed";
   title: string;
-  /** The title where there is little room. */
+  /** A shorter title, for places with little room. */
   short?: string;
   text: string;
-  /** Said more quietly. */
+  /** An additional text, shown smaller. */
   note?: string;
-  /** The name of the button; null where there is nothing to do. */
+  /** The label of the button that helps, or null if there is nothing to do. */
   action: string | null;
 }
 
@@ -76,11 +76,11 @@ export function summaryOf(state: ServiceState): Summary {
   };
 }
 
-/** Why Codex's configuration still names the service, and what that means. */
+/** Returns the text for a configuration that couldn't be restored, with the reason and the consequence. */
 export const leftoverText = (reason: string) => t("service.leftover", { reason: reason.replace(/。$/, "") });
 
 function noteOf(state: ServiceState) {
-  // Codex can't read the file either.
+  // Codex can't read its configuration file either, so it doesn't start.
   if (state.status?.configReadable === false) return t("provision.unreadableNote");
   if (codexWaits(state)) return t("provision.waitingNote");
   return t(state.failure?.offline ? "provision.offlineNote" : "provision.failedNote");

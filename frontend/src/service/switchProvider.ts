@@ -2,10 +2,10 @@ import { type ChosenService, chooseService, chosenService } from "../providers/c
 import { Cancelled } from "../session/gate";
 import { korvelService } from "./control";
 
-/** What became of changed settings: a service that is off takes them up with its next start. */
+/** The result of applying changed settings. A stopped service uses them from its next start on. */
 export type Taken = "applied" | "stopped" | "cancelled";
 
-/** Lets the running service take up changed settings. Throws what failed. */
+/** Applies changed settings to the service, if it is on. Throws if that fails. */
 export async function applySettings(): Promise<Taken> {
   try {
     if (!(await korvelService.settled())) return "stopped";
@@ -17,8 +17,8 @@ export async function applySettings(): Promise<Taken> {
 }
 
 /**
- * Sends Codex's requests to this service from now on; null stands for Korvel's relay. When that fails,
- * they go where they went before.
+ * Makes this relay service answer Codex, or Korvel's service if it is null. If that fails, restores the
+ * previous choice.
  */
 export async function switchTo(service: ChosenService | null): Promise<Taken> {
   const before = chosenService();
@@ -27,7 +27,7 @@ export async function switchTo(service: ChosenService | null): Promise<Taken> {
     return await applySettings();
   } catch (error) {
     chooseService(before);
-    // The proxy may know the new address already. What fails now, the service's own watch repairs.
+    // The proxy may already use the new service, so apply the previous choice again.
     if (korvelService.isActive()) await korvelService.renew().catch(() => {});
     throw error;
   }

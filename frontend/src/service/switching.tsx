@@ -7,8 +7,8 @@ import { codexWaits, korvelService, type Outcome, storedEnabled, storeEnabled } 
 import { olderSetupNotice } from "./migration";
 
 /**
- * The user turns the service on, or a program that may give up waiting. A failure puts the switch back,
- * unless Codex waits for the service.
+ * Switches the service on, unless `stillWanted` returns false in the meantime. If that fails, the switch
+ * returns to its old position, unless Codex waits for the service.
  */
 export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
@@ -30,7 +30,7 @@ export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
 let askingToStop = false;
 export const isAskingToStop = () => askingToStop;
 
-/** Asks whether Codex is to go back to its own account. */
+/** Asks the user whether to switch the service off, which makes Codex use its own account again. */
 export async function askToStop({ byCommandLine = false } = {}): Promise<boolean> {
   const { status } = korvelService.state.get();
   askingToStop = true;
@@ -46,7 +46,7 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
   }
 }
 
-/** The user turns the service off, after a question where Codex depends on it. */
+/** Switches the service off for the user. Asks first if Codex uses the service or waits for it. */
 export async function switchOff(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { phase } = korvelService.state.get();
@@ -60,7 +60,7 @@ export async function switchOff(): Promise<Outcome> {
   return "done";
 }
 
-/** Turns the service off, and takes out of Codex's configuration whatever Korvel has left there. */
+/** Switches the service off without asking, and restores Codex's configuration. */
 export async function giveCodexBack(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   storeEnabled(false);
@@ -68,12 +68,12 @@ export async function giveCodexBack(): Promise<Outcome> {
   codexRestart.needed.set("switch");
   if (place.get().view === "connection") await openView("overview");
   const outcome = await korvelService.stop();
-  // With its old setup still in place Codex has not gone back to its own account.
+  // Only say that the service is off if Codex's configuration could be restored.
   if (outcome === "done" && !korvelService.state.get().leftover) await tellAfterSwitch("off");
   return outcome;
 }
 
-/** What the service's state asks for: once more what failed, else turning it on. */
+/** Repeats the last start or stop if it has failed; otherwise switches the service on. */
 export function putRight(): Promise<Outcome> {
   const { phase, failure, leftover } = korvelService.state.get();
   const off = failure ? failure.during === "stopping" : phase === "stopped" && leftover;

@@ -4,8 +4,8 @@ import { serviceGate } from "../session/gate";
 import { workspaceId } from "../session/session";
 
 /**
- * Gives Codex the tools that ask a team's members, and takes them away in the personal workspace.
- * Codex works without them too: nothing waits for this, and a failure is only reported.
+ * Gives Codex the tools for asking the members of the user's team, or removes them in the personal workspace.
+ * Codex works without them too, so a failure is only reported.
  */
 export async function syncTeamTools(apiKey: string | null) {
   const operation = serviceGate.stay();

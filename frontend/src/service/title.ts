@@ -4,7 +4,7 @@ import { ownWindow } from "../shell";
 import { storedTexts } from "../watched";
 import { korvelService } from "./control";
 
-/** Shows in the window's title when others than Korvel answer Codex, until the returned function is called. */
+/** Says in the window's title if relay services answer Codex, until the returned function is called. */
 export function showProviderInTitle(): () => void {
   let shown = "Korvel";
   const show = (title: string, custom: boolean) => {
@@ -12,7 +12,7 @@ export function showProviderInTitle(): () => void {
     shown = title;
     if (custom) document.documentElement.dataset.relaySource = "custom";
     else delete document.documentElement.dataset.relaySource;
-    // The title is a courtesy: the page says the same.
+    // Ignore failures: the page shows the same information.
     ownWindow.setTitle(title).catch(() => {});
   };
   const look = () => {

@@ -10,7 +10,7 @@ import { session, workspaceId } from "../session/session";
 import { useWatched } from "../watched";
 import { switchWorkspace } from "./workspace";
 
-/** The tray is read while the window is closed. */
+/** Refresh even while the window is closed, because the tray's menu can still be opened. */
 const always = {
   refetchInterval: 60_000 + Math.random() * 30_000,
   refetchIntervalInBackground: true,
@@ -19,7 +19,7 @@ const always = {
 const show = (account: TrayAccount | null) =>
   call("set_tray_account", { account }).catch(reportFrom("tray.account"));
 
-/** Keeps the tray's menu, and with it the page's account figures, up to date while a user is signed in. */
+/** Keeps the account in the tray's menu, and with it the page's figures, up to date. */
 export function useTrayAccount() {
   const { current } = useWatched(session);
   const selected = useWatched(workspaceId);
@@ -28,7 +28,7 @@ export function useTrayAccount() {
   const { data } = useQuery({
     ...overviewQuery(selected),
     ...always,
-    // Whoever comes back from the terminal looks for what he has just used.
+    // Users who return from the terminal want to see how much they have just used.
     refetchOnWindowFocus: "always",
   });
 
@@ -46,7 +46,7 @@ export function useTrayAccount() {
     window1wPercent: active ? percentLeft(week) : null,
     walletLabel: data ? `${t("account.balance")} ${credits(data.account.balance.amountFen)}` : null,
   };
-  // Equal accounts are equal texts: the menu is built anew only when something changed.
+  // Compare the accounts as texts, so that the menu is only rebuilt after a change.
   const text = JSON.stringify(account);
   useEffect(() => void show(JSON.parse(text)), [text]);
   useEffect(() => () => void show(null), []);

@@ -16,7 +16,7 @@ export const useRollups = () =>
 const countedAfterMs = 1_000;
 const apartMs = 5_000;
 
-/** Reads the used amounts anew when a request of Codex has ended, until the returned function is called. */
+/** Reloads the usage figures after Codex's requests have ended, until the returned function is called. */
 export function followUsage(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastAt = 0;
@@ -26,7 +26,7 @@ export function followUsage(): () => void {
     for (const queryKey of [["account", "overview"], ["usage-summary"], ["proxy-usage-rollups"]])
       void queries.invalidateQueries({ queryKey });
   };
-  // Each request has several events. A hidden page does without them.
+  // Don't listen while the page is hidden: each request sends several events.
   const stop = runWhile(
     () => document.visibilityState === "visible",
     (changed) => {

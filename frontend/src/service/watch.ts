@@ -46,7 +46,7 @@ export function runService(): () => void {
     followUsage(),
     showProviderInTitle(),
     on("tray-service-toggle", () => void toggle()),
-    // A request arrives: Codex knows that the service was switched on.
+    // Once a request arrives at the proxy, Codex uses the service, so it needn't be restarted.
     runWhile(
       () => codexRestart.needed.get() === "switch",
       codexRestart.needed.watch,
@@ -77,7 +77,7 @@ function showInTray(failed: (error: unknown) => void) {
   return korvelService.state.watch(show);
 }
 
-/** Once, with the first sign-in ever: afterwards the user's own choice holds. */
+/** Makes Korvel start at login, but only after the first sign-in ever: from then on, the user decides. */
 async function launchAtLoginByDefault() {
   const key = "korvel.autoLaunch.defaultApplied";
   if (localStorage.getItem(key)) return;

@@ -7,24 +7,24 @@ import { deviceId } from "../session/device";
 import { workspaceId } from "../session/session";
 import { korvelService } from "./control";
 
-/** For what is no view; those ask `useWorkspace`. */
+/** Returns whether the user may manage payments. For code outside React; views use `useWorkspace`. */
 export const mayManageBilling = () =>
   workspaceOf(workspaceId.get(), queries.getQueryData(workspacesQuery.queryKey)?.workspaces).mayManageBilling;
 
-/** For who is no longer in the team that he works in. */
+/** Returns to the personal workspace. For users who were removed from the selected team. */
 export async function leaveTeam() {
   workspaceId.set("personal");
   await korvelService.followWorkspace();
 }
 
-/** Works in another team, or in "personal", from now on. */
+/** Selects another team by its id, or the personal workspace by "personal". */
 export async function switchWorkspace(id: string, view: ViewKey = "overview") {
   if (id === workspaceId.get() || (await openView(view)) !== "opened") return;
   workspaceId.set(id);
   try {
     await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });
   } catch (error) {
-    // Requests name their workspace themselves: the switch holds on this computer all the same.
+    // The switch works on this computer anyway, because each request names its workspace.
     reportFrom("workspace.switch")(error);
   }
   await queries.refetchQueries({ type: "active" });
