@@ -7,7 +7,7 @@ import type {
   TimelineRecord,
 } from "../native/contract";
 
-/** Something that phones should hear of. */
+/** A change in Zelvo's database that phones should learn of. */
 export type Change =
   | { kind: "event"; event: TimelineRecord }
   | { kind: "operation"; operation: OperationRecord }
@@ -19,7 +19,7 @@ type Follower = (change: Change) => void;
 
 const followers = new Set<Follower>();
 
-/** Whoever fails to follow never holds up the work. */
+/** Tells all followers about a change. If one of them fails, the others and the caller go on. */
 export function publish(change: Change) {
   for (const follower of [...followers])
     try {

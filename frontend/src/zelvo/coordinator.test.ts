@@ -56,7 +56,7 @@ const turn = (clientOperationId: string, threadId: string, more: Partial<Turn> =
   ...more,
 });
 
-/** Waits until Codex has so many messages to work on. */
+/** Waits until Codex was started for `count` messages, and returns the latest runner. */
 const working = (count: number) =>
   vi.waitFor(() => {
     const begun = runners.filter(({ requests }) => requests.some(({ method }) => method === "turn/start"));

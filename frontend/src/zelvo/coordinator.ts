@@ -36,7 +36,7 @@ export interface Turn {
 
 const rescheduleMs = 30_000;
 
-/** Takes messages from phones, and sees to it that Codex works on all of them, also after a restart. */
+/** Stores the messages of phones, and makes sure that Codex works on all of them, even after a restart. */
 export class Coordinator {
   readonly scheduler: Scheduler;
   private readonly forkable = new Set<string>();
@@ -48,7 +48,10 @@ export class Coordinator {
   constructor(
     private readonly startRunner: StartRunner,
     private readonly projects: () => CodexProjectInput[],
-    /** Whether the message's device belongs to the user, who pays for it, and may work in its project. */
+    /**
+     * Returns whether an operation may run: its phone must belong to the user, who pays for it, and its
+     * project must be allowed.
+     */
     private readonly isAllowed: (operation: DispatchableOperation) => boolean,
   ) {
     this.scheduler = new Scheduler(runnerLimit(navigator.hardwareConcurrency), {
@@ -84,12 +87,12 @@ export class Coordinator {
     await call("zelvo_stop_all_runners");
   }
 
-  /** The user has sent the phone away: nothing that it has asked for goes on. */
+  /** Cancels all operations of a phone that the user has removed. */
   async dismiss(deviceId: string) {
     await this.prepare();
-    // Its last message may just be accepted.
+    // Wait for `submit`, which may just be storing a message from this phone.
     const unfinished = await this.inTurn(() => call("zelvo_recoverable_operations"));
-    // The newest first: what waits must not follow on what ends.
+    // Cancel the newest operation first: otherwise, each cancellation would let the next one start.
     for (const operation of unfinished.filter((operation) => operation.deviceId === deviceId).reverse())
       await this.cancel(operation.operationId, deviceId, operation.clientOperationId).catch(tell);
   }
@@ -101,7 +104,10 @@ export class Coordinator {
     }));
   }
 
-  /** The same message sent twice is one operation. */
+  /**
+   * Stores a phone's message as an operation, which runs as soon as possible. If the phone repeats a message,
+   * returns the existing operation.
+   */
   submit(turn: Turn): Promise<OperationRecord> {
     return this.inTurn(() => this.accept(turn));
   }
@@ -136,7 +142,7 @@ export class Coordinator {
       if (!projects.length) throw new Error(t("zelvo.noProjects"));
       await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
     }
-    // Some of what waits behind a message that has failed gives way to this one.
+    // The new message may cancel operations that wait behind a failed one. Remember them, to tell phones.
     const waiting = await call("zelvo_recoverable_operations").then(
       (unfinished) => unfinished.filter((other) => other.threadId === threadId),
       () => [],
@@ -160,15 +166,15 @@ export class Coordinator {
     }
     const event = await call("zelvo_timeline_event_for_operation", { operationId, kind: "user.message" });
     if (event) publish({ kind: "event", event });
-    // The message is safe: whatever fails from here on is tried again.
+    // The message is stored, so if something fails from here on, it is tried again.
     this.schedule().catch(tell);
     return operation;
   }
 
-  /** Also what the store holds back behind a message that failed. */
+  /** Cancels an operation, even if a failed one holds it back. Returns whether it was waiting or running. */
   async cancel(operationId: string, deviceId: string, clientOperationId: string) {
     const cancelled = await this.scheduler.cancel(operationId);
-    // What waited behind it goes on.
+    // The operations that waited behind it can run now.
     if (cancelled === "queued") this.schedule().catch(tell);
     if (cancelled !== "not_found") return cancelled;
     const known = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId });
@@ -184,7 +190,7 @@ export class Coordinator {
     return published(await call("zelvo_resolve_approval", { approvalId, decision }));
   }
 
-  /** Goes on with what waits behind a message that failed. */
+  /** Runs the operations that wait behind a failed one. */
   async resumeQueue(threadId: string, blockerOperationId: string) {
     await call("zelvo_resume_thread_queue", { threadId, blockerOperationId });
     this.schedule().catch(tell);
@@ -197,8 +203,8 @@ export class Coordinator {
   }
 
   /**
-   * Takes up all that the store holds ready. What other accounts' phones have sent waits for those accounts, and what
-   * belongs to a closed project until the user opens it again.
+   * Hands all operations that may run to the scheduler. Others wait until their user signs in again, or
+   * allows their project again.
    */
   async schedule() {
     const ready = await call("zelvo_dispatchable_operations");
@@ -213,7 +219,9 @@ export class Coordinator {
     }
   }
 
-  /** Takes a while: other threads go on meanwhile. */
+  /**
+   * Checks whether the thread is free, then schedules its operations. Takes seconds, so nobody waits for it.
+   */
   private async probe(known: OwnershipRecord, waiting: DispatchableOperation[]) {
     this.probing.add(known.threadId);
     await recheckOwnership(known, this.startRunner).catch(tell);
@@ -222,7 +230,7 @@ export class Coordinator {
   }
 }
 
-/** Once for each page: nothing that ran before can still be followed. */
+/** Called once for each page. Stops earlier Codex processes, whose work this page can't follow. */
 async function prepare() {
   await call("zelvo_stop_all_runners");
   const { setAside } = await call("zelvo_store_initialize");

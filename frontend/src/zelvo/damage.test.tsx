@@ -10,7 +10,7 @@ test("a damaged store is told of until the user has read it", async () => {
     return screen.queryByText(new RegExp(file)) !== null;
   };
   expect(await isTold("broken-1")).toBe(true);
-  // Another question takes its place.
+  // The dialog closes without being read, because another one replaces it.
   await act(async () => closeQuestion());
   expect(await isTold("broken-1")).toBe(true);
   await act(async () => closeQuestion(true));

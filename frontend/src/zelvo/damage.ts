@@ -3,12 +3,12 @@ import { tell } from "../ui/questions";
 import { oneByOne } from "../waiting";
 import { StoredText } from "../watched";
 
-/** The damaged file that the user knows of. */
+/** The last damaged file that the user knows about. */
 const known = new StoredText("korvel.damagedZelvoStore", "");
 
 const inTurn = oneByOne();
 
-/** Comes again until the user has read it. */
+/** Tells the user that Zelvo's data was damaged. Repeats it at each call until the user confirms it. */
 export const tellOfDamage = (file: string) =>
   inTurn(async () => {
     if (file === known.get()) return;

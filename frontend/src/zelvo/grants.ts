@@ -10,7 +10,7 @@ import { settingsFile } from "../shell";
 import { oneByOne } from "../waiting";
 import { log } from "./log";
 
-/** A phone that the user has let in, as the account service knows it. */
+/** A phone that the user has authorized, as the account service describes it. */
 interface GrantedPhone extends AuthorizedPhoneInput {
   phoneDeviceId?: string | null;
 }
@@ -20,10 +20,11 @@ const afterRefusalMs = 60_000;
 const firstRetryMs = 30_000;
 
 let phones: GrantedPhone[] = [];
-/** Whose phones they are. */
+/** The user to whom `phones` belong. */
 let userId: string | null = null;
 
-// What they have sent must run also when the page was loaded anew and the account service doesn't answer.
+// The phones are also stored, so that their operations run after a reload even if the account service doesn't
+// answer.
 const file = settingsFile("settings.json", { autoSave: true });
 const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};
@@ -31,10 +32,10 @@ let lastAfterRefusal = -Infinity;
 let removals = 0;
 let onRemoved = async (_deviceId: string) => {};
 
-// A list that arrives late would let in whom a newer one no longer names.
+// Handle one list at a time: an old one that arrives late would authorize removed phones again.
 const inTurn = oneByOne();
 
-/** The first device id that each phone named, for where the account service knows none. */
+/** The first device id that each phone has named, in case the account service doesn't know it. */
 const namedIds = new Map<string, string>();
 
 export function noteDevice(endpointId: string, deviceId: string) {
@@ -48,11 +49,14 @@ export const deviceOf = ({ endpointId, phoneDeviceId }: Omit<GrantedPhone, "labe
 
 export const grantedPhones = () => phones;
 
-/** Whether the device is one of them. Until a phone that the account service doesn't know has named itself, it may be. */
+/**
+ * Returns whether the device may be an authorized phone. A phone whose device id is unknown could be any
+ * device.
+ */
 export const isGranted = (deviceId: string) =>
   phones.some((phone) => (deviceOf(phone) ?? deviceId) === deviceId);
 
-/** Who ends what a device has asked for, once the user has sent it away, here or elsewhere. */
+/** Sets the function that cancels a phone's operations after the user has removed the phone. */
 export function followRemovals(listener: typeof onRemoved) {
   onRemoved = listener;
 }
@@ -76,7 +80,9 @@ async function stored(userId: string) {
   return known;
 }
 
-/** Whoever stands only on the last list has gone since, perhaps while Korvel was closed. */
+/**
+ * Stores a new list of phones. Phones that are missing in it were removed, so their operations are cancelled.
+ */
 async function replaceStored(userId: string, known: GrantedPhone[]) {
   const last = await stored(userId);
   const endpoints = known.map(({ endpointId }) => endpointId);
@@ -85,25 +91,28 @@ async function replaceStored(userId: string, known: GrantedPhone[]) {
     if (endpoints.includes(phone.endpointId)) continue;
     const deviceId = deviceOf(phone);
     if (deviceId && !kept.includes(deviceId)) await onRemoved(deviceId);
-    // Bound anew, it may have another.
+    // If this phone is authorized again, it may have another device id.
     namedIds.delete(phone.endpointId);
   }
-  // Last: what has failed is tried again with the next list.
+  // Store the list last: if a step before has failed, the next list repeats it.
   await store(userId, known);
 }
 
-/** A phone that the user has sent away has to go at once, also when the account's list can't be read. */
+/** Removes a phone at once, even if the account service can't be reached. */
 export async function sendAway(deviceId: string) {
   removals++;
   const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
   phones = others(phones);
-  // A link that only starts gets a list that was asked for later.
+  // If the link to phones isn't running, it gets a newer list when it starts.
   if ((await call("p2p_status")).running) await letIn(phones);
   const user = session.get().current?.user.id;
   if (user) await replaceStored(user, others(await stored(user)));
 }
 
-/** Tells the link which phones the account lets in, and gives their number; null when that is not known now. */
+/**
+ * Passes the account service's list of authorized phones to the native side. Returns their number, or null if
+ * that fails.
+ */
 export const syncGrants = (): Promise<number | null> => inTurn(sync);
 
 async function sync(): Promise<number | null> {
@@ -111,7 +120,7 @@ async function sync(): Promise<number | null> {
   try {
     const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
     if (userId !== asked) return null;
-    // The answer may still name whom the user has sent away since.
+    // The answer may still contain a phone that the user has removed in the meantime.
     if (removals !== removalsBefore) return await sync();
     const count = await letIn(known);
     if (asked) await replaceStored(asked, known).catch(tell);
@@ -153,12 +162,15 @@ export async function keepGrants(user: string) {
 
 export function stopGrants() {
   stopRenewing();
-  // The next user has phones of his own.
+  // The next user has other phones.
   userId = null;
   phones = [];
 }
 
-/** A phone was refused because nobody was let in yet: it may have been paired just now. */
+/**
+ * Reads the list of phones again after a phone was refused because there was no list. The phone may just have
+ * been paired.
+ */
 export async function renewAfterRefusal() {
   if (Date.now() - lastAfterRefusal < afterRefusalMs) return;
   lastAfterRefusal = Date.now();

@@ -8,7 +8,7 @@ import { log } from "./log";
 
 const shortPeer = (peer: string) => `${peer.slice(0, 8)}…`;
 
-/** Writes down how phones come and go, until the returned function is called. */
+/** Logs how phones connect and disconnect, until the returned function is called. */
 export function followLink(onCount: (phones: number) => void): () => void {
   const listening = [
     on("p2p://connections", ({ count }) => onCount(count)),
@@ -47,6 +47,6 @@ function noteLink({ stage, rttMs, report }: LinkEvent) {
   if (text) log(stage === "failed" ? "error" : "info", text, latency);
   if (!report) return;
   request("POST", "/api/remote/p2p/telemetry", { body: report }).catch(() => {
-    // Only helps to make links better.
+    // Ignore failures: the report only helps to improve connections.
   });
 }

@@ -15,9 +15,9 @@ const mostEntries = 300;
 const mostProblems = 30;
 const problemKinds: LogKind[] = ["error", "deny", "disconnect"];
 
-/** What happened on the way to the phones, the newest at the end. Holds no contents, paths or file names. */
+/** The log of phones' connections and operations, newest last. Contains no messages, paths or file names. */
 export const activity = new OfUser<readonly LogEntry[]>([]);
-/** The problems among them, which stay for longer. */
+/** The problems from the log, which are kept for longer than its other entries. */
 export const problems = new OfUser<readonly LogEntry[]>([]);
 
 let lastId = 0;

@@ -5,7 +5,7 @@ import { call } from "../native";
 import { succeeds } from "../waiting";
 import { type Change, followChanges } from "./changes";
 
-/** Something that the user should hear of on the phone, also when it lies in the pocket. */
+/** An event for which the phone shows a notification, even if its app isn't open. */
 interface Intent {
   operationId: string;
   threadId: string;
@@ -34,10 +34,12 @@ function intentOf(change: Change): Intent | null {
   return kind ? { operationId, threadId, kind, dedupeKey: `operation:${operationId}:${kind}` } : null;
 }
 
-/** Whether the phone shows this very thread to its user. */
+/** Returns whether the phone is showing this thread to its user. */
 type Shows = (phoneDeviceId: string, threadId: string) => boolean;
 
-/** Sends notices to the phones, none of them lost, until the returned function is called. */
+/**
+ * Notifies phones until the returned function is called. Notifications are stored first, so none gets lost.
+ */
 export function keepNotifying(shows: Shows): () => void {
   const look = () => void drain().catch(tell);
   const stop = followChanges((change) => {
@@ -66,7 +68,7 @@ async function record({ operationId, threadId, kind, dedupeKey }: Intent, shows:
 
 let draining: Promise<void> | null = null;
 
-/** One at a time: who asks meanwhile gets the one that runs. */
+/** Sends all notifications that are due. A call during another one joins it. */
 const drain = () => (draining ??= deliver().finally(() => (draining = null)));
 
 async function deliver() {
@@ -74,7 +76,7 @@ async function deliver() {
   for (const { notificationId, eventType: kind, deviceId: phoneDeviceId, opaqueThreadToken } of claimed) {
     const body = { notificationId, kind, phoneDeviceId, opaqueThreadToken };
     const delivered = await succeeds(request("POST", "/api/zelvo/notifications", { body }));
-    // The store says when it is tried again.
+    // The store decides when to try again.
     await call(delivered ? "zelvo_complete_notification" : "zelvo_fail_notification", { notificationId });
   }
 }

@@ -1,6 +1,6 @@
 import { t } from "../i18n";
 
-/** How an operation ended, in the words of the store and of the user. */
+/** How an operation has failed: its states in the store, and a sentence for the user. */
 interface Outcome {
   delivery: "accepted" | "delivered" | "indeterminate";
   effect: "none" | "possible" | "confirmed";
@@ -9,18 +9,18 @@ interface Outcome {
   message: string;
 }
 
-/** What is known of a run that failed. */
+/** What is known about a run that has failed. */
 interface Facts {
-  /** Who had the thread when the run wanted it; null once the run had it itself. */
+  /** The thread's owner, if the run couldn't start because of that owner. Otherwise null. */
   owner: string | null;
-  /** Another program on this computer writes the conversation. */
+  /** Another program on this computer has the Codex thread open. */
   writerConflict: boolean;
-  /** And is at work on it. */
+  /** Codex is working on the thread for another program. */
   runningElsewhere: boolean;
   stalled: boolean;
-  /** Codex had the message, and may have acted on it. */
+  /** Codex has got the message, and may have changed something. */
   submitted: boolean;
-  /** Codex was done with it. */
+  /** Codex has completed the turn. */
   finished: boolean;
 }
 

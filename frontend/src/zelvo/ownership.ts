@@ -6,7 +6,7 @@ import { within } from "../waiting";
 
 const probeLimitMs = 10_000;
 
-/** Finds out anew whether a thread is free that was not ours when it was last seen. */
+/** Checks again whether a thread is free, unless `known` already says so. Stores and returns its owner. */
 export async function recheckOwnership(
   known: OwnershipRecord,
   startRunner: StartRunner,
@@ -16,7 +16,7 @@ export async function recheckOwnership(
   const { codexThreadId, runtimeCwd, billingScopeId } = await call("zelvo_thread_execution_context", {
     threadId,
   });
-  // Without a conversation there is nothing that others could write.
+  // Without a Codex thread, there is nothing that another program could have open.
   const found = codexThreadId ? await probe(codexThreadId, runtimeCwd, billingScopeId, startRunner) : free;
   try {
     return await passThread(known, ...found);
@@ -31,7 +31,7 @@ type Found = ["idle" | "local_external" | "unknown", reasonCode: string | null];
 const free: Found = ["idle", null];
 const unknown: Found = ["unknown", "ownership_probe_failed"];
 
-/** Codex lets only one program write a conversation. */
+/** Returns whether Codex has refused to open a thread because another program has it open. */
 export const isWriterConflict = (error: unknown) => /active writer/i.test(String(error));
 
 async function probe(

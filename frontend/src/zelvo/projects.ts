@@ -12,13 +12,15 @@ export interface Project {
   path: string;
 }
 
-/** Stands for conversations that belong to no project. */
+/** The id that stands for all threads without a project. */
 export const scratchId = "zelvo.scratch";
 
 const file = settingsFile("settings.json", { autoSave: true });
 const inTurn = oneByOne();
 
-/** Each user has settings of his own. Those of before there were users go to the first who looks. */
+/**
+ * Reads a setting of this user. The first user gets the settings of older versions, which all users shared.
+ */
 async function read(userId: string, name: string): Promise<Json> {
   const key = `remoteControl.${name}`;
   const own = await file.get(`${key}.${userId}`);
@@ -37,7 +39,7 @@ export const readEnabled = (userId: string) =>
 export const storeEnabled = (userId: string, enabled: boolean) =>
   inTurn(() => file.set(`remoteControl.enabled.${userId}`, enabled));
 
-/** Those of the user who is signed in. */
+/** The projects in which the signed-in user's phones may work. */
 export const allowedProjects = new OfUser<readonly Project[]>([]);
 
 export const loadProjects = (userId: string) =>
@@ -51,7 +53,7 @@ export const loadProjects = (userId: string) =>
     return projects;
   });
 
-/** Changes the list as `change` says, and gives the new one. */
+/** Replaces the list of projects by the result of `change`, stores it and returns it. */
 const changeProjects = (userId: string, change: (projects: readonly Project[]) => object[]) =>
   inTurn(async () => {
     const projects = arranged(change(allowedProjects.get()), await call("zelvo_scratch_root"));
@@ -88,7 +90,9 @@ async function write(userId: string, projects: Project[]) {
   );
 }
 
-/** What is stored, made whole: each project once, the conversations without one last. */
+/**
+ * Completes the stored projects and removes duplicates. The entry for threads without a project comes last.
+ */
 export function arranged(stored: unknown[], scratchRoot: string): Project[] {
   const projects = new Map<string, Project>();
   let scratch = false;
@@ -106,7 +110,7 @@ export function arranged(stored: unknown[], scratchRoot: string): Project[] {
   return [...projects.values(), ...(scratch ? [last] : [])];
 }
 
-/** FNV-1a over the text's UTF-16 units. */
+/** Returns a short hash of the text (FNV-1a over its UTF-16 units). */
 function hash(text: string): string {
   let value = 0x811c9dc5;
   for (let i = 0; i < text.length; i++) value = Math.imul(value ^ text.charCodeAt(i), 0x01000193) >>> 0;

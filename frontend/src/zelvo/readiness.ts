@@ -4,7 +4,7 @@ import type { SpawnRemedy } from "../native/contract";
 import { textOf } from "../problem";
 import { korvelService } from "../service/control";
 
-/** Whether Codex can work here for a phone, and if not, what helps. */
+/** Whether Codex can work for phones on this computer, and if not, why and what helps. */
 export interface Readiness {
   ok: boolean;
   reason: string | null;

@@ -28,7 +28,7 @@ class OwnerUnavailable extends Error {
 
 const isMissing = (error: unknown) => error instanceof Error && /no rollout found/i.test(error.message);
 
-/** Lets Codex work on one message from a phone, and writes down how that goes and ends. */
+/** Runs one operation: lets Codex work on a phone's message, and stores the progress and the result. */
 export class Run {
   private readonly timeline: Timeline;
   private readonly approvals = new Map<string, (decision: Decision) => void>();
@@ -47,13 +47,13 @@ export class Run {
   constructor(
     readonly operation: DispatchableOperation,
     private readonly startRunner: StartRunner,
-    /** The user agreed to go on in a copy when another program holds the conversation. */
+    /** Whether the run may continue in a fork if another program has the Codex thread open. */
     private readonly mayFork: boolean,
   ) {
     this.timeline = new Timeline(operation.threadId, operation.operationId);
   }
 
-  /** Never fails. Whether what waits in the same thread may follow at once. */
+  /** Runs the operation. Never throws. Returns whether the thread's next operation may start at once. */
   async execute(): Promise<boolean> {
     let succeeded = false;
     try {
@@ -65,12 +65,12 @@ export class Run {
     return succeeded;
   }
 
-  /** The turn ends as soon as Codex lets go of it. */
+  /** Asks Codex to end the turn, and denies its open requests for permission. */
   async cancel() {
     this.cancelled = true;
     this.turn?.interrupt();
     const open = [...this.approvals.keys()].map((approvalId) =>
-      // Somebody may have decided at this very moment.
+      // This fails if the user has answered the request at the same moment.
       this.decide(approvalId, "denied").catch(this.tell),
     );
     await Promise.all([this.timeline.record("operation.cancel_requested"), ...open]);
@@ -78,7 +78,7 @@ export class Run {
 
   isAsking = (approvalId: string) => this.approvals.has(approvalId);
 
-  /** The user's answer to something that Codex has asked. */
+  /** Stores the user's answer to a request for permission, and passes it on to Codex. */
   async decide(approvalId: string, decision: Decision) {
     const approval = published(await call("zelvo_resolve_approval", { approvalId, decision }));
     this.approvals.get(approvalId)?.(decision);
@@ -87,23 +87,24 @@ export class Run {
 
   private async work(): Promise<boolean> {
     const { threadId, operationId, billingScopeId, runtimeCwd } = this.operation;
-    // An earlier message of the thread may have begun the conversation.
+    // An earlier operation may have created the Codex thread in the meantime.
     this.codexThreadId = (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
     const ownership = await call("zelvo_ownership", { threadId });
-    // Who only has the conversation open may let go of it, or the user chooses a copy: `converse` sees to that.
+    // If another program only has the Codex thread open, `converse` waits for it, or forks the thread.
     const isFree =
       ownership.owner === "idle" || (ownership.owner === "local_external" && !(await this.worksElsewhere()));
     if (!isFree) throw new OwnerUnavailable(ownership.owner);
     await passThread(ownership, "zelvo", "operation_running");
     this.hasThread = true;
     const claimed = await call("zelvo_claim_operation_for_run", { operationId });
-    // It was cancelled or taken since.
+    // The operation was cancelled or started in the meantime.
     if (!claimed) return true;
     publish({ kind: "operation", operation: claimed });
     await this.timeline.record("operation.running");
 
     const runner = (this.runner = await this.startRunner({ billingScopeId }));
-    // Codex tells them once more as plain warnings, with the paths of this computer's files.
+    // Phones don't get messages about the configuration, because they name files on this computer. Codex
+    // repeats these messages as ordinary warnings.
     const aboutConfiguration = new Set<string>();
     runner.client.onNormalized((event) => {
       this.lastActivity = Date.now();
@@ -127,7 +128,10 @@ export class Run {
     return !this.cancelled;
   }
 
-  /** Waits for another program that is about to let go of the conversation. */
+  /**
+   * Runs the turn. If another program has the Codex thread open, waits ten seconds for it, and then continues
+   * in a fork if the user allows that.
+   */
   private async converse(runner: Runner): Promise<TurnResult> {
     let latest: number | null = null;
     let pauseMs = 150;
@@ -158,7 +162,7 @@ export class Run {
     }
   }
 
-  /** Whether another program on this computer has Codex work on the conversation. */
+  /** Returns whether Codex is working on the thread for another program on this computer. */
   private async worksElsewhere(): Promise<boolean> {
     const { codexThreadId } = this;
     return codexThreadId !== null && (await call("zelvo_codex_thread_running", { codexThreadId }));
@@ -194,8 +198,8 @@ export class Run {
   }
 
   /**
-   * Codex keeps a conversation from its first message on. One that ended before that has left nothing to go on with;
-   * one that has answered and is missing was deleted by the user.
+   * Returns whether Codex has ever answered in this thread. If not, Codex has never saved its thread, and a
+   * new one can take its place. Otherwise, the user has deleted it.
    */
   private async wasAnswered(): Promise<boolean> {
     const { threadId } = this.operation;
@@ -214,7 +218,7 @@ export class Run {
     await this.timeline.record("ownership.waiting", { reasonCode: "local_writer_releasing" });
   }
 
-  /** Goes on in a copy of the conversation. */
+  /** Forks the Codex thread, so that the operation continues in the copy. Returns false if that fails. */
   private async fork({ client }: Runner): Promise<boolean> {
     const { threadId } = this.operation;
     const sourceThreadId = this.codexThreadId!;
@@ -236,7 +240,7 @@ export class Run {
     }
   }
 
-  /** Codex wants to do something that the user must allow first. */
+  /** Asks the user whether Codex may do something. Without an answer within two minutes, it may not. */
   private async ask({ kind, summary, command, cwd, files, reason }: ApprovalRequest): Promise<Decision> {
     const { operationId } = this.operation;
     const approvalId = crypto.randomUUID();
@@ -252,11 +256,11 @@ export class Run {
       const input = { approvalId, operationId, request, expiresAt };
       published(await call("zelvo_create_approval", { input }));
       timer = setTimeout(() => void this.expire(approvalId), approvalLimitMs);
-      // The user may have cancelled while this was written.
+      // The user may have cancelled the operation while the request was being stored.
       if (this.cancelled) await this.decide(approvalId, "denied");
       decision = await decided;
     } catch (error) {
-      // What nobody could be asked is not allowed.
+      // Deny the request if the user couldn't be asked.
       this.tell(error);
     } finally {
       clearTimeout(timer);
@@ -288,7 +292,7 @@ export class Run {
 
   private failedPings = 0;
 
-  /** Codex may be silent for long; one that doesn't answer at all has hung. */
+  /** Stops Codex if it has been silent for minutes and doesn't answer two pings in a row. */
   private async lookForStall(runner: Runner, folder: string) {
     const silentMs = Date.now() - this.lastActivity;
     if (silentMs < quietMs || this.stalled) return;
@@ -327,7 +331,7 @@ export class Run {
       submitted: this.submitted,
       finished: this.finished,
     });
-    // The end counts also where it could not be written into the timeline.
+    // Store the operation's end even if it can't be written to the timeline.
     await this.timeline.record(`operation.${state}`, { reasonCode, message }).catch(this.tell);
     await moveOperation({ operationId, deliveryState: delivery, effectState: effect, state });
   }
@@ -347,7 +351,7 @@ export class Run {
   private tell = reportFrom("zelvo.run");
 }
 
-/** Codex has not seen it. */
+/** Stores that an operation was cancelled before Codex got its message. */
 export async function recordCancelled(timeline: Timeline, operationId: string) {
   await timeline.record("operation.cancelled", { beforeEffect: true });
   await moveOperation({ operationId, deliveryState: "accepted", effectState: "none", state: "cancelled" });

@@ -5,20 +5,20 @@ import { AppServerClient, AppServerError } from "./appServer/client";
 import { connectTo } from "./appServer/transport";
 import { within } from "../waiting";
 
-/** A Codex app-server that works for one run. */
+/** A running `codex app-server`, used for one operation or one check. */
 export interface Runner {
   client: AppServerClient;
-  /** Fails when Codex does not answer in time. */
+  /** Throws if Codex doesn't answer in time. */
   ping(folder: string): Promise<unknown>;
-  /** Fails when it is not certain that Codex has ended. */
+  /** Throws if Codex may still be running. */
   stop(): Promise<void>;
 }
 
 interface Options {
   codexPath: string | null;
-  /** The workspace that pays for what Codex does. */
+  /** The workspace that pays for Codex's requests. */
   billingScopeId: string;
-  /** Only finds out whether Codex could work. */
+  /** This Codex only checks whether a thread is free, and runs no turn. */
   probe?: boolean;
 }
 
@@ -45,7 +45,7 @@ export async function startRunner({ codexPath, billingScopeId, probe }: Options)
     }
   };
   try {
-    // The one that runs, as long as it does.
+    // Returns the running Codex, or starts a new one if it has ended.
     const start = () => call("zelvo_start_runner", { runnerId, codexPath, runScopeToken: credential.token });
     const transport = connectTo(await start(), start);
     const client = new AppServerClient(transport, probe ? "korvel-zelvo-probe" : undefined);
@@ -69,7 +69,9 @@ export async function startRunner({ codexPath, billingScopeId, probe }: Options)
   }
 }
 
-/** Nobody can pay with it from then on. One that stays for want of a network ends by itself. */
+/**
+ * Makes the credential invalid. If that fails because there is no network, the credential expires by itself.
+ */
 const revoke = (credentialId: string) =>
   request("DELETE", "/api/zelvo/run-credentials", { body: { credentialId } }).catch(
     reportFrom("zelvo.revokeRunCredential"),

@@ -12,20 +12,22 @@ interface Snapshot {
 }
 
 interface Work {
-  /** Asked again before each start: the user may have changed his mind while the operation waited. */
+  /** Called again before each start, since the user may have changed the permissions. */
   isAllowed: (operation: DispatchableOperation) => boolean;
   start: (operation: DispatchableOperation) => Run;
-  /** The operation waits for others to end. */
+  /** Called when an operation must wait because too many others are running. */
   onWaiting: (operation: DispatchableOperation) => void;
-  /** It was cancelled before anybody began with it. */
+  /** Called when an operation was cancelled before its start. */
   onCancelled: (operation: DispatchableOperation) => Promise<void>;
 }
 
-/** Half the processors, since each Codex starts programs of its own. */
+/**
+ * Returns how many operations may run at once: half the processors, since each Codex starts other programs.
+ */
 export const runnerLimit = (processors: number | undefined) =>
   Math.max(2, Math.min(6, Math.floor((processors || 4) / 2)));
 
-/** Runs one operation after another in each thread, and several threads beside each other. */
+/** Runs the operations of a thread one after the other, and different threads at the same time. */
 export class Scheduler {
   readonly state: Watched<Snapshot>;
   private readonly queues = new Map<string, DispatchableOperation[]>();
@@ -41,7 +43,7 @@ export class Scheduler {
     this.state = new Watched(this.snapshot());
   }
 
-  /** Operations that are already waiting or running are left out. */
+  /** Adds operations to the queues, except those that are already waiting or running. */
   enqueue(operations: DispatchableOperation[]) {
     if (!this.open) return;
     for (const operation of operations) {
@@ -73,7 +75,7 @@ export class Scheduler {
     return "queued";
   }
 
-  /** Begins with nothing more; what runs is cancelled. */
+  /** Cancels the running operations. Starts no others until `reopen` is called. */
   async close() {
     this.open = false;
     this.queues.clear();
@@ -85,7 +87,10 @@ export class Scheduler {
     this.open = true;
   }
 
-  /** What waits in the thread was written without knowing how this ended: the store has it come again. */
+  /**
+   * Empties the thread's queue. The store decides which of its operations may still run, and they are
+   * enqueued again.
+   */
   private defer(threadId: string) {
     this.queues.delete(threadId);
   }

@@ -57,7 +57,7 @@ test("phones may come while the service runs, and again after the application wa
   expect(bridge.callsOf("set_prevent_sleep").at(-1)).toEqual({ system: false, display: false });
   await expect(standby.start()).rejects.toThrow("需要先开启服务，这台电脑才能接收手机任务。");
 
-  // What a killed application leaves behind.
+  // An application that was killed leaves this setting switched on.
   settings()["remoteControl.enabled.u1"] = true;
   korvelService.update({ phase: "active" });
   await vi.waitFor(() => expect(standby.state.get().status).toBe("running"));
@@ -228,7 +228,7 @@ test("after a reload the last list of phones counts until the account tells it a
   expect(isGranted("newer")).toBe(false);
   await standby.stop();
 
-  // Sent away while nobody was let in.
+  // The user removes a phone while standby is off.
   signIn("u1");
   await sendAway("newer");
   await standby.start();
@@ -250,7 +250,7 @@ test("each folder is allowed once, and the conversations without one stand last"
 
 test("a project keeps its id where it has a good one", () => {
   const stored = [{ id: "a b", path: "/x" }, { id: "own", name: "店", path: "/y" }, { path: "/x" }, "?"];
-  // FNV-1a of "/x".
+  // "od7kk2" is the FNV-1a hash of "/x".
   expect(arranged(stored, "/scratch")).toEqual([
     { id: "p_od7kk2", name: "x", path: "/x" },
     { id: "own", name: "店", path: "/y" },

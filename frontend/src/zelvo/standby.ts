@@ -23,17 +23,20 @@ export interface StandbyState {
   error: string | null;
   connectedPhones: number;
   activeRunners: number;
-  /** As it was last seen. */
+  /** The result of the last check. */
   readiness: Readiness | null;
 }
 
-/** A stop has overtaken the start. */
+/** Thrown to end a start after `stop` was called. */
 class Superseded extends Error {}
 
-/** Nothing was begun, since Codex can't work here yet. */
+/** Thrown before anything was started, because Codex can't work on this computer yet. */
 class NotReady extends Problem {}
 
-/** While it runs, this computer takes messages from the user's phones and has Codex work on them. */
+/**
+ * While standby is running, this computer receives messages from the user's phones and lets Codex work on
+ * them.
+ */
 class Standby {
   readonly state = new Watched<StandbyState>({
     status: "stopped",
@@ -64,7 +67,7 @@ class Standby {
     followRemovals((deviceId) => this.coordinator.dismiss(deviceId));
   }
 
-  /** Fails with what the user can do about it. */
+  /** Starts standby. If that fails, the error tells the user what to do. */
   async start(): Promise<void> {
     await this.stopping;
     if (this.starting || this.state.get().status === "running") return;
@@ -76,7 +79,7 @@ class Standby {
     try {
       await this.starting;
     } catch (error) {
-      // Whoever stops it cleans up.
+      // `stop` cleans up.
       if (error instanceof Superseded) return;
       if (!(error instanceof NotReady)) await this.end();
       const status = error instanceof NotReady ? "stopped" : "error";
@@ -87,13 +90,13 @@ class Standby {
     }
   }
 
-  /** Also forgets that phones were let in: the user has to turn it on again. */
+  /** Stops standby. It stays off until the user switches it on again. */
   stop(): Promise<void> {
     if (!this.starting && this.state.get().status === "stopped") return Promise.resolve();
     return (this.stopping ??= this.halt().finally(() => (this.stopping = null)));
   }
 
-  /** As the last run of the application left it. */
+  /** Starts standby if it was on when the application last ended. */
   async restore() {
     const userId = session.get().current?.user.id;
     if (!userId || !korvelService.isActive()) return;
@@ -124,7 +127,7 @@ class Standby {
     await loadProjects(this.userId);
     check();
 
-    // Phones may come as soon as the link is there.
+    // Listen first, because phones may connect as soon as `p2p_start` has returned.
     this.detach = [
       this.protocol.listen(),
       followLink((count) => this.update({ connectedPhones: count })),
@@ -132,7 +135,7 @@ class Standby {
     ];
     const { addr } = await call("p2p_start");
     check();
-    // The presence tells it too.
+    // A failure does no harm: the presence also tells the account service the address.
     request("POST", "/api/remote/p2p/desktop-addr", { body: { addr } }).catch((error) => {
       report({ kind: "network", message: String(error), path: "zelvo.address" });
     });
@@ -142,10 +145,10 @@ class Standby {
     check();
     this.detach.push(
       keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)),
-      // Something may wait in a folder that the user opens again.
+      // Operations may be waiting for a project that the user has allowed again.
       allowedProjects.watch(() => void this.coordinator.schedule().catch(tell)),
     );
-    // Some may be there since before the page was loaded anew.
+    // If the page was reloaded, phones may still be connected.
     const { sessions } = await call("p2p_status");
     this.update({ connectedPhones: sessions.length });
     this.protocol.open(sessions.map(({ peer }) => peer));
@@ -165,7 +168,7 @@ class Standby {
     this.update({ status: "stopped", error: null });
   }
 
-  /** Each step is taken whatever the others do. */
+  /** Stops everything that `begin` has started, even if a step fails. */
   private async end() {
     for (const detach of this.detach) detach();
     this.detach = [];
@@ -185,7 +188,7 @@ const tell = reportFrom("zelvo.standby");
 
 export const standby = new Standby();
 
-/** Without the service Codex has nobody to ask: phones come and go with it, until the returned function is called. */
+/** Starts and stops standby with the service, which Codex needs, until the returned function is called. */
 export function followService(): () => void {
   let last: string | null = null;
   const follow = () => {

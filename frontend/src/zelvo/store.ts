@@ -7,7 +7,7 @@ import type {
 } from "../native/contract";
 import { publish } from "./changes";
 
-// What changes in the store, phones hear of.
+// These functions change Zelvo's database, and publish each change so that phones learn of it.
 
 export async function moveOperation(
   input: Omit<TransitionOperationInput, "codexTurnId"> & { codexTurnId?: string | null },
@@ -17,7 +17,7 @@ export async function moveOperation(
   return operation;
 }
 
-/** Gives the thread to somebody else, if nobody did since `known`. */
+/** Changes the thread's owner. Throws if the owner has changed since `known` was read. */
 export async function passThread(
   known: OwnershipRecord,
   owner: "idle" | "zelvo" | "local_external" | "unknown",

@@ -6,17 +6,20 @@ interface Entry {
   payload: Record<string, unknown>;
 }
 
-/** Texts that come in pieces: the member that grows, and the one that tells whose it is. */
+/**
+ * Events that bring a text in pieces. For each kind: the member with the piece, and the one that identifies
+ * the text.
+ */
 const growing: Record<string, [text: string, of: string]> = {
   "codex.assistant-delta": ["text", "itemId"],
   "codex.reasoning-delta": ["text", "type"],
   "codex.tool-output": ["chunk", "id"],
 };
 
-// A phone takes no message above 4 MiB.
+// Keeps events short, because phones accept no message of more than 4 MiB.
 const longestText = 200_000;
 
-/** Writes down what happens in one run, in the order of the calls. */
+/** Writes the events of one operation to the thread's timeline, in the order of the calls. */
 export class Timeline {
   private readonly waiting: Entry[] = [];
   private lastWrite: Promise<unknown> = Promise.resolve();
@@ -27,7 +30,7 @@ export class Timeline {
     private readonly operationId: string,
   ) {}
 
-  /** Fails when it could not be written. */
+  /** Writes an event. Throws if that fails. */
   record(kind: string, payload: Entry["payload"] = {}): Promise<void> {
     const entry = { kind, payload: shortened(payload) };
     this.waiting.push(entry);
@@ -41,7 +44,10 @@ export class Timeline {
     return written;
   }
 
-  /** The same for what Codex tells: `settled` reports a failure. Pieces that come faster than they are written join. */
+  /**
+   * Like `record`, but leaves reporting a failure to `settled`. Joins pieces of a text that arrive faster
+   * than they are written.
+   */
   note(kind: string, payload: Entry["payload"]) {
     const last = this.waiting.at(-1);
     const [text, of] = growing[kind] ?? [];
@@ -50,7 +56,7 @@ export class Timeline {
     else this.record(kind, payload).catch(() => {});
   }
 
-  /** Waits until all is written. Fails with the first failure. */
+  /** Waits until all events are written. Throws if one of them couldn't be. */
   async settled() {
     await this.lastWrite;
     if (this.failure) throw this.failure;
@@ -66,8 +72,9 @@ const shortened = (payload: Entry["payload"]) =>
   );
 
 /**
- * An emoji takes two places in a string, and the native side refuses half of one. So a cut that would halve an emoji
- * comes behind it. Before it, a text that goes on growing would get a second "…".
+ * Returns where to cut a text. An emoji takes two places in a string, and the native side refuses half of
+ * one, so a cut inside an emoji moves behind it. If it moved in front, a text that keeps growing would get a
+ * second "…".
  */
 const endOfCut = (text: string) =>
   text.codePointAt(longestText - 1)! > 0xffff ? longestText + 1 : longestText;

@@ -30,7 +30,7 @@ afterEach(() => void vi.useRealTimers());
 
 const receive = (message: object) => transport.onText(JSON.stringify(message));
 const tell = (method: string, params: object) => receive({ method, params: { threadId: "t1", ...params } });
-/** The answer to the newest request of that kind, once it has come. */
+/** Waits for a request with this method, and answers the newest one. */
 const answer = async (method: string, result: object) => {
   const request = await vi.waitFor(() => {
     const found = sent.findLast((message) => message.method === method && message.id);
@@ -176,7 +176,7 @@ test("granted permissions are those that were asked for, and only for the turn",
   client.onApproval(async () => "approved");
   const params = { itemId: "i1", permissions: { network, fileSystem: null, other: 1 } };
   receive({ id: 0, method: "item/permissions/requestApproval", params });
-  // Without a word on what is wanted nobody is asked.
+  // A request that doesn't say what Codex wants is denied without asking the user.
   receive({ id: 1, method: "execCommandApproval", params: {} });
   receive({ id: 2, method: "something/new", params: {} });
   await vi.waitFor(() => expect(sent).toHaveLength(3));
@@ -193,7 +193,7 @@ test("a turn gives the last answer and the pictures, and ends with its own end",
     method: "turn/start",
     params: { threadId: "t1", input: [{ type: "localImage" }, { type: "text", text: "hello" }] },
   });
-  // The state of before, and the end of a helper's turn.
+  // These two must not end the turn: a state from before its start, and the end of a subagent's turn.
   tell("thread/status/changed", { status: { type: "idle" } });
   tell("turn/completed", { threadId: "t2", turn: { status: "failed" } });
   tell("turn/started", { turn: { id: "turn1" } });

@@ -4,7 +4,7 @@ import { type CodexEvent, eventOf } from "./events";
 import { type ApprovalRequest, approvals, defaultAnswer, describeApproval } from "./requests";
 import type { Transport } from "./transport";
 
-/** The app-server refused a request. */
+/** Thrown when the app-server answers a request with an error. */
 export class AppServerError extends Error {
   override name = "AppServerError";
   constructor(readonly error: Members) {
@@ -35,7 +35,8 @@ export interface TurnInput {
   imagePaths?: string[];
 }
 
-// The connection broke. Who waits for an answer watches the connection itself, or has a time limit.
+// Codes of a broken connection. Requests then stay unanswered: their callers watch the connection, or have a
+// time limit.
 const brokenCodes = [1006, 1001, 0];
 
 export const closeText = (code: number, reason: string) => (reason ? `${code} ${reason}` : `${code}`);
@@ -74,7 +75,7 @@ export class AppServerClient {
     this.send({ method, params });
   }
 
-  /** Once for each connection. */
+  /** Sends the messages with which each connection must begin. Further calls only wait for them. */
   initialize(experimentalApi = false): Promise<void> {
     return (this.initialised ??= this.request("initialize", {
       clientInfo: { name: this.name, version: "1.0.0" },
@@ -91,7 +92,7 @@ export class AppServerClient {
     return thread;
   }
 
-  /** Without what was said before, which may be long. */
+  /** Opens a thread without loading its previous turns, because there may be many. */
   resumeThread(threadId: string, options: ThreadOptions) {
     return this.request("thread/resume", { threadId, ...threadFields(options), excludeTurns: true });
   }
@@ -140,7 +141,7 @@ export class AppServerClient {
     this.handlers.set(method, handler);
   }
 
-  /** Every notification that has a meaning for the user. */
+  /** Calls `listener` with every event that phones show, until the returned function is called. */
   onNormalized(listener: (event: CodexEvent) => void): () => void {
     return this.on("*", (params, method) => {
       const event = eventOf(method, params);
@@ -148,11 +149,11 @@ export class AppServerClient {
     });
   }
 
-  /** Lets `decide` answer what Codex asks the user for. */
+  /** Lets `decide` answer Codex's requests for the user's permission. */
   onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
-    // The model's service chooses the items' ids, and could give two in a thread the same. So a request to change
-    // files, which names only its item, tells of all that is under way with that id; and since Codex takes an answer
-    // for that to the newest request with the id, none of several is allowed.
+    // The model's service chooses the ids of items, so two items of a thread may have the same one. A request
+    // to change files names only its item's id, so the user sees the changes of all running items with that
+    // id. Codex applies an answer to the newest request with the id, so if there are several, all are denied.
     const underWay = new Map<string, { of: string; changes: unknown[] }>();
     const newest = new Map<string, Members>();
     const idOf = ({ threadId }: Members, id: unknown) => JSON.stringify([threadId, id]);
@@ -182,7 +183,7 @@ export class AppServerClient {
       });
   }
 
-  /** Also tells of a connection that has ended before. */
+  /** Calls `listener` when the connection ends, or at once if it has already ended. */
   onClose(listener: CloseListener): () => void {
     if (this.closed) listener(...this.closed);
     this.closeListeners.add(listener);
@@ -198,7 +199,7 @@ export class AppServerClient {
     const { id, method } = message;
     if (typeof method !== "string") return this.settle(message);
     const params = membersOf(message.params);
-    // Its requests count their ids from 0, beside ours.
+    // A request from the app-server. Its id has nothing to do with the ids of our requests.
     if (id !== undefined) return void this.answer(id, method, params);
     for (const name of [method, "*"])
       for (const listener of [...(this.listeners.get(name) ?? [])]) listener(params, method);

@@ -31,13 +31,13 @@ export type CodexEvent =
 
 type Reader = (params: Members, method: string) => CodexEvent | null;
 
-/** What a notification of Codex's app-server means for the user, or null. */
+/** Returns what phones show for a notification from Codex's app-server, or null if they show nothing. */
 export const eventOf: (method: string, params: Members) => CodexEvent | null = (method, params) =>
   (readers[method] ?? asNotice)(params, method);
 
 const asNotice: Reader = (params, method) => noticeOf(method, params);
 
-/** In plan mode the plan is all that the assistant says. */
+/** Returns whether an item is the assistant's answer. In plan mode, the answer is the plan. */
 export const isAnswer = ({ type }: Members) => type === "agentMessage" || type === "plan";
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
@@ -176,7 +176,9 @@ function toolItem(item: Members): ToolItem | null {
 
 const looks = ["read", "search", "listFiles", "list_files"];
 
-/** Codex says what a command does where it understands it. */
+/**
+ * Returns a title for a command that only looks at files, from Codex's description of what the command does.
+ */
 function lookTitle({ type, name, path, query }: Members): string | null {
   const place = firstText(path) && fileName(firstText(path)!);
   const wanted = firstText(query);

@@ -9,7 +9,7 @@ export interface Notice {
   id: string;
 }
 
-/** Of what is more than news. */
+/** The levels of notifications that are more important than "info". */
 const levels: Record<string, Notice["level"]> = {
   "thread/deleted": "warning",
   "thread/closed": "warning",
@@ -21,10 +21,13 @@ const levels: Record<string, Notice["level"]> = {
   "windows/worldWritableWarning": "warning",
 };
 
-/** What happens beside the conversation: a title, and a sentence for where Codex brings no words of its own. */
+/**
+ * Returns a notice about something outside of the conversation. Its text is Codex's, or else a standard
+ * sentence.
+ */
 export function noticeOf(method: string, params: Members): Notice | null {
   if (method === "thread/status/changed") {
-    // An object with a type; older versions send the bare text.
+    // Codex sends an object with a type. Older versions send only the type.
     const status = firstText(membersOf(params.status).type, params.status);
     const state = status ? (knownText(`zelvo.threadState.${status}`) ?? status) : t("zelvo.threadChanged");
     return notice(method, params, t("zelvo.threadState"), state);

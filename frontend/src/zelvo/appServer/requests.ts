@@ -3,7 +3,7 @@ import { firstText, type Members, membersOf } from "../../json";
 import { call } from "../../native";
 import { commandLine, commandWords, fileChanges, fileName, folderOf, unveiled } from "./words";
 
-/** What Codex wants to do and asks for first. */
+/** Something that Codex may only do with the user's permission. */
 export interface ApprovalRequest {
   kind: "exec" | "patch" | "permission" | "tool-input";
   /** What the user reads on the phone: all that is about to happen, and where. */
@@ -28,9 +28,9 @@ const refusals: Record<string, () => unknown> = {
 interface Description extends Pick<ApprovalRequest, "kind" | "summary"> {
   command?: string[];
   files?: string[];
-  /** Where it happens, beside the folder that Codex works in. */
+  /** The folders that the request concerns, besides Codex's working folder. */
   folders?: string[];
-  /** Files that it writes. */
+  /** The files that Codex wants to write. */
   written?: string[];
 }
 
@@ -68,14 +68,14 @@ export const approvals: Record<string, Kind> = {
   },
 };
 
-/** Nobody was asked: what needs a decision is declined. */
+/** Answers a request without asking the user. If it needs a decision, the answer is no. */
 export function defaultAnswer(params: Members, method: string): unknown {
   const answer = refusals[method] ?? (approvals[method] && (() => approvals[method]!.answer(false, params)));
   if (!answer) throw new Error(`unsupported server request: ${method}`);
   return answer();
 }
 
-/** What Codex asks for, in words for the user; nothing where the request says nothing. */
+/** Describes a request for the user. Returns null if the request doesn't say what Codex wants. */
 export async function describeApproval(method: string, params: Members): Promise<ApprovalRequest | null> {
   if (Object.keys(params).length === 0) return null;
   const { kind, summary, command = [], files = [], ...places } = approvals[method]!.describe(params);
@@ -87,11 +87,17 @@ export async function describeApproval(method: string, params: Members): Promise
   return { kind, summary: unveiled(all), command, files, cwd, reason, raw: params };
 }
 
-/** Where a path leads, though it or a folder above it be a link. A relative one is below whatever folder Codex works in. */
+/**
+ * Returns where a path leads after following all links. Relative paths, which are below Codex's folder, stay
+ * as they are.
+ */
 const destination = async (path: string) =>
   path.startsWith("/") ? await call("path_destination", { path }) : path;
 
-/** The folder in which a file is written, or the whole other file to which a link of that name leads. */
+/**
+ * Returns the folder in which a file will be written. For a link to another name, returns the path of that
+ * file.
+ */
 async function placeOf(file: string) {
   const written = await destination(file);
   return fileName(written) === fileName(file) ? folderOf(written) : written;

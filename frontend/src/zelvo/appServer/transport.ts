@@ -14,8 +14,9 @@ const startLimitMs = 60_000;
 const mostStarts = 3;
 
 /**
- * What is sent before the connection stands waits for it. Codex may still be starting, which can take long on a busy
- * machine, or have ended at once because another program took its port: `find` gives it again, or a new one.
+ * Connects to an app-server. Texts that are sent before the connection is up wait for it. Codex may take long
+ * to start, or end at once because another program took its port: `find` returns the running Codex, or a new
+ * one.
  */
 export function connectTo(endpoint: AppServerEndpoint, find: () => Promise<AppServerEndpoint>): Transport {
   const latest = Date.now() + startLimitMs;

@@ -4,15 +4,15 @@ import { type AppServerClient, closeText, type ThreadOptions, type TurnInput } f
 import { isAnswer } from "./events";
 
 export interface TurnOptions extends ThreadOptions, TurnInput {
-  /** The thread to go on with; a new one without it. */
+  /** The thread to continue. Without it, the turn begins a new thread. */
   threadId?: string | null;
   timeoutMs?: number;
   /** How long an interrupted turn may take to end. */
   graceMs?: number;
-  /** A connection that ends is the end of the turn. */
+  /** Whether the turn fails if the connection ends. */
   rejectOnClose?: boolean;
   onThreadStarted?: (threadId: string) => unknown;
-  /** From here on the turn may have changed something. */
+  /** Called when Codex has got the message, and may have changed something. */
   onTurnSubmitted?: (turnId: string | null) => unknown;
 }
 
@@ -34,7 +34,7 @@ class TurnFailure extends Error {
   }
 }
 
-/** The turn was given up before Codex had the message. */
+/** Thrown if the turn was cancelled before Codex got the message. */
 export class NeverBegun extends Error {
   override name = "NeverBegun";
 }
@@ -43,22 +43,22 @@ type Timer = ReturnType<typeof setTimeout> | undefined;
 
 const idleMs = 1_000;
 
-/** One message to Codex and all that it does about it. */
+/** A turn: one message to Codex, and everything that Codex does in response. */
 export class CodexTurn {
   private threadId: string | null = null;
   private turnId: string | null = null;
   private interrupting = false;
-  /** Ends the wait for a Codex that has not got the message yet. */
+  /** Makes `run` throw `NeverBegun`, as long as Codex hasn't got the message. */
   private giveUp: () => void = () => {};
 
   constructor(private readonly client: AppServerClient) {}
 
-  /** Codex then ends the turn in its own way. */
+  /** Asks Codex to end the turn. If Codex hasn't got the message yet, `run` ends at once. */
   interrupt() {
     this.interrupting = true;
     this.giveUp();
     if (!this.threadId || !this.turnId) return;
-    // The turn's end tells whether it worked.
+    // Ignore failures: the end of the turn shows whether this worked.
     this.client.request("turn/interrupt", { threadId: this.threadId, turnId: this.turnId }).catch(() => {});
   }
 
@@ -71,14 +71,14 @@ export class CodexTurn {
     let end!: () => void;
     let fail!: (error: Error) => void;
     const ended = new Promise<void>((resolve, reject) => ([end, fail] = [resolve, reject]));
-    // Whoever waits for it hears of the failure.
+    // Don't report a failure as unhandled: `run` awaits `ended` later.
     ended.catch(() => {});
     this.giveUp = () => fail(new NeverBegun());
     const orFailure = <Result>(step: Promise<Result>): Promise<Result> =>
       Promise.race([step, ended.then(() => step)]);
 
     const on = (method: string, listener: (params: Members) => void) =>
-      // Others may run beside it, such as those of helpers that Codex starts.
+      // Ignore the events of other threads, such as those of subagents that Codex starts.
       client.on(method, (params) => {
         if (!params.threadId || params.threadId === this.threadId) listener(params);
       });
@@ -101,11 +101,12 @@ export class CodexTurn {
         else end();
       }),
       on("thread/status/changed", ({ status }) => {
-        // The turn's own end follows at once, and tells whether it failed.
+        // Wait a moment before ending the turn: usually, "turn/completed" follows at once and tells whether
+        // it failed.
         if (started && (membersOf(status).type ?? status) === "idle") idle = setTimeout(end, idleMs);
       }),
       on("error", (params) => {
-        // Codex is still trying.
+        // If `willRetry` is set, Codex tries again by itself.
         if (params.willRetry !== true) fail(new TurnFailure(errorText(params)));
       }),
     ];

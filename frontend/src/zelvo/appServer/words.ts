@@ -1,10 +1,10 @@
 import { firstText, membersOf } from "../../json";
 
-/** The last part of a path of any system. */
+/** Returns the last part of a path of any operating system. */
 export const fileName = (path: string) =>
   path.replaceAll("\\", "/").split("/").filter(Boolean).at(-1) ?? path;
 
-/** What stands before that. */
+/** Returns the path without its last part. */
 export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf(fileName(path)) - 1));
 
 export interface FileChange {
@@ -14,7 +14,7 @@ export interface FileChange {
   to?: string;
 }
 
-/** What happens to files, which are listed one by one or as the names of members. */
+/** Reads changes to files. Codex sends them as a list, or as an object with the paths as keys. */
 export function fileChanges(changes: unknown): FileChange[] {
   const listed = Array.isArray(changes)
     ? changes.map(membersOf).map(({ path, kind }) => [firstText(path), kind] as const)
@@ -28,19 +28,22 @@ export function fileChanges(changes: unknown): FileChange[] {
   });
 }
 
-/** At most so many characters, with "…" behind them when something was left out. */
+/** Returns the text, or its first `length` characters followed by "…" if it is longer. */
 export function cut(text: string, length: number): string {
   const characters = [...text];
   return characters.length > length ? `${characters.slice(0, length).join("")}…` : text;
 }
 
-/** Codex gives a command as one text or as its words. */
+/** Returns a command as a list of texts. Codex sends a list of words, or the whole line as one text. */
 export const commandWords = (command: unknown): string[] =>
   (Array.isArray(command) ? command : [command]).filter((word) => typeof word === "string");
 
 export const commandLine = (command: unknown) => commandWords(command).join(" ").trim();
 
-/** Characters that nobody sees, and those that change the direction of others, are named in place of what they do. */
+/**
+ * Replaces invisible characters, and those that reverse the text's direction, by names such as "<U+202E>".
+ * They could make a command look harmless.
+ */
 export const unveiled = (text: string) =>
   text.replace(
     /(?![\n\t])[\p{C}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}]/gu,

@@ -1,7 +1,7 @@
 import { knownText, t } from "../../i18n";
 import { textOf } from "../../problem";
 
-/** What the phone says about a branch that could not be read or changed. */
+/** Returns the code and the text that a phone gets if a branch couldn't be read or changed. */
 export function gitProblem(error: unknown): [code: string, text: string] {
   const code = textOf(error);
   const text = knownText(`zelvo.git.${code}`);

@@ -20,7 +20,7 @@ import {
 export const protocolMajor = 1;
 export const protocolMinor = 5;
 
-/** What this desktop can do for a phone that knows of it. */
+/** The features of this desktop, so that phones know which requests it can answer. */
 export const features = [
   "timeline.epoch_seq",
   "turn.idempotency",
@@ -136,7 +136,7 @@ const fromOne = ({ events }: Numbered) => events.every(({ seq }, index) => seq =
 const asAnnounced = ({ events, startSeq, endSeq }: Numbered) =>
   events.length === 0 || (events[0]!.seq === startSeq && events.at(-1)!.seq === endSeq);
 
-/** A conversation is named as Zelvo's or as Codex's own. */
+/** Messages name a thread by Zelvo's id or by Codex's id. */
 const eitherThread = { threadId: optional(id), codexThreadId: optional(id) };
 const notBoth = ({ threadId, codexThreadId }: Members) => !(threadId && codexThreadId);
 
@@ -306,7 +306,7 @@ type Parsed =
   | { kind: "ok"; message: Message }
   | { kind: "malformed" | "unsupported_major" | "unknown_type"; reason: string; id?: string };
 
-/** Reads a message from either side; says why where it is none. */
+/** Checks a message from a phone or to one. If it is invalid, the result says why. */
 export function parseMessage(value: unknown): Parsed {
   const { v, id: messageId, type, requestId, replyTo, body } = membersOf(value);
   if (!Number.isSafeInteger(v) || !id(messageId) || !id(type))
@@ -323,17 +323,17 @@ export function parseMessage(value: unknown): Parsed {
   return { kind: "ok", message: { ...known, type: name, body: body as Members } };
 }
 
-// The link ends a session over a longer line.
+// The native side disconnects a phone after a longer line.
 const longestLine = 4 * mebibyte - 1024;
 
-/** A message to a phone. Fails when the phone could not read it. */
+/** Creates a message to a phone. Throws if the phone couldn't read it. */
 export function envelope(type: string, body: object, replyTo?: string): ZelvoEnvelope {
   const message: ZelvoEnvelope = {
     v: protocolMajor,
     id: crypto.randomUUID(),
     type,
     ...(replyTo !== undefined && { replyTo }),
-    // Members without a value are left out.
+    // Removes members that are undefined.
     body: JSON.parse(JSON.stringify(body)),
   };
   const parsed = parseMessage(message);

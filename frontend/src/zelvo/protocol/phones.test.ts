@@ -91,7 +91,7 @@ test("nothing is answered before the phone has said who it is, and it can't be a
     replyTo: "m1",
     body: { role: "desktop", deviceId: "d1", codex: { available: true } },
   });
-  // Where the service knows no id, the first one counts.
+  // If the account service knows no device id for a phone, the first one that the phone names counts.
   expect(await greet("peer-2", "phone-2")).toMatchObject({ type: "hello" });
   expect(await greet("peer-2", "phone-9")).toMatchObject({ body: { code: "device_mismatch" } });
   expect(await greet("peer-3", "phone-2")).toMatchObject({ body: { code: "device_mismatch" } });
@@ -104,7 +104,7 @@ test("a message with a picture is taken once, however often it comes", async () 
   bridge.answer("p2p_take_zelvo_upload", ({ size }) => ({ path: "/uploads/u1", size }));
   const picture = { uploadId: "u1", name: "a.png", digest: "sha256:0", mime: "image/png", size: 9 };
   expect(await ask("attachment.upload", picture)).toMatchObject({ body: { attachmentId: "u1" } });
-  // The connection broke in between.
+  // The phone loses its connection after the upload, and connects again.
   bridge.emit("p2p://session", { peer: "peer-1", kind: "handshake", detail: null });
   expect(await ask("directory.get", {})).toMatchObject({ body: { code: "hello_required" } });
   await greet();
@@ -217,7 +217,7 @@ test("a phone that comes early is answered later, or asked for its hello again",
     bridge.emit("p2p://zelvo", { peer, msg });
   }
   expect(sent).toEqual([]);
-  // The user has sent peer-3 away, and peer-1 was there before the page.
+  // The user has removed peer-3. peer-1 connected before the page was loaded, so it has to say hello again.
   protocol.open(["peer-1", "peer-2"]);
   await vi.waitFor(() => expect(sent).toHaveLength(2));
   expect(sent.map(({ peer, msg }) => [peer, msg.type])).toEqual([
@@ -227,7 +227,7 @@ test("a phone that comes early is answered later, or asked for its hello again",
 });
 
 test("a phone that has gone does not count as looking at a thread", async () => {
-  // The next message comes right behind the hello.
+  // The phone's next message follows its hello at once.
   await Promise.all([
     greet(),
     ask("presence.update", { activeThreadId: "t1", appState: "foreground", observedAt: 1 }),
@@ -243,7 +243,7 @@ test("a phone that has gone does not count as looking at a thread", async () => 
 
 const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
 const publishEvent = (seq: number) => publish({ kind: "event", event: { ...event, seq } });
-/** The thread has events of these numbers, also of those that are added later. */
+/** Makes the database return events with these numbers, and with those that are added later. */
 const keepEvents = (written: number[]) =>
   bridge.answer("zelvo_timeline_page", ({ input: { threadId, afterSeq, limit } }) => {
     const later = written.filter((seq) => seq > afterSeq!);
@@ -260,7 +260,7 @@ test("who follows a thread hears of each event once and in order, or that some a
   keepEvents(written);
   await ask("thread.subscribe", { threadId: "t1", afterSeq: 7 });
   sent = [];
-  // Several write at once, and the first to write may be the last to tell.
+  // Events may be published in another order than they were written.
   written.push(8, 9, 10, 11);
   for (const seq of [7, 8, 11, 9]) publishEvent(seq);
   await vi.waitFor(() => expect(sent).toHaveLength(4));

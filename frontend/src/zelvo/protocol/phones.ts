@@ -22,7 +22,7 @@ import { allowedProjects } from "../projects";
 import { gitProblem } from "./git";
 import { envelope, features, type Message, parseMessage, protocolMajor, protocolMinor } from "./messages";
 
-/** The desktop can't do what the phone asks; the phone shows the text. */
+/** Thrown if this desktop can't do what a phone requests. The phone shows the text. */
 class Refusal extends Error {
   constructor(
     readonly code: string,
@@ -34,22 +34,22 @@ class Refusal extends Error {
 }
 
 interface Phone {
-  /** By this the store knows the phone. Null until it has said hello on this connection. */
+  /** Identifies the phone in Zelvo's database. Null until the phone has said hello on this connection. */
   deviceId: string | null;
-  /** How far it has followed each thread. */
+  /** The threads that the phone follows, by their ids. */
   following: Map<string, Followed>;
-  /** Pictures that it has sent and not used yet. */
+  /** The paths of uploaded pictures that the phone hasn't used in a message yet, by their ids. */
   uploads: Map<string, string>;
   looksAt: { threadId: string | null; at: number } | null;
 }
 
-/** Where a phone stands in a thread. */
+/** How far a phone has received a thread's events. */
 interface Followed {
   epoch: string;
   lastSeq: number;
-  /** The newest event that came before others were told: those are being fetched. */
+  /** The newest event, if it was published before its predecessors. Set until those have been read. */
   ahead?: TimelineRecord;
-  /** The phone knows that events are missing, and will ask. */
+  /** The phone was told that it lacks events, and will request them. */
   toldGap?: boolean;
 }
 
@@ -58,16 +58,16 @@ type Answer = [type: string, body: object];
 
 const presenceMs = 2 * 60_000;
 const longestPage = 500;
-// A message to a phone holds 4 MiB at most: the directory brings beginnings, the thread itself has the rest.
+// A message to a phone has at most 4 MiB, so the list of threads contains only the beginnings of long texts.
 const longestTitle = 300;
 const longestPreview = 1_000;
 const longestHistory = 3_500_000;
-// Nobody may allow what the phone can't show to its end.
+// A longer request for permission can't be approved on a phone, which couldn't show all of it.
 const longestSummary = 4_096;
 
 const threadGone = () => new Refusal("thread_not_available", t("zelvo.refusal.thread"));
 const projectGone = () => new Refusal("project_not_available", t("zelvo.refusal.project"));
-// What the native side refuses for good, in its own words: to try again would not help.
+// Errors of the native side, by their texts, for which it is useless to try again.
 const lasting: Record<string, () => Refusal> = {
   这条本机会话当前无法访问: threadGone,
   审批已经处理或过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalDone")),
@@ -75,18 +75,20 @@ const lasting: Record<string, () => Refusal> = {
   "未找到电脑上的 ChatGPT 应用": () => new Refusal("codex_app_not_found", t("zelvo.refusal.noApp")),
   "prompt 为空或超过本机安全上限": () => new Refusal("prompt_too_long", t("zelvo.refusal.promptTooLong")),
 };
-// Its words for a phone that is not connected.
+// The native side's error for a phone that is not connected.
 const gone = "该设备的直连会话已断开";
 const mismatch = (code: string) => new Refusal(code, t("zelvo.refusal.protocol"));
 const helloNeeded = () => new Refusal("hello_required", t("zelvo.refusal.hello"), true);
 
-/** Answers the phones that are connected, and tells them what happens. Their names are proven by the link. */
+/**
+ * Answers connected phones, and tells them about changes. The native side has verified who each `peer` is.
+ */
 export class PhoneProtocol {
   private readonly phones = new Map<string, Phone>();
-  /** Threads never change their project. */
+  /** The project of each thread, which never changes. */
   private readonly projectIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
-  /** What phones have sent before they were answered. */
+  /** Messages that arrived before `open` was called. Null from then on. */
   private early: { peer: string; msg: ZelvoEnvelope }[] | null = null;
 
   constructor(
@@ -94,7 +96,9 @@ export class PhoneProtocol {
     private readonly send: Send,
   ) {}
 
-  /** Hears phones until the returned function is called, and answers them from `open` on. */
+  /**
+   * Receives messages until the returned function is called. They are only answered once `open` was called.
+   */
   listen(): () => void {
     this.early = [];
     const ends = [
@@ -113,7 +117,10 @@ export class PhoneProtocol {
     };
   }
 
-  /** Who is not connected any more may have been sent away. Whose hello nobody has heard has to say it again. */
+  /**
+   * Starts answering. Ignores earlier messages from phones that aren't in `connected`, since the user may
+   * have removed them. Asks phones that haven't said hello to do so.
+   */
   open(connected: string[]) {
     const early = this.early ?? [];
     this.early = null;
@@ -122,7 +129,7 @@ export class PhoneProtocol {
       if (!this.phones.get(peer)?.deviceId) void this.postRefusal(peer, helloNeeded());
   }
 
-  /** Whether the phone shows this very thread to its user. */
+  /** Returns whether the phone is showing this thread to its user. */
   shows(device: string, threadId: string): boolean {
     return [...this.phones.values()].some(
       ({ deviceId, looksAt }) =>
@@ -141,7 +148,7 @@ export class PhoneProtocol {
       const answer = await this.answer(peer, message);
       if (answer) await this.send(peer, envelope(...answer, message.id));
     } catch (error) {
-      // It asks again when it is back.
+      // The phone has disconnected. It asks again when it is back.
       if (error === gone) return this.greetAnew(peer);
       const refusal = error instanceof Refusal ? error : lasting[String(error)]?.();
       if (!refusal) this.noteFailure(message.type, error);
@@ -167,7 +174,7 @@ export class PhoneProtocol {
     if (role === "desktop") throw mismatch("role_conflict");
     this.checkDevice(peer, named as string);
     const uploads = this.phones.get(peer)?.uploads ?? new Map();
-    // Before anything that takes time: the phone's next message may come right behind this one.
+    // Store this before anything that takes time, because the phone's next message may follow at once.
     this.phones.set(peer, { deviceId: named as string, following: new Map(), uploads, looksAt: null });
     const own = await deviceId();
     return [
@@ -185,7 +192,7 @@ export class PhoneProtocol {
     ];
   }
 
-  /** All that a phone may do hangs on its device id: it can't take that of another. */
+  /** Throws if the phone names another phone's device id, because that id decides what a phone may do. */
   private checkDevice(peer: string, named: string) {
     const granted = grantedPhones();
     const own = granted.find(({ endpointId }) => endpointId === peer) ?? { endpointId: peer };
@@ -195,7 +202,7 @@ export class PhoneProtocol {
     noteDevice(peer, named);
   }
 
-  /** A new connection begins with a hello of its own. What was uploaded stays. */
+  /** Makes a phone say hello again after its connection was lost. Its uploaded pictures stay. */
   private greetAnew(peer: string) {
     const phone = this.phones.get(peer);
     if (phone) Object.assign(phone, { deviceId: null, following: new Map(), looksAt: null });
@@ -233,7 +240,7 @@ export class PhoneProtocol {
     "timeline.get": async (input: TimelineRequest, phone) => {
       const page = await this.page(input, phone);
       const { epoch, endSeq: lastSeq } = page;
-      // Who follows the thread and reads on by himself hears of nothing twice.
+      // If the phone also follows the thread, don't send it the events of this page a second time.
       const followed = phone.following.get(input.threadId);
       if (followed && (followed.epoch !== epoch || followed.lastSeq < lastSeq))
         phone.following.set(input.threadId, { epoch, lastSeq });
@@ -250,10 +257,10 @@ export class PhoneProtocol {
     "turn.submit": async (input: Submission, { deviceId: device, uploads }) => {
       const project = allowedProject(input.projectId);
       const { clientOperationId, threadId = null, codexThreadId = null, attachmentIds = [] } = input;
-      // Its pictures were used the first time.
+      // If the phone repeats a message, the message's pictures are already used.
       const known = await call("zelvo_find_operation_by_client", { deviceId: device, clientOperationId });
       if (known) return accepted(known);
-      // A thread that nobody knows begins with this message.
+      // An unknown thread is allowed: the message creates it.
       const projectId = threadId && (await this.projectIdOf(threadId, device));
       if (projectId && projectId !== project.id) throw threadGone();
       const attachmentPaths = attachmentIds.map((id) => {
@@ -284,7 +291,7 @@ export class PhoneProtocol {
       const { operationId, clientOperationId } = input;
       if ((await this.coordinator.cancel(operationId, phone.deviceId, clientOperationId)) === "not_found")
         throw new Refusal("operation_not_cancellable", t("zelvo.refusal.finished"));
-      // The state that follows is the answer.
+      // The phone gets the operation's new state instead of an answer.
       return null;
     },
 
@@ -299,7 +306,7 @@ export class PhoneProtocol {
       { approvalId, decision }: { approvalId: string; decision: "approved" | "denied" },
       { deviceId: device },
     ) => {
-      // It was asked while phones could still work in that project.
+      // The user may have excluded the thread's project since Codex asked for this permission.
       const threads = await call("zelvo_directory_threads", { phoneDeviceId: device });
       const isAsked = (approval: DirectoryApproval) => approval.approvalId === approvalId;
       const asking = threads.find(({ pendingApprovals }) => pendingApprovals.some(isAsked));
@@ -370,7 +377,7 @@ export class PhoneProtocol {
         call("zelvo_running_codex_threads"),
         call("zelvo_codex_app_ready").catch(() => undefined),
       ]);
-      // The restart interrupts all of them, also those that the phone may not see.
+      // The restart interrupts all running threads, so also list those whose titles the phone may not see.
       const runningThreads = await Promise.all(
         running.map(async ({ codexThreadId, title }) => {
           const shown = this.ownCodexThread(codexThreadId, device).then(
@@ -451,7 +458,7 @@ export class PhoneProtocol {
     }
   }
 
-  /** Only threads of projects that phones may work in. */
+  /** Throws unless phones may work in the thread's project, which must be `projectId` if that is given. */
   private async ownThread(threadId: string, device: string, projectId?: string) {
     const known = await this.projectIdOf(threadId, device);
     if (!known || !projectOf(known) || known !== (projectId ?? known)) throw threadGone();
@@ -464,7 +471,7 @@ export class PhoneProtocol {
     return this.projectIds.get(threadId);
   }
 
-  /** The same for a conversation that was begun at the computer. The phone may not know yet that it has a thread. */
+  /** Like `ownThread`, for a Codex thread. The phone may not know yet that Zelvo continues it. */
   private async ownCodexThread(codexThreadId: string, device: string, projectId?: string) {
     const threadId = await call("zelvo_thread_for_codex_thread", { codexThreadId });
     if (threadId) return this.ownThread(threadId, device, projectId);
@@ -480,9 +487,9 @@ export class PhoneProtocol {
     return (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
   }
 
-  /** To all phones that have said hello. */
+  /** Tells all phones that have said hello about a change. */
   private tell(change: Change) {
-    // Codex may still work in a project that the user has closed to phones.
+    // Codex may still be working in a project that the user has excluded.
     const projectId = this.projectIds.get(threadOf(change));
     if (projectId && !projectOf(projectId)) return;
     for (const [peer, phone] of this.phones)
@@ -496,7 +503,7 @@ export class PhoneProtocol {
     const { threadId, epoch, seq } = event;
     const followed = phone.following.get(threadId);
     if (!followed || (followed.epoch === epoch && seq <= followed.lastSeq)) return;
-    // Who is far behind asks for what he doesn't have.
+    // If the phone lacks too many events, let it request them itself.
     const isFar = followed.epoch !== epoch || seq > followed.lastSeq + longestPage;
     if (isFar) return this.tellGap(peer, followed, event);
     const isFetching = followed.ahead !== undefined;
@@ -517,13 +524,16 @@ export class PhoneProtocol {
     void this.post(peer, "sync.gap", { threadId, epoch, expectedSeq, receivedSeq });
   }
 
-  /** Events are written by several at once, and some are told late or by nobody: the store has them in their order. */
+  /**
+   * Sends the phone all events up to the newest one, from the database. They may be published out of order,
+   * or not at all.
+   */
   private async catchUp(peer: string, phone: Phone, followed: Followed) {
     while (followed.ahead && followed.ahead.seq > followed.lastSeq) {
       const { threadId, epoch } = followed.ahead;
       const input = { threadId, epoch, afterSeq: followed.lastSeq, limit: longestPage, maxBytes: null };
       const page = await call("zelvo_timeline_page", { input, projects: places() }).catch(() => null);
-      // The phone has asked for the thread anew.
+      // The phone has subscribed to the thread again, and got the events with that.
       if (phone.following.get(threadId) !== followed) return;
       const next = page?.events.filter(({ seq }) => seq > followed.lastSeq) ?? [];
       if (next[0]?.seq !== followed.lastSeq + 1) {
@@ -539,7 +549,7 @@ export class PhoneProtocol {
     return this.post(peer, "protocol.error", { code, message, retryable }, replyTo);
   }
 
-  /** What does not arrive the phone asks for when it is back, or with its next look at the thread. */
+  /** Sends a message. If it is lost, the phone requests the content later. */
   private async post(peer: string, type: string, body: object, replyTo?: string) {
     try {
       await this.send(peer, envelope(type, body, replyTo));
@@ -559,7 +569,7 @@ export class PhoneProtocol {
 
 const failed = () => new Refusal("desktop_operation_failed", t("zelvo.refusal.failed"), true);
 
-/** The phone that asks. */
+/** The phone that has sent the current request. */
 interface Asking extends Phone {
   deviceId: string;
   peer: string;
@@ -702,7 +712,7 @@ function announcement(change: Exclude<Change, { kind: "event" }>): Answer {
   }
 }
 
-/** The newest events that one message can hold, numbered anew. */
+/** Returns the newest events that fit into one message, numbered from 1. */
 function fitting(events: CodexHistoryItem[]): CodexHistoryItem[] {
   let room = longestHistory;
   const first = events.findLastIndex((event) => {

@@ -1,4 +1,4 @@
-/** Whether a value from outside is what a message may hold. */
+/** Returns whether a value from a message is valid. */
 export type Rule = (value: unknown) => boolean;
 
 export const text =
@@ -6,7 +6,7 @@ export const text =
   (value) =>
     typeof value === "string" && value.trim() !== "" && value.length <= longest;
 
-/** Also an empty one. */
+/** Like `text`, but also accepts an empty text. */
 export const anyText =
   (longest = Infinity): Rule =>
   (value) =>
@@ -43,7 +43,10 @@ export const optional =
 export const anyObject: Rule = (value) =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** Members that are not named may stand beside them: newer versions know more. */
+/**
+ * Accepts objects whose members follow these rules. Ignores additional members, because newer versions may
+ * send them.
+ */
 export const object =
   (members: Record<string, Rule>, also: (value: never) => boolean = () => true): Rule =>
   (value) =>
