@@ -62,7 +62,7 @@ struct Staged {
         const std::string picture = "\x89PNG" + std::string(100'000, '\7');
         const auto digest = crypto::sha256_hex(picture);
         files::make_folders(payload / "blobs");
-        files::write_all(files::create(payload / "blobs" / digest, files::Existing::refuse),
+        files::write_all(files::create_private(payload / "blobs" / digest, files::Existing::refuse),
                          picture);
         const auto conversation =
             conversation_of({message("你好"), message("再见")},
@@ -72,7 +72,7 @@ struct Staged {
     }
 
     void write(const Path& name, std::string_view content) const {
-        files::write_all(files::create(payload / name, files::Existing::replace), content);
+        files::write_all(files::create_private(payload / name, files::Existing::replace), content);
     }
     // Packs what `fill` puts into the archive. The low cost of the password makes opening it fast.
     void pack(const std::function<void(tar::Writer&)>& fill) const {

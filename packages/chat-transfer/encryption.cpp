@@ -220,7 +220,7 @@ void ChunkCipher::decrypt(std::string_view encrypted, bool is_last, std::string&
 
 EncryptedWriter::EncryptedWriter(const std::filesystem::path& path, std::string_view password,
                                  int log2_cost)
-    : file_(files::create(path, files::Existing::replace)) {
+    : file_(files::create_private(path, files::Existing::replace)) {
     const auto file_key = crypto::random_bytes(file_key_size);
     const auto nonce = crypto::random_bytes(nonce_size);
     cipher_.emplace(derive(file_key, nonce, "payload"));

@@ -120,7 +120,7 @@ void unpack(const Path& package, const Path& folder, std::string_view password) 
 
         const auto path = folder / *name;
         files::make_folders(path.parent_path());
-        const auto file = files::create(path, files::Existing::refuse);
+        const auto file = files::create_private(path, files::Existing::refuse);
         auto left = member->size;
         while (const auto count = archive.read(block)) {
             files::write_all(file, std::string_view(block).substr(0, count));
@@ -200,9 +200,9 @@ void check_event_index(const Path& path, const std::vector<PortableEvent>& event
 void write_portable_conversation(const Path& folder, const PortableConversation& conversation) {
     validate_conversation(conversation);
     files::make_folders(folder / "portable");
-    files::write_all(files::create(folder / conversation_name, files::Existing::replace),
+    files::write_all(files::create_private(folder / conversation_name, files::Existing::replace),
                      json::to_text(conversation));
-    const auto events = files::create(folder / events_name, files::Existing::replace);
+    const auto events = files::create_private(folder / events_name, files::Existing::replace);
     std::string lines;
     for (const auto& event : conversation.events) {
         lines += json::to_text(event) + '\n';

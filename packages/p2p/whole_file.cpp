@@ -23,7 +23,7 @@ void replace_file(const std::filesystem::path& path, std::string_view extension,
         replacement.flush();
         failure = failures.place;
         place = path;
-        replacement.take_place();
+        replacement.commit();
     } catch (const SystemFailure& error) {
         throw Failure(fmt::format("{}: {}", fmt::format(fmt::runtime(failure), place.native()),
                                   error.message()));

@@ -16,7 +16,8 @@ namespace {
 
 // Other users get no right to write to our folders: with that, they could replace the files in
 // them, whatever the rights of the files are.
-constexpr mode_t private_file = 0600, private_folder = 0700, own_file = 0644, own_folder = 0755;
+constexpr mode_t private_file = 0600, private_folder = 0700, public_file = 0644,
+                 public_folder = 0755;
 
 [[noreturn]] void fail() {
     throw SystemFailure(errno);
@@ -229,22 +230,22 @@ void write_atomic(const Path& path, std::string_view bytes) {
 
 namespace {
 
-// Writes a new file with these bytes to the disk, then calls `take_place`, which may replace the
+// Writes a new file with these bytes to the disk, then calls `commit`, which may replace the
 // old file by it.
 bool replace_by(const Path& path, std::string_view bytes,
-                const std::function<bool(Replacement&)>& take_place) {
+                const std::function<bool(Replacement&)>& commit) {
     if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");
 
     std::optional<Replacement> replacement;
     try {
-        replacement.emplace(path, Replacement::own_name(path));
+        replacement.emplace(path, Replacement::temporary_name_for(path));
         replacement->write(bytes);
         replacement->flush();
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("写入临时文件失败: {}", failure.message()));
     }
     try {
-        return take_place(*replacement);
+        return commit(*replacement);
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("替换文件失败: {}", failure.message()));
     }
@@ -256,7 +257,7 @@ bool write_atomic_if(const Path& path, std::string_view bytes,
                      const std::function<bool()>& may_replace) {
     return replace_by(path, bytes, [&](Replacement& replacement) {
         if (!may_replace()) return false;
-        replacement.take_place();
+        replacement.commit();
         return true;
     });
 }
@@ -264,11 +265,11 @@ bool write_atomic_if(const Path& path, std::string_view bytes,
 bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
                        std::string_view bytes) {
     return replace_by(path, bytes,
-                      [&](Replacement& replacement) { return replacement.take_place_of(old); });
+                      [&](Replacement& replacement) { return replacement.commit_over(old); });
 }
 
 // Don't change the form of these names: clean-up tools and tests look for them.
-std::string Replacement::own_name(const Path& target) {
+std::string Replacement::temporary_name_for(const Path& target) {
     constexpr std::size_t most_of_name = 180;  // A name may have 255 bytes; the rest takes 60.
     static std::atomic<std::uint64_t> sequence = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
@@ -335,13 +336,13 @@ void Replacement::keep() {
     file_.close();
 }
 
-void Replacement::take_place() {
+void Replacement::commit() {
     if (!flushed_) flush();
     files::rename(temporary_, target_);
     file_.close();
 }
 
-bool Replacement::take_place_of(const std::optional<std::string>& old) {
+bool Replacement::commit_over(const std::optional<std::string>& old) {
     const auto is_old = [&old](const Path& path) {
         try {
             return read_if_exists(path) == old;
@@ -371,25 +372,25 @@ bool Replacement::take_place_of(const std::optional<std::string>& old) {
     }
     if (errno == (old ? ENOENT : EEXIST)) return false;
     // Not every file system supports these kinds of renaming.
-    take_place();
+    commit();
     return true;
 }
 
 void copy(const Path& from, const Path& to) {
     const Reader source(from);
-    Replacement replacement(to, Replacement::own_name(to));
+    Replacement replacement(to, Replacement::temporary_name_for(to));
     replacement.write(source, 0);
-    if (!replacement.take_place_of({})) throw SystemFailure(std::errc::file_exists);
+    if (!replacement.commit_over({})) throw SystemFailure(std::errc::file_exists);
 }
 
-Descriptor create(const Path& path) {
+Descriptor create_public(const Path& path) {
     constexpr int flags = O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC;
-    Descriptor file(retry([&] { return ::open(name_for_system(path), flags, own_file); }));
+    Descriptor file(retry([&] { return ::open(name_for_system(path), flags, public_file); }));
     if (!file) fail();
     return file;
 }
 
-Descriptor create(const Path& path, Existing existing) {
+Descriptor create_private(const Path& path, Existing existing) {
     return open_or_fail(path,
                         O_WRONLY | O_CREAT | (existing == Existing::refuse ? O_EXCL : O_TRUNC));
 }
@@ -473,7 +474,7 @@ void make_folder(const Path& folder, mode_t rights) {
 void make_folders(const Path& folder) {
     if (folder.empty() || is_folder(folder)) return;  // An empty path is the working folder.
     if (const auto parent = paths::parent_of(folder)) make_folders(*parent);
-    make_folder(folder, own_folder);
+    make_folder(folder, public_folder);
 }
 
 void make_private_folder(const Path& folder) {

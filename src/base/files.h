@@ -97,21 +97,21 @@ class Replacement {
     void write(std::string_view bytes);
     // Appends the content of another file, from `start` to its end.
     void write(const Reader& file, std::uint64_t start);
-    // Waits until the content has reached the disk. `take_place` does that too, but can also fail
+    // Waits until the content has reached the disk. `commit` does that too, but can also fail
     // because the target can't be replaced.
     void flush();
     // Like `flush`, but also keeps the new file if it never replaces the target.
     // `finish_replacement` (leftovers.h) can do that later.
     void keep();
     // Replaces the target by the new file. Once this returns, the change survives a power cut.
-    void take_place();
-    // Like `take_place`, but only if the target still contains `old`, or doesn't exist if `old` is
+    void commit();
+    // Like `commit`, but only if the target still contains `old`, or doesn't exist if `old` is
     // nothing. Otherwise returns false.
-    bool take_place_of(const std::optional<std::string>& old);
+    bool commit_over(const std::optional<std::string>& old);
 
     // Returns a temporary name for the second constructor. If this program is killed,
     // `remove_leftovers` recognizes the file by that name.
-    static std::string own_name(const Path& target);
+    static std::string temporary_name_for(const Path& target);
 
     const Path& temporary_path() const { return temporary_; }
 
@@ -130,10 +130,10 @@ void copy(const Path& from, const Path& to);
 
 enum class Existing { refuse, replace };
 // Creates a private file, whose content is then written in pieces with `write_all`.
-Descriptor create(const Path& path, Existing existing);
-// Like the function above, but other users can read the file if the user's umask allows it. Throws
-// if the file already exists.
-Descriptor create(const Path& path);
+Descriptor create_private(const Path& path, Existing existing);
+// Like `create_private`, but other users can read the file if the user's umask allows it. Throws if
+// the file already exists.
+Descriptor create_public(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
 
 // Waits until the folder and everything in it has reached the disk. Needed before other files refer

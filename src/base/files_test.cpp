@@ -84,7 +84,7 @@ TEST_CASE(
          [&] {
              files::Replacement file(target);
              file.write("new");
-             file.take_place();
+             file.commit();
          }},
     };
     for (const auto& [name, old, replace] : cases) {
@@ -191,7 +191,7 @@ TEST_CASE("nobody else may change folders and files, whatever the user gives new
     files::make_private_folder(home / "a/b");
     files::append(home / "a/b/log", "1\n");
     files::append(home / "a/b/log", "2\n");
-    files::create(home / "a/shown");
+    files::create_public(home / "a/shown");
     umask(usual);
 
     CHECK(mode_of(home / "open") == 0700);

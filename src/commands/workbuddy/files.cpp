@@ -120,7 +120,7 @@ void atomic(const Path& path, std::string_view bytes) {
         replacement->write(bytes);
         replacement->flush();
         problem = "无法替换配置文件，请检查目录权限。";
-        replacement->take_place();
+        replacement->commit();
     } catch (const Failure&) {
         throw Failure(problem);
     }

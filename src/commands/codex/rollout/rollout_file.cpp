@@ -210,7 +210,7 @@ bool unpack(const path& rollout) {
     if (packed == rollout) return true;
     ZstdBuffer buffer(packed);
     std::istream content(&buffer);
-    files::Replacement unpacked(rollout, files::Replacement::own_name(rollout));
+    files::Replacement unpacked(rollout, files::Replacement::temporary_name_for(rollout));
     std::string block(256 << 10, 0);
     while (content.read(block.data(), std::ssize(block)) || content.gcount() > 0) {
         unpacked.write(std::string_view(block).substr(0, content.gcount()));
@@ -219,7 +219,7 @@ bool unpack(const path& rollout) {
     std::filesystem::last_write_time(unpacked.temporary_path(),
                                      std::filesystem::last_write_time(packed));
     // Don't replace an existing file: Codex may have decompressed it meanwhile.
-    unpacked.take_place_of({});
+    unpacked.commit_over({});
     files::remove_file(packed);
     return true;
 }

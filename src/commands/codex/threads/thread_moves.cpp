@@ -133,10 +133,10 @@ Path back_up(const Path& codex_home, const Path& database, const Manner& manner)
         const auto path = folder / fmt::format("{}-{}.sqlite", manner.backup, number);
         if (files::info(path, files::Links::refuse)) continue;
         try {
-            files::Replacement copy(path, files::Replacement::own_name(path));
+            files::Replacement copy(path, files::Replacement::temporary_name_for(path));
             Database::open_read_only(database, manner.patience)
                 .run("VACUUM INTO ?1", {copy.temporary_path().native()});
-            if (copy.take_place_of({})) return path;
+            if (copy.commit_over({})) return path;
         } catch (const Failure& failure) {
             throw Failure(fmt::format("备份会话库失败,已放弃迁移: {}", failure.message()));
         }
@@ -204,12 +204,12 @@ class FirstRecord {
 void replace_first_record(const Path& rollout, const files::Reader& file, const FirstRecord& first,
                           std::string_view provider) {
     const auto written = std::filesystem::last_write_time(rollout);
-    files::Replacement replacement(rollout, files::Replacement::own_name(rollout));
+    files::Replacement replacement(rollout, files::Replacement::temporary_name_for(rollout));
     replacement.reserve(file.size());
     replacement.write(first.with(provider));
     replacement.write(file, first.size());
     std::filesystem::last_write_time(replacement.temporary_path(), written);
-    replacement.take_place();
+    replacement.commit();
 }
 
 // Calls `work` while Codex can't open the thread. If Codex already has it open, returns false

@@ -94,7 +94,7 @@ void keep_package(const Path& cache, files::Replacement& package, Manifest manif
     manifest.sha256 = crypto::sha256_hex(content);
     manifest.size = content.size();
     const std::scoped_lock lock(cache_lock());
-    package.take_place();
+    package.commit();
     files::write_atomic(manifest_path(cache), json::to_text(manifest));
 }
 
@@ -146,7 +146,7 @@ void install_program(std::string_view package, const Path& program) {
     replacement.write(start);
     while (left > 0) replacement.write(next_piece());
     if (chmod(replacement.temporary_path().c_str(), 0755) != 0) throw SystemFailure(errno);
-    replacement.take_place();
+    replacement.commit();
 }
 
 }  // namespace desktop_lib::commands::self_update

@@ -39,7 +39,7 @@ void keep(const Path& folder, const std::string& id, const std::string& bytes) {
         files::remove_file(folder / part_name);
         files::Replacement file(path, part_name);
         file.write(bytes);
-        file.take_place();
+        file.commit();
         uploads.by_id.insert_or_assign(id, ReceivedUpload{path, digest_of(bytes), bytes.size()});
         std::exchange(uploads.next, Signal()).give();
     });

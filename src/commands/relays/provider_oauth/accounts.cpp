@@ -84,7 +84,7 @@ void Manager::save_if_changed(Room room) {
         // On a full btrfs, there may be no room for replacing the file. Keep the new tokens beside
         // it then: `read_store` finds them.
         if (has_new_tokens) room->keep();
-        room->take_place();
+        room->commit();
     } catch (const Failure&) {
         throw Failure(not_saved);
     }

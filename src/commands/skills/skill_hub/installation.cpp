@@ -114,8 +114,8 @@ class Staged {
 
 void write_file(const Path& path, std::string_view bytes, bool is_script) {
     constexpr auto not_written = "无法写入 Skill 文件，请检查目录权限";
-    const auto file =
-        io_step("create package file", path, not_written, [&] { return files::create(path); });
+    const auto file = io_step("create package file", path, not_written,
+                              [&] { return files::create_public(path); });
     io_step("write package file", path, not_written, [&] { files::write_all(file, bytes); });
     io_step("set script executable permission", path, "无法设置 Skill 脚本权限，请检查目录权限",
             [&] {

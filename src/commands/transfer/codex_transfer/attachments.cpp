@@ -64,7 +64,7 @@ WrittenAttachments write_attachments(const Path& folder, const std::vector<Porta
             continue;
         }
         files::make_folders(folder);
-        files::write_all(files::create(folder / digest, files::Existing::replace), *bytes);
+        files::write_all(files::create_private(folder / digest, files::Existing::replace), *bytes);
         attachment.bytes = bytes->size();
         written.attachments.push_back(std::move(attachment));
     }

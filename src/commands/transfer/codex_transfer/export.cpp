@@ -82,7 +82,7 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         return korvel_chat_transfer::build_manifest(payload, conversation);
     });
     friendly("write_manifest", cannot_create, [&] {
-        files::write_all(files::create(payload / "manifest.json", files::Existing::replace),
+        files::write_all(files::create_private(payload / "manifest.json", files::Existing::replace),
                          json::to_text(manifest));
     });
     friendly("seal_package", "迁移文件加密失败,请重试。",

@@ -93,7 +93,7 @@ void write_session(const Path& home, const PortableConversation& conversation,
     const auto folder = home / ".claude/projects/korvel-transfer";
     friendly("adapter_session_dir", cannot_prepare, [&] { files::make_folders(folder); });
     friendly("adapter_session", cannot_prepare, [&] {
-        const auto file = files::create(folder / "session.jsonl", files::Existing::refuse);
+        const auto file = files::create_private(folder / "session.jsonl", files::Existing::refuse);
         const auto add = [&](const json::Object& line) {
             files::write_all(file, json::write(line) + '\n');
         };

@@ -147,7 +147,7 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
         replacement->write("}}");
         replacement->flush();
     });
-    friendly("registry_rename", message, [&] { replacement->take_place(); });
+    friendly("registry_rename", message, [&] { replacement->commit(); });
 }
 
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,

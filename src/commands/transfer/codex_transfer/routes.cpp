@@ -134,7 +134,7 @@ Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
     std::string_view stage = "lan_upload_create";
     try {
         const auto file = co_await blocking(
-            [&] { return files::create(arriving.name, files::Existing::refuse); });
+            [&] { return files::create_private(arriving.name, files::Existing::refuse); });
         stage = "lan_upload_write";
         while (const auto piece = co_await exchange.read_piece()) {
             bytes += piece->size();

@@ -45,7 +45,7 @@ void write_file(const path& target, const std::string& artifact_id, std::string_
         file->write(bytes);
         file->flush();
     });
-    attempt("提交生成文件失败", [&] { file->take_place(); });
+    attempt("提交生成文件失败", [&] { file->commit(); });
 }
 
 void add_row(const Store& store, const ArtifactRecord& artifact, const path& file) {
