@@ -16,7 +16,7 @@ std::optional<std::filesystem::path> home() {
 namespace {
 
 // Returns the content of ".env", or an empty text if it can't be read: Codex also starts then.
-std::string settings_text() {
+std::string dotenv_text() {
     try {
         const auto folder = home();
         return folder ? files::read_if_exists(*folder / ".env").value_or("") : "";
@@ -71,9 +71,9 @@ std::string value_in(std::string_view text, const processes::Variables& before) 
 
 }  // namespace
 
-processes::Variables settings() {
+processes::Variables dotenv_variables() {
     processes::Variables variables;
-    const auto content = settings_text();
+    const auto content = dotenv_text();
     for (auto line : text::lines(content)) {
         line = text::trim(line);
         if (line.starts_with("export ")) line.remove_prefix(7);
@@ -88,7 +88,7 @@ processes::Variables settings() {
 }
 
 std::optional<std::string> variable(const std::string& name) {
-    const auto variables = settings();
+    const auto variables = dotenv_variables();
     if (const auto found = variables.find(name); found != variables.end()) return found->second;
     const auto* value = std::getenv(name.c_str());
     return value ? std::optional<std::string>(value) : std::nullopt;

@@ -15,7 +15,7 @@ std::optional<std::filesystem::path> home();
 
 // Returns the variables in the file ".env" of Codex's home. For Codex, they replace variables of
 // the same name in its environment.
-processes::Variables settings();
+processes::Variables dotenv_variables();
 
 // Returns a variable's value as Codex sees it, or nothing if it isn't set. A variable can also be
 // set to an empty text.

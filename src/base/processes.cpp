@@ -106,7 +106,7 @@ bool listens_at(pid_t group, std::uint16_t port) {
 
 // The system gives each program that is executed some random bytes, at a random address. Returns
 // that address.
-std::optional<std::string> run_of(pid_t process) {
+std::optional<std::string> execution_id_of(pid_t process) {
     const auto bytes = read(process, "auxv");
     Elf64_auxv_t entry;
     for (std::size_t i = 0; i + sizeof entry <= bytes.size(); i += sizeof entry) {

@@ -33,7 +33,7 @@ constexpr std::size_t most_statements = 200;
 
 // Returns the path as a "file:" URI. SQLite would take a path that begins with "file:" for a URI,
 // so every path is turned into one.
-std::string address_of(const std::filesystem::path& path) {
+std::string uri_of(const std::filesystem::path& path) {
     std::string address = "file://";
     for (const char c : std::filesystem::absolute(path).native()) {
         if (std::string_view("%?#").contains(c)) {
@@ -61,7 +61,7 @@ void create_private(const std::filesystem::path& path) {
 // the file system needs a new block for that and has none, the process is killed. This concerns
 // file systems that never change a block in place (btrfs) or have smaller blocks than SQLite
 // expects. Their free space ignores quotas, so reserve some for a moment instead.
-void check_room(sqlite3* connection) {
+void check_free_space(sqlite3* connection) {
     constexpr off_t enough = 1 << 20;
     const auto* path = sqlite3_db_filename(connection, "main");
     struct statfs system{};
@@ -157,7 +157,7 @@ Rows Statement::query(Values values) const {
     auto* statement = statement_.get();
     sqlite3_reset(statement);
     auto* connection = sqlite3_db_handle(statement);
-    if (sqlite3_get_autocommit(connection)) check_room(connection);
+    if (sqlite3_get_autocommit(connection)) check_free_space(connection);
     if (sqlite3_bind_parameter_count(statement) != static_cast<int>(values.size())) {
         throw Error(Step::start, SQLITE_RANGE, "the statement needs another number of values");
     }
@@ -219,13 +219,13 @@ Database::Database(const std::string& name, int flags, std::chrono::milliseconds
 
 Database Database::open(const std::filesystem::path& path, std::chrono::milliseconds busy_limit) {
     create_private(path);
-    return Database(address_of(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, busy_limit);
+    return Database(uri_of(path), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, busy_limit);
 }
 
 Database Database::open_read_only(const std::filesystem::path& path,
                                   std::chrono::milliseconds busy_limit) {
     if (!files::is_file(path)) throw Error(Step::open, SQLITE_CANTOPEN, "no such database file");
-    return Database(address_of(path), SQLITE_OPEN_READONLY, busy_limit);
+    return Database(uri_of(path), SQLITE_OPEN_READONLY, busy_limit);
 }
 
 Statement Database::prepare(std::string_view sql) const {
@@ -235,7 +235,7 @@ Statement Database::prepare(std::string_view sql) const {
     if (found != known.end() && found->second.use_count() == 1) return Statement(found->second);
 
     auto* handle = connection_->handle.get();
-    check_room(handle);
+    check_free_space(handle);
     sqlite3_stmt* prepared = nullptr;
     if (sqlite3_prepare_v3(handle, sql.data(), static_cast<int>(sql.size()),
                            SQLITE_PREPARE_PERSISTENT, &prepared, nullptr) != SQLITE_OK) {
@@ -252,7 +252,7 @@ Statement Database::prepare(std::string_view sql) const {
 void Database::run_script(const std::string& sql) const {
     check_may_block("a database");
     auto* handle = connection_->handle.get();
-    check_room(handle);
+    check_free_space(handle);
     if (sqlite3_exec(handle, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) {
         fail(Step::read, handle);
     }

@@ -16,7 +16,7 @@ namespace korvel {
 namespace {
 
 // Asks the system for a single socket, because reading its list of all sockets takes milliseconds.
-std::optional<TcpSocket> ask_for(TcpPlace local, TcpPlace remote) {
+std::optional<TcpSocket> query_system(TcpEndpoint local, TcpEndpoint remote) {
     struct {
         nlmsghdr head;
         inet_diag_req_v2 wanted;
@@ -47,26 +47,26 @@ std::optional<TcpSocket> ask_for(TcpPlace local, TcpPlace remote) {
     return TcpSocket{answer.found.idiag_uid, answer.found.idiag_inode};
 }
 
-std::string written(TcpPlace place) {
+std::string in_list_notation(TcpEndpoint place) {
     return fmt::format("{:08X}:{:04X}", htonl(place.address), place.port);
 }
 
 // Returns the IPv4 address from an entry in the system's list. For sockets that also serve IPv6,
 // the entry is longer and ends in the IPv4 address.
-std::string_view without_ipv6(std::string_view written) {
+std::string_view ipv4_part(std::string_view entry) {
     constexpr std::string_view mapped = "0000000000000000FFFF0000",
                                everywhere = "000000000000000000000000";
     const bool is_same =
-        written.starts_with(mapped) || (written.starts_with(everywhere) &&
-                                        written.substr(everywhere.size()).starts_with("00000000:"));
-    return is_same ? written.substr(mapped.size()) : written;
+        entry.starts_with(mapped) ||
+        (entry.starts_with(everywhere) && entry.substr(everywhere.size()).starts_with("00000000:"));
+    return is_same ? entry.substr(mapped.size()) : entry;
 }
 
-// Searches the system's list of sockets. For systems that don't support `ask_for`.
-std::optional<TcpSocket> find_in_list(TcpPlace local, TcpPlace remote) {
-    const auto place = written(local), other = written(remote);
+// Searches the system's list of sockets. For systems that don't support `query_system`.
+std::optional<TcpSocket> find_in_list(TcpEndpoint local, TcpEndpoint remote) {
+    const auto place = in_list_notation(local), other = in_list_notation(remote);
     // A socket that listens on all addresses can be reached at this one, too.
-    const auto everywhere = written({INADDR_ANY, local.port});
+    const auto everywhere = in_list_notation({INADDR_ANY, local.port});
     for (const auto* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         std::string content;
         try {
@@ -80,8 +80,8 @@ std::optional<TcpSocket> find_in_list(TcpPlace local, TcpPlace remote) {
             constexpr auto form = "%*s %63s %63s %*s %*s %*s %*s %u %*s %lu";
             if (std::sscanf(std::string(line).c_str(), form, from, to, &socket.user,
                             &socket.inode) == 4 &&
-                (without_ipv6(from) == place || without_ipv6(from) == everywhere) &&
-                without_ipv6(to) == other) {
+                (ipv4_part(from) == place || ipv4_part(from) == everywhere) &&
+                ipv4_part(to) == other) {
                 return socket;
             }
         }
@@ -89,8 +89,8 @@ std::optional<TcpSocket> find_in_list(TcpPlace local, TcpPlace remote) {
     return std::nullopt;
 }
 
-std::optional<TcpSocket> find(TcpPlace local, TcpPlace remote) {
-    auto socket = ask_for(local, remote);
+std::optional<TcpSocket> find(TcpEndpoint local, TcpEndpoint remote) {
+    auto socket = query_system(local, remote);
     if (!socket) socket = find_in_list(local, remote);
     // A closed socket stays in the list for a while, without an owner.
     return socket && socket->inode != 0 ? socket : std::nullopt;
@@ -102,7 +102,7 @@ std::optional<TcpSocket> TcpSocket::listening_at(std::uint16_t port) {
     return find({INADDR_LOOPBACK, port}, {INADDR_ANY, 0});
 }
 
-std::optional<TcpSocket> TcpSocket::connected(TcpPlace client, TcpPlace server) {
+std::optional<TcpSocket> TcpSocket::connected(TcpEndpoint client, TcpEndpoint server) {
     return find(client, server);
 }
 

@@ -8,7 +8,7 @@
 namespace korvel {
 
 // The address of a socket: an IPv4 address as a number (127.0.0.1 is 0x7f000001) and a port.
-struct TcpPlace {
+struct TcpEndpoint {
     std::uint32_t address;
     std::uint16_t port;
 };
@@ -21,7 +21,7 @@ struct TcpSocket {
     // Returns the socket that accepts connections to this port of 127.0.0.1.
     static std::optional<TcpSocket> listening_at(std::uint16_t port);
     // Returns the socket at the client's end of a connection.
-    static std::optional<TcpSocket> connected(TcpPlace client, TcpPlace server);
+    static std::optional<TcpSocket> connected(TcpEndpoint client, TcpEndpoint server);
 };
 
 }  // namespace korvel

@@ -113,7 +113,7 @@ std::vector<std::string_view> split(std::string_view text, std::string_view sepa
     }
 }
 
-bool holds(std::string_view text, std::string_view bytes) {
+bool contains(std::string_view text, std::string_view bytes) {
     return memmem(text.data(), text.size(), bytes.data(), bytes.size());
 }
 

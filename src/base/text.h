@@ -31,7 +31,7 @@ std::vector<std::string_view> split(std::string_view text, std::string_view sepa
 
 // Returns whether the text contains these bytes. In long texts, this is several times as fast as
 // the standard library's search.
-bool holds(std::string_view text, std::string_view bytes);
+bool contains(std::string_view text, std::string_view bytes);
 
 // Reads the whole text as a number, which may begin with "+". Returns nothing if there is anything
 // else in the text or if the number doesn't fit the type.

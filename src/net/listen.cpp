@@ -74,18 +74,18 @@ Task<void> accept_connections(int listener, std::function<void(int socket)> take
 
 namespace {
 
-std::optional<TcpPlace> place_of(int socket, decltype(::getsockname) end) {
+std::optional<TcpEndpoint> endpoint_of(int socket, decltype(::getsockname) end) {
     sockaddr_in place{};
     socklen_t size = sizeof place;
     if (end(socket, reinterpret_cast<sockaddr*>(&place), &size) != 0) return std::nullopt;
-    return TcpPlace{ntohl(place.sin_addr.s_addr), ntohs(place.sin_port)};
+    return TcpEndpoint{ntohl(place.sin_addr.s_addr), ntohs(place.sin_port)};
 }
 
 }  // namespace
 
 Task<bool> may_connect(int connection) {
-    const auto server = place_of(connection, ::getsockname);
-    const auto client = place_of(connection, ::getpeername);
+    const auto server = endpoint_of(connection, ::getsockname);
+    const auto client = endpoint_of(connection, ::getpeername);
     if (!server || !client) co_return false;
     if (server->address != INADDR_LOOPBACK) co_return true;
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
@@ -103,8 +103,8 @@ Task<bool> may_connect(int connection) {
 }
 
 Task<bool> has_met_other_user(int connection) {
-    const auto client = place_of(connection, ::getsockname);
-    const auto server = place_of(connection, ::getpeername);
+    const auto client = endpoint_of(connection, ::getsockname);
+    const auto server = endpoint_of(connection, ::getpeername);
     if (!server || !client) co_return false;
     // The server's end has no owner, and isn't found, until its program accepts the connection.
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*server, *client); });

@@ -48,7 +48,7 @@ struct Rectangle {
     std::uint32_t width = 0, height = 0;
     bool operator==(const Rectangle&) const = default;
 
-    bool holds(std::int64_t at_x, std::int64_t at_y) const {
+    bool contains(std::int64_t at_x, std::int64_t at_y) const {
         return at_x >= x && at_x - x < width && at_y >= y && at_y - y < height;
     }
 };

@@ -25,7 +25,7 @@ ngtcp2_settings make_settings() {
     // Count lost packets in ngtcp2's log, because it reports them nowhere else.
     settings.qlog_write = [](void* user, std::uint32_t, const void* data, std::size_t size) {
         const auto line = text_of(static_cast<const std::uint8_t*>(data), size);
-        if (text::holds(line, "packet_lost")) ++static_cast<ConnectionCore*>(user)->lost_packets;
+        if (text::contains(line, "packet_lost")) ++static_cast<ConnectionCore*>(user)->lost_packets;
     };
     return settings;
 }

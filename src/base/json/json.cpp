@@ -250,7 +250,7 @@ std::string write(const Value& value, Keys keys, Layout layout) {
     return out;
 }
 
-std::vector<std::string> texts_in(const Value& list) {
+std::vector<std::string> strings_in(const Value& list) {
     std::vector<std::string> texts;
     if (!list.array()) return texts;
     for (const auto& item : *list.array()) {

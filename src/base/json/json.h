@@ -171,7 +171,7 @@ enum class Layout { compact, indented };
 std::string write(const Value& value, Keys keys = Keys::as_given, Layout layout = Layout::compact);
 
 // Returns the strings in a list, and skips everything else in it.
-std::vector<std::string> texts_in(const Value& list);
+std::vector<std::string> strings_in(const Value& list);
 
 // Returns the text as a JSON string, including the quotes.
 std::string quoted(std::string_view text);

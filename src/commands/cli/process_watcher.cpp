@@ -11,7 +11,7 @@ namespace desktop_lib::commands::automation_process {
 Watcher::Watcher(pid_t process)
     : process_(process), descriptor_(static_cast<int>(syscall(SYS_pidfd_open, process, 0))) {
     if (!descriptor_) throw SystemFailure(errno);
-    run_ = processes::run_of(process);
+    execution_id_ = processes::execution_id_of(process);
 }
 
 Watcher::Event Watcher::wait(std::chrono::milliseconds limit) {
@@ -20,9 +20,9 @@ Watcher::Event Watcher::wait(std::chrono::milliseconds limit) {
     if (count < 0 && errno != EINTR) throw SystemFailure(errno);
     if (count > 0) return Event::ended;
 
-    auto now = processes::run_of(process_);
-    if (!now || now == run_) return Event::nothing;
-    run_ = std::move(now);
+    auto now = processes::execution_id_of(process_);
+    if (!now || now == execution_id_) return Event::nothing;
+    execution_id_ = std::move(now);
     return Event::new_program;
 }
 

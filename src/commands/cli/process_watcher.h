@@ -24,7 +24,7 @@ class Watcher {
  private:
     pid_t process_;
     Descriptor descriptor_;
-    std::optional<std::string> run_;
+    std::optional<std::string> execution_id_;
 };
 
 }  // namespace desktop_lib::commands::automation_process

@@ -99,7 +99,7 @@ bool supports(std::string_view base_url, std::string_view model) {
 Prepared prepare(std::string_view body, Service service, const json::Outline* known) {
     std::optional<json::Outline> read;
     if (!known) {
-        const bool may_pass = service != Service::deepseek && !text::holds(body, "compaction");
+        const bool may_pass = service != Service::deepseek && !text::contains(body, "compaction");
         // Escape sequences may hide the word "compaction".
         if (may_pass && !body.contains("\\u")) return {};
         read = json::Outline::of(body);

@@ -486,7 +486,7 @@ bool PageWindow::centre_is_on_monitor() const {
     const auto [x, y] = position();
     const auto [width, height] = size();
     const auto nearest = monitor();
-    return !nearest || nearest->bounds.holds(x + width / 2, y + height / 2);
+    return !nearest || nearest->bounds.contains(x + width / 2, y + height / 2);
 }
 
 std::optional<Monitor> PageWindow::monitor() const {

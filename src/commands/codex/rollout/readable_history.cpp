@@ -88,7 +88,7 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
             const auto place = reasoning.find(has_number ? "reasoning" : "response_item");
             line.overwrite(found + place, has_number ? hidden_reasoning : hidden_record);
         } else if (!head.contains(hidden_reasoning) && !head.contains(hidden_record) &&
-                   (text::holds(line.text, sealed) || text::holds(line.text, sealed_call))) {
+                   (text::contains(line.text, sealed) || text::contains(line.text, sealed_call))) {
             has_more = true;
         }
     });

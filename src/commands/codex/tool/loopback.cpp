@@ -88,7 +88,7 @@ const std::string_view loopback_script =
 std::optional<CodexDetour> codex_detour() {
     auto environments = running_environments();
     environments.push_back(own_environment());
-    const auto settings = codex_environment::settings();
+    const auto settings = codex_environment::dotenv_variables();
     for (auto& variables : environments) {
         for (const auto& [name, value] : settings) variables[name] = value;
         if (finds_its_way(variables)) continue;

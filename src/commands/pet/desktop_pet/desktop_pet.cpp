@@ -88,8 +88,8 @@ std::optional<Position> old_place(App& app, const shell::Window& window) {
     pet.x = saved->x;
     pet.y = saved->y;
     const auto shows = [&](const shell::Monitor& monitor) {
-        return monitor.bounds.holds(std::int64_t{pet.x} + pet.width / 2,
-                                    std::int64_t{pet.y} + pet.height / 2);
+        return monitor.bounds.contains(std::int64_t{pet.x} + pet.width / 2,
+                                       std::int64_t{pet.y} + pet.height / 2);
     };
     if (std::ranges::none_of(app.shell().monitors(), shows)) return std::nullopt;
     return clamp_pet_position_to_work_areas(pet, work_areas(app));

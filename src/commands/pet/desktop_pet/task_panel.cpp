@@ -197,8 +197,8 @@ void reposition_after_pet_move(App& app, Position pet) {
     const bool was_below = now.below();
     follow_travel(pet);
     if (!now.shown) return;
-    if (!now.geometry || !now.geometry->work_area.holds(pet.x + now.geometry->pet_width / 2,
-                                                        pet.y + now.geometry->pet_height / 2)) {
+    if (!now.geometry || !now.geometry->work_area.contains(pet.x + now.geometry->pet_width / 2,
+                                                           pet.y + now.geometry->pet_height / 2)) {
         apply_task_panel(app);
         return;
     }

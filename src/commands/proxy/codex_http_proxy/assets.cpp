@@ -132,8 +132,8 @@ class AssetFinder {
 };
 
 bool may_hold_assets(std::string_view body) {
-    return text::holds(body, "\"data:image/") || text::holds(body, "\"file_data\"") ||
-           text::holds(body, "\"image_generation_call\"");
+    return text::contains(body, "\"data:image/") || text::contains(body, "\"file_data\"") ||
+           text::contains(body, "\"image_generation_call\"");
 }
 
 // ---- Replacing assets by their addresses

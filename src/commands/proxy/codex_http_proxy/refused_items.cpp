@@ -116,7 +116,7 @@ Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, cons
         const auto outline = json::Outline::of(*conversation);
         if (!outline) return false;
         std::deque<std::string> answers;
-        if (text::holds(*conversation, "compaction")) {
+        if (text::contains(*conversation, "compaction")) {
             answers = answers_before_compaction(turn.thread_id);
         }
         return proxy.refused_items.with(

@@ -59,7 +59,7 @@ CodexSidebarIndex::CodexSidebarIndex(const json::Value& state) {
             projects_of_threads_[thread_id] = *id;
         }
     }
-    for (auto& id : json::texts_in(state["projectless-thread-ids"]))
+    for (auto& id : json::strings_in(state["projectless-thread-ids"]))
         projectless_.insert(std::move(id));
 }
 
@@ -75,7 +75,7 @@ void CodexSidebarIndex::read_projects(const json::Object& projects) {
     for (const auto& [id, value] : projects) {
         SidebarProject project;
         if (const auto* name = value["name"].string()) project.name = text::trim(*name);
-        for (auto& root : json::texts_in(value["rootPaths"])) {
+        for (auto& root : json::strings_in(value["rootPaths"])) {
             root.resize(root.find_last_not_of("/\\") + 1);
             if (!root.empty()) project.roots.push_back(std::move(root));
         }
@@ -87,7 +87,7 @@ void CodexSidebarIndex::read_projects(const json::Object& projects) {
 void CodexSidebarIndex::order_projects(const json::Value& order) {
     std::int64_t position = 0;
     std::set<std::string> ordered;
-    for (const auto& id : json::texts_in(order)) {
+    for (const auto& id : json::strings_in(order)) {
         const auto project = projects_.find(id);
         if (project == projects_.end()) continue;
         project->second.order = position++;

@@ -20,8 +20,8 @@ std::string needed_text(const json::Value& request, std::string_view key) {
 void read_request(const std::string& text, DispatchableOperation& operation) {
     const auto request = parse_stored("operation request 已损坏", text);
     operation.prompt = needed_text(request, "prompt");
-    operation.artifact_ids = json::texts_in(request["artifactIds"]);
-    operation.attachment_paths = json::texts_in(request["attachmentPaths"]);
+    operation.artifact_ids = json::strings_in(request["artifactIds"]);
+    operation.attachment_paths = json::strings_in(request["attachmentPaths"]);
     operation.model = trimmed(request["model"]);
     operation.effort = trimmed(request["effort"]);
     operation.billing_scope_id = needed_text(request, "billingScopeId");
