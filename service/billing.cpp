@@ -274,8 +274,8 @@ class Till {
                   [this, answer = std::move(answer)](const Request& request,
                                                      http::Exchange& exchange) -> Task<void> {
                       if (phone_of(request).empty()) {
-                          co_return co_await answer_json(exchange, 401,
-                                                         refusal("unauthorized", "请重新登录"));
+                          co_return co_await respond_json(exchange, 401,
+                                                          refusal("unauthorized", "请重新登录"));
                       }
                       Value value;
                       {
@@ -283,7 +283,7 @@ class Till {
                           value = answer(request, customers_[customer_of(request)]);
                       }
                       const int status = value["error"].is_null() ? 200 : 400;
-                      co_await answer_json(exchange, status, std::move(value));
+                      co_await respond_json(exchange, status, std::move(value));
                   });
     }
 
@@ -319,7 +319,7 @@ class Till {
         stand_.on("GET", "/api/billing/pricing",
                   [](const Request&, http::Exchange& exchange) -> Task<void> {
                       const Object model{{"model", "gpt-5.5"}, {"tokensPerCredit", 10}};
-                      co_await answer_json(exchange, 200, Object{{"estimate", model}});
+                      co_await respond_json(exchange, 200, Object{{"estimate", model}});
                   });
         on("POST", "/api/billing/recharge", [this](const Request& request, Customer&) -> Value {
             const auto amount = request.json()["amountFen"].integer().value_or(0);
@@ -607,16 +607,16 @@ class Till {
     void add_payment_page() {
         stand_.on("GET", "/pay/{id}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      co_await exchange.answer(200, {{"content-type", "text/html; charset=utf-8"}},
-                                               payment_page(request.parameters[0]));
+                      co_await exchange.respond(200, {{"content-type", "text/html; charset=utf-8"}},
+                                                payment_page(request.parameters[0]));
                   });
         stand_.on("POST", "/pay/{id}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                       const auto id = request.parameters[0];
                       // The page's form sends "result=paid", for example.
                       end_payment(id, request.body.substr(request.body.find('=') + 1));
-                      co_await exchange.answer(200, {{"content-type", "text/html; charset=utf-8"}},
-                                               payment_page(id));
+                      co_await exchange.respond(200, {{"content-type", "text/html; charset=utf-8"}},
+                                                payment_page(id));
                   });
     }
 
@@ -672,8 +672,8 @@ class Till {
         stand_.on("GET", "/invoices/{file}",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                       const auto file = invoice_file(request.parameters[0]);
-                      if (!file) co_return co_await exchange.answer(404);
-                      co_await exchange.answer(200, {{"content-type", "application/pdf"}}, *file);
+                      if (!file) co_return co_await exchange.respond(404);
+                      co_await exchange.respond(200, {{"content-type", "application/pdf"}}, *file);
                   });
 
         const std::string title = "/api/billing/invoices/title";

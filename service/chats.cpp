@@ -16,13 +16,13 @@ using json::Value;
 
 Task<void> give_credential(const Request& request, http::Exchange& exchange) {
     if (!request.headers.get("authorization").starts_with("Bearer ")) {
-        co_return co_await answer_json(exchange, 401, Object{{"error", "unauthorized"}});
+        co_return co_await respond_json(exchange, 401, Object{{"error", "unauthorized"}});
     }
     constexpr std::int64_t hour_ms = 3'600'000;
     const auto token =
         std::string(desktop_lib::deployment::workbuddy_token_prefix) + crypto::new_uuid();
-    co_await answer_json(exchange, 200,
-                         Object{{"token", token}, {"expiresAt", times::now_ms() + hour_ms}});
+    co_await respond_json(exchange, 200,
+                          Object{{"token", token}, {"expiresAt", times::now_ms() + hour_ms}});
 }
 
 Value part(const Value& model, std::string_view kind, Object choice) {
@@ -54,15 +54,15 @@ Task<void> complete_chat(const Request& request, http::Exchange& exchange) {
     const auto body = request.json();
     if (!body["messages"].array()) {
         const Object error{{"message", "messages must be a list"}, {"code", "invalid_request"}};
-        co_return co_await answer_json(exchange, 400, Object{{"error", error}});
+        co_return co_await respond_json(exchange, 400, Object{{"error", error}});
     }
     const auto message = answer_to(body);
     if (body["stream"] != Value(true)) {
-        co_return co_await answer_json(exchange, 200,
-                                       part(body["model"], "chat.completion",
-                                            {{"message", message}, {"finish_reason", "stop"}}));
+        co_return co_await respond_json(exchange, 200,
+                                        part(body["model"], "chat.completion",
+                                             {{"message", message}, {"finish_reason", "stop"}}));
     }
-    co_await exchange.begin_answer(
+    co_await exchange.begin_response(
         200, {{"content-type", "text/event-stream"}, {"x-request-id", "req-1"}});
     const auto send = [&](Object delta, Value reason) -> Task<void> {
         const auto text = "data: " +

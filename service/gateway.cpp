@@ -14,25 +14,25 @@ using json::Object;
 using Storage = Guarded<std::map<std::string, std::string, std::less<>>>;
 
 Task<void> tell_abilities(const Request&, http::Exchange& exchange) {
-    co_await answer_json(exchange, 200,
-                         Object{{"encodings", Array{"zstd"}},
-                                {"imagePresign", true},
-                                {"filePresign", true},
-                                {"maxConcurrency", 8}});
+    co_await respond_json(exchange, 200,
+                          Object{{"encodings", Array{"zstd"}},
+                                 {"imagePresign", true},
+                                 {"filePresign", true},
+                                 {"maxConcurrency", 8}});
 }
 
 Task<void> give_place(const Request& request, http::Exchange& exchange) {
     const auto wish = request.json();
     const auto *md5 = wish["md5"].string(), *type = wish["ext"].string();
     if (!request.headers.get("authorization").starts_with("Bearer ") || !md5 || !type) {
-        co_return co_await answer_json(exchange, 400, Object{{"error", "bad_request"}});
+        co_return co_await respond_json(exchange, 400, Object{{"error", "bad_request"}});
     }
     const auto address = fmt::format("http://{}/storage/{}_{}.{}", request.headers.get("host"),
                                      *md5, times::now_ms(), *type);
-    co_await answer_json(exchange, 200,
-                         Object{{"putUrl", address},
-                                {"getUrl", address},
-                                {"putHeaders", Object{{"x-storage-md5", *md5}}}});
+    co_await respond_json(exchange, 200,
+                          Object{{"putUrl", address},
+                                 {"getUrl", address},
+                                 {"putHeaders", Object{{"x-storage-md5", *md5}}}});
 }
 
 }  // namespace
@@ -48,7 +48,7 @@ void add_gateway(Stand& stand) {
                  if (promised) {
                      storage->with([&](auto& all) { all[request.parameters[0]] = request.body; });
                  }
-                 co_await exchange.answer(promised ? 200 : 403);
+                 co_await exchange.respond(promised ? 200 : 403);
              });
     stand.on("GET", "/storage/{name}",
              [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
@@ -56,7 +56,7 @@ void add_gateway(Stand& stand) {
                      const auto found = all.find(request.parameters[0]);
                      return found == all.end() ? std::nullopt : std::optional(found->second);
                  });
-                 co_await exchange.answer(stored ? 200 : 404, {}, stored.value_or(""));
+                 co_await exchange.respond(stored ? 200 : 404, {}, stored.value_or(""));
              });
 }
 

@@ -81,8 +81,8 @@ void add_hub(Stand& stand) {
                      const bool known =
                          request.headers.get("authorization").starts_with("Bearer qoz-");
                      const Object refusal{{"error", Object{{"message", "请重新登录后再查询。"}}}};
-                     co_await answer_json(exchange, known ? 200 : 401,
-                                          known ? answer(request) : Value(refusal));
+                     co_await respond_json(exchange, known ? 200 : 401,
+                                           known ? answer(request) : Value(refusal));
                  });
     };
     const auto queries = std::make_shared<Queries>();

@@ -220,7 +220,7 @@ void add_marketplace(Stand& stand) {
                      auto value =
                          market->with([&](Marketplace& all) { return answer(all, request); });
                      const int status = value.is_null() ? 404 : 200;
-                     co_await answer_json(exchange, status, std::move(value));
+                     co_await respond_json(exchange, status, std::move(value));
                  });
     };
     on("/api/v1/categories", [](auto&, auto&) { return list_categories(); });
@@ -246,12 +246,12 @@ void add_marketplace(Stand& stand) {
                  });
                  const auto file = files.find(request.query("path"));
                  const bool found = file != files.end();
-                 co_await exchange.answer(found ? 200 : 404, {}, found ? file->second : "");
+                 co_await exchange.respond(found ? 200 : 404, {}, found ? file->second : "");
              });
     stand.on("POST", "/control/marketplace",
              [market](const Request& request, http::Exchange& exchange) -> korvel::Task<void> {
                  market->with([&](Marketplace& all) { add_package(all, request.json()); });
-                 co_await exchange.answer(204);
+                 co_await exchange.respond(204);
              });
 }
 

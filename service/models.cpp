@@ -36,7 +36,7 @@ class EventStream {
     explicit EventStream(http::Exchange& exchange) : exchange_(exchange) {}
 
     Task<void> begin() {
-        co_await exchange_.begin_answer(200, {{"content-type", "text/event-stream"}});
+        co_await exchange_.begin_response(200, {{"content-type", "text/event-stream"}});
     }
     Task<void> send(std::string type, Object data) {
         Object event{{"type", type}};
@@ -181,13 +181,13 @@ void complete(Stand& stand, const Request& request, const Turn& turn, Object& re
 Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange) {
     const auto body = request.json();
     if (!body["input"].array() && !body["input"].string()) {
-        co_return co_await answer_json(
+        co_return co_await respond_json(
             exchange, 400,
             Object{{"error", Object{{"message", "input must be a list or a text"}}}});
     }
     const auto input = conversation_of(body["input"]);
     if (!std::ranges::all_of(input, std::bind_front(can_read, std::cref(request)))) {
-        co_return co_await answer_json(
+        co_return co_await respond_json(
             exchange, 400,
             Object{{"error", Object{{"message", "The encrypted content could not be verified."},
                                     {"type", "invalid_request_error"},
@@ -196,7 +196,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
     }
     auto turn = decide(request, input);
     if (turn.status != 200) {
-        co_return co_await answer_json(
+        co_return co_await respond_json(
             exchange, turn.status,
             Object{{"error", Object{{"message", turn.error}, {"code", "told_to_fail"}}}});
     }
@@ -215,7 +215,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
         {"id", "resp_" + crypto::new_uuid()}, {"object", "response"}, {"model", body["model"]}};
     if (body["stream"] == Value(false)) {
         complete(stand, request, turn, response);
-        co_return co_await answer_json(exchange, 200, response);
+        co_return co_await respond_json(exchange, 200, response);
     }
 
     EventStream events(exchange);
@@ -242,7 +242,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
 }
 
 Task<void> make_image(const Request&, http::Exchange& exchange) {
-    co_await answer_json(
+    co_await respond_json(
         exchange, 200,
         Object{{"created", 1'772'863'509}, {"data", Array{Object{{"b64_json", tiny_png}}}}});
 }
@@ -254,7 +254,7 @@ Task<void> list_models(const Request&, http::Exchange& exchange) {
     for (const auto* id : {"gpt-5.5", "gpt-5.5-mini", "gpt-image-2"}) {
         models.push_back(Object{{"id", id}, {"object", "model"}});
     }
-    co_await answer_json(exchange, 200, Object{{"object", "list"}, {"data", models}});
+    co_await respond_json(exchange, 200, Object{{"object", "list"}, {"data", models}});
 }
 
 }  // namespace

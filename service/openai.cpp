@@ -81,7 +81,7 @@ class OpenAi {
         return [this, method](const Request& request, http::Exchange& exchange) -> Task<void> {
             auto answer =
                 state_.with([&](State& state) { return (this->*method)(state, request); });
-            co_await answer_json(exchange, answer.status, std::move(answer.value));
+            co_await respond_json(exchange, answer.status, std::move(answer.value));
         };
     }
 
@@ -98,12 +98,12 @@ class OpenAi {
         stand_.on("POST", "/control/codex-installer",
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                       state_.with([&](State& state) { state.installer = request.body; });
-                      co_await exchange.answer(204);
+                      co_await exchange.respond(204);
                   });
         stand_.on("GET", "/codex/install.sh",
                   [this](const Request&, http::Exchange& exchange) -> Task<void> {
                       const auto script = state_.copy().installer;
-                      co_await exchange.answer(script.empty() ? 404 : 200, {}, script);
+                      co_await exchange.respond(script.empty() ? 404 : 200, {}, script);
                   });
     }
 
@@ -117,7 +117,7 @@ class OpenAi {
                   [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                       const auto said =
                           state_.with([&](State& state) { return decide(state, request); });
-                      co_await exchange.answer(
+                      co_await exchange.respond(
                           200, {{"content-type", "text/html; charset=utf-8"}},
                           "<title>ChatGPT</title><h1>" + said +
                               "</h1><form>Code <input name=user_code> <button>Sign in</button>");
@@ -210,7 +210,7 @@ class OpenAi {
         for_accounts(
             "GET", backend + "/models", [](const Request& request, http::Exchange& exchange) {
                 const auto version = request.query("client_version");
-                return answer_json(
+                return respond_json(
                     exchange, 200,
                     Object{{"models", Array{Object{{"slug", "gpt-5.5"}, {"for", version}},
                                             Object{{"slug", "hidden"}, {"visibility", "hide"}}}}});
@@ -218,21 +218,21 @@ class OpenAi {
         for_accounts("POST", backend + "/responses",
                      [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                          if (const auto wrong = problem_of(request.json()); !wrong.empty()) {
-                             co_return co_await answer_json(exchange, 400,
-                                                            Object{{"detail", wrong}});
+                             co_return co_await respond_json(exchange, 400,
+                                                             Object{{"detail", wrong}});
                          }
                          co_await respond(stand_, request, exchange);
                      });
         for_accounts(
             "POST", backend + "/responses/compact", [](const Request&, http::Exchange& exchange) {
-                return answer_json(exchange, 200,
-                                   Object{{"output", Array{Object{{"type", "compaction"}}}}});
+                return respond_json(exchange, 200,
+                                    Object{{"output", Array{Object{{"type", "compaction"}}}}});
             });
         for_accounts("POST", backend + "/images/generations", make_image);
         for_accounts("POST", backend + "/images/edits", make_image);
         for_accounts("POST", backend + "/alpha/search",
                      [](const Request&, http::Exchange& exchange) {
-                         return answer_json(exchange, 200, Object{{"results", Array()}});
+                         return respond_json(exchange, 200, Object{{"results", Array()}});
                      });
     }
 
@@ -243,7 +243,7 @@ class OpenAi {
                       const bool known = state_.with(
                           [&](State& state) { return account_of(state, request).has_value(); });
                       if (known) co_return co_await answer(request, exchange);
-                      co_await answer_json(exchange, 401, error("token_expired"));
+                      co_await respond_json(exchange, 401, error("token_expired"));
                   });
     }
 

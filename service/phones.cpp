@@ -50,9 +50,9 @@ void add_phones(Stand& stand) {
                      const auto user = phone_of(request);
                      if (user.empty()) {
                          const Object error{{"code", "unauthorized"}, {"message", "请重新登录"}};
-                         co_return co_await answer_json(exchange, 401, Object{{"error", error}});
+                         co_return co_await respond_json(exchange, 401, Object{{"error", error}});
                      }
-                     co_await answer_json(exchange, 200, phones->with([&](auto& phones) {
+                     co_await respond_json(exchange, 200, phones->with([&](auto& phones) {
                          return answer(request, phones[user]);
                      }));
                  });
@@ -65,7 +65,7 @@ void add_phones(Stand& stand) {
                  phone.set("lastSeenAt", times::to_rfc3339(times::utc_now()));
                  const auto user = request.json()["phone"].text();
                  phones->with([&](auto& phones) { phones[user].push_back(phone); });
-                 co_await answer_json(exchange, 200, pairing_of(phone));
+                 co_await respond_json(exchange, 200, pairing_of(phone));
              });
 
     own("POST", "/api/remote/pairings/code", [](const Request&, Array&) -> Value {

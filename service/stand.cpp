@@ -81,8 +81,8 @@ Fault read_fault(const json::Value& value) {
 
 }  // namespace
 
-Task<void> answer_json(http::Exchange& exchange, int status, json::Value value) {
-    co_await exchange.answer(status, {{"content-type", "application/json"}}, json::write(value));
+Task<void> respond_json(http::Exchange& exchange, int status, json::Value value) {
+    co_await exchange.respond(status, {{"content-type", "application/json"}}, json::write(value));
 }
 
 Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
@@ -98,12 +98,12 @@ Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
     // Returns all requests so far, oldest first. DELETE clears the list.
     router_.add("GET", "/control/requests",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
-                    co_await answer_json(exchange, 200, requests_.copy());
+                    co_await respond_json(exchange, 200, requests_.copy());
                 });
     router_.add("DELETE", "/control/requests",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
                     requests_.with([](json::Array& all) { all.clear(); });
-                    co_await exchange.answer(204);
+                    co_await exchange.respond(204);
                 });
     router_.add("POST", "/control/faults",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
@@ -119,7 +119,7 @@ Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
                         auto& fault = faults.emplace_back(read_fault(value));
                         if (value["held"].boolean().value_or(false)) fault.held = cleared_;
                     });
-                    co_await exchange.answer(204);
+                    co_await exchange.respond(204);
                 });
 }
 
@@ -164,7 +164,7 @@ bool may_control(const http::Headers& headers) {
 
 Task<void> Stand::serve(http::Exchange& exchange) {
     if (exchange.path().starts_with("/control/") && !may_control(exchange.headers())) {
-        co_return co_await exchange.answer(403);
+        co_return co_await exchange.respond(403);
     }
     co_await router_(exchange);
 }
@@ -196,8 +196,9 @@ Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange,
         co_return co_await answer(request, exchange);
     }
     if (fault->stall) co_await sleep_for(std::chrono::hours(24));
-    if (!fault->cut) co_return co_await exchange.answer(fault->status, fault->headers, fault->body);
-    co_await exchange.begin_answer(fault->status ? fault->status : 200, fault->headers);
+    if (!fault->cut)
+        co_return co_await exchange.respond(fault->status, fault->headers, fault->body);
+    co_await exchange.begin_response(fault->status ? fault->status : 200, fault->headers);
     co_await exchange.write(fault->body);
     exchange.cut();
 }

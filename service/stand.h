@@ -93,7 +93,7 @@ class Stand {
     Guarded<std::vector<Use>> uses_;
 };
 
-Task<void> answer_json(http::Exchange& exchange, int status, json::Value value);
+Task<void> respond_json(http::Exchange& exchange, int status, json::Value value);
 
 // Returns the phone number of the signed-in user who sent the request, or an empty text.
 std::string phone_of(const Request& request);

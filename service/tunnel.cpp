@@ -9,7 +9,7 @@ void add_tunnel(Stand& stand) {
     stand.on("GET", "/remote-ws/tunnel",
              [](const Request& request, http::Exchange& exchange) -> Task<void> {
                  if (!request.headers.get("authorization").starts_with("Bearer ")) {
-                     co_return co_await exchange.answer(401);
+                     co_return co_await exchange.respond(401);
                  }
                  const auto socket = co_await http::accept_websocket(exchange, 1 << 20);
                  while (const auto message = socket ? co_await socket->read() : std::nullopt) {

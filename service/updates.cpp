@@ -120,7 +120,7 @@ void add_updates(Stand& stand) {
     stand.on("POST", "/control/update",
              [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
                  offer->with([&](Offer& offer) { offer = {.wanted = request.json()}; });
-                 co_await exchange.answer(204);
+                 co_await exchange.respond(204);
              });
     stand.on("GET", "/api/update/{system}/{machine}/{version}",
              [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
@@ -128,14 +128,14 @@ void add_updates(Stand& stand) {
                      return offer->with([&](Offer& offer) { return answer(offer, request); });
                  });
                  if (found.is_null()) {
-                     co_await exchange.answer(204);
+                     co_await exchange.respond(204);
                  } else {
-                     co_await answer_json(exchange, 200, found);
+                     co_await respond_json(exchange, 200, found);
                  }
              });
     stand.on("GET", "/releases/korvel.tar.gz",
              [offer](const Request&, http::Exchange& exchange) -> Task<void> {
-                 co_await exchange.answer(200, {}, offer->copy().package);
+                 co_await exchange.respond(200, {}, offer->copy().package);
              });
 }
 

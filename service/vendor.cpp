@@ -186,7 +186,7 @@ class Vendor {
                                                http::Exchange& exchange) -> Task<void> {
                       const auto value = answer(request);
                       const int status = value["error"].is_null() ? 200 : 400;
-                      co_await answer_json(exchange, status, value);
+                      co_await respond_json(exchange, status, value);
                   });
     }
 
@@ -196,10 +196,10 @@ class Vendor {
                                                http::Exchange& exchange) -> Task<void> {
                       const auto phone = phone_of(request);
                       if (phone.empty()) {
-                          co_return co_await answer_json(exchange, 401,
-                                                         error("unauthorized", "请重新登录"));
+                          co_return co_await respond_json(exchange, 401,
+                                                          error("unauthorized", "请重新登录"));
                       }
-                      co_await answer_json(exchange, 200, answer(request, phone));
+                      co_await respond_json(exchange, 200, answer(request, phone));
                   });
     }
 

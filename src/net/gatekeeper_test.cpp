@@ -26,7 +26,7 @@ std::optional<std::string> admit(const std::string& head) {
 TEST_CASE("a connection that is let in is carried both ways, every other one is refused") {
     http::Server server({}, [](http::Exchange& exchange) -> Task<void> {
         const auto body = co_await exchange.read_body(1 << 20);
-        co_await exchange.answer(200, {}, exchange.target() + " " + *body.data);
+        co_await exchange.respond(200, {}, exchange.target() + " " + *body.data);
     });
     std::atomic<bool> listens = false;
     std::optional<Gatekeeper> door;
@@ -61,7 +61,7 @@ TEST_CASE("other users of this machine are refused, whatever they bring" *
     std::atomic<int> asked = 0;
     http::Server server({}, [&](http::Exchange& exchange) {
         ++asked;
-        return exchange.answer(200);
+        return exchange.respond(200);
     });
     const Gatekeeper door("door", {admit, [&] { return server.port(); }});
     for (const auto port : {server.port(), door.port()}) {
@@ -76,7 +76,7 @@ TEST_CASE("other users of this machine are refused, whatever they bring" *
 
 TEST_CASE("nobody else gets a request, though he has taken the server's port") {
     const auto answering = [](std::string name) {
-        return [name](http::Exchange& exchange) { return exchange.answer(200, {}, name); };
+        return [name](http::Exchange& exchange) { return exchange.respond(200, {}, name); };
     };
     http::Server server({}, answering("ours")), stranger({}, answering("theirs"));
     std::atomic<int> asked = 0;

@@ -296,9 +296,9 @@ void Transfer::furnish(const ClientOptions& options) {
         });
 
     set(CURLOPT_CONNECTTIMEOUT_MS,
-        static_cast<long>(request_.connect_limit.value_or(options.connect_limit).count()));
-    if (const auto limit = request_.limit ? request_.limit : options.limit) {
-        set(CURLOPT_TIMEOUT_MS, static_cast<long>(limit->count()));
+        static_cast<long>(request_.connect_timeout.value_or(options.connect_timeout).count()));
+    if (const auto timeout = request_.timeout ? request_.timeout : options.timeout) {
+        set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout->count()));
     }
     set(CURLOPT_NOSIGNAL, 1L);
     // Otherwise, cancelling during a name lookup blocks the thread until the lookup ends.
@@ -345,7 +345,7 @@ void Transfer::furnish_body() {
 // libcurl sends a request again if a kept connection closes without a response. The server may have
 // received the request nevertheless, so only GET and HEAD may be sent again.
 bool Transfer::may_be_sent() {
-    if (request_.may_leave && !request_.may_leave()) return false;
+    if (request_.may_send && !request_.may_send()) return false;
     connected_at_ = times::steady_now();
     return ++attempts_ == 1 || may_be_sent_again();
 }
@@ -492,26 +492,26 @@ Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> o
                                           Request request) {
     if (!request.follow) co_return co_await ask(*options, std::move(request));
 
-    const auto limit = request.limit ? request.limit : options->limit;
+    const auto timeout = request.timeout ? request.timeout : options->timeout;
     const auto start = times::steady_now();
     for (int redirects = 0;; ++redirects) {
-        auto answer = co_await ask(*options, request);
-        const auto* location = redirect(answer->status, answer->headers);
-        if (!location || redirects == request.most_redirects) co_return answer;
+        auto response = co_await ask(*options, request);
+        const auto* location = redirect(response->status, response->headers);
+        if (!location || redirects == request.most_redirects) co_return response;
         const auto from = Url::parse(request.url).value_or(Url());
         auto next = request.follow(from, from.join(*location).value_or(Url()));
-        if (!next) co_return answer;
+        if (!next) co_return response;
 
-        send_on(request, answer->status, std::move(*next));
-        if (!limit) continue;
+        send_on(request, response->status, std::move(*next));
+        if (!timeout) continue;
         const auto taken =
             std::chrono::floor<std::chrono::milliseconds>(times::steady_now() - start);
-        request.limit = std::max(*limit - taken, std::chrono::milliseconds(1));
+        request.timeout = std::max(*timeout - taken, std::chrono::milliseconds(1));
     }
 }
 
-Task<Answer> fetch_whole(std::shared_ptr<const ClientOptions> options, Request request,
-                         std::size_t size_limit) {
+Task<Response> fetch_whole(std::shared_ptr<const ClientOptions> options, Request request,
+                           std::size_t size_limit) {
     const bool body_follows = request.method != "HEAD";
     const auto stream = co_await open_stream(std::move(options), std::move(request));
     std::string body;
@@ -520,10 +520,10 @@ Task<Answer> fetch_whole(std::shared_ptr<const ClientOptions> options, Request r
     } else {
         co_await stream->read();
     }
-    co_return Answer{.status = stream->status,
-                     .reason = std::move(stream->reason),
-                     .headers = std::move(stream->headers),
-                     .body = std::move(body)};
+    co_return Response{.status = stream->status,
+                       .reason = std::move(stream->reason),
+                       .headers = std::move(stream->headers),
+                       .body = std::move(body)};
 }
 
 }  // namespace
@@ -556,11 +556,11 @@ Task<std::unique_ptr<Stream>> Client::open(Request request) const {
     return open_stream(options_, std::move(request));
 }
 
-Task<Answer> Client::fetch(Request request, std::size_t size_limit) const {
+Task<Response> Client::fetch(Request request, std::size_t size_limit) const {
     return fetch_whole(options_, std::move(request), size_limit);
 }
 
-Answer Client::fetch_now(Request request, std::size_t size_limit) const {
+Response Client::fetch_now(Request request, std::size_t size_limit) const {
     return Runtime::shared().run(fetch(std::move(request), size_limit));
 }
 

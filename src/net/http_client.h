@@ -40,15 +40,15 @@ struct Request {
     Body body;
     // Called once the connection is up, before anything is sent. If it returns false, the request
     // is not sent. Runs on the worker, so it must not block.
-    std::function<bool()> may_leave;
+    std::function<bool()> may_send;
 
     // Called each time the server can't be reached and nothing of the request has been sent. If it
     // returns true, the client tries again, for as long as it takes.
     std::function<bool(const RequestError&)> keep_trying;
 
-    // If set, these replace the client's limits. `limit` covers the whole exchange, including the
-    // response's body.
-    std::optional<std::chrono::milliseconds> connect_limit, limit;
+    // If set, these replace the client's timeouts. `timeout` covers the whole exchange, including
+    // the response's body.
+    std::optional<std::chrono::milliseconds> connect_timeout, timeout;
 
     // Called for each redirect; without this function none is followed. Returns the address to
     // request next. If it returns nothing, or after `most_redirects`, the redirect itself is the
@@ -57,7 +57,7 @@ struct Request {
     int most_redirects = 5;
 };
 
-struct Answer {
+struct Response {
     int status = 0;
     std::string reason;
     Headers headers;
@@ -100,8 +100,8 @@ struct ClientOptions {
     // this function no proxy is used, whatever the environment says.
     std::function<ProxyChoice(const std::string& url)> proxy_for;
     std::string user_agent;  // Empty: the header is not sent.
-    std::chrono::milliseconds connect_limit{15'000};
-    std::optional<std::chrono::milliseconds> limit;
+    std::chrono::milliseconds connect_timeout{15'000};
+    std::optional<std::chrono::milliseconds> timeout;
 };
 
 // Sends requests over HTTP/1.1. Bodies are neither compressed nor decompressed. Connections are
@@ -115,10 +115,10 @@ class Client {
     Task<std::unique_ptr<Stream>> open(Request request) const;
 
     // Returns the whole response. Throws a `too_large` RequestError for a body above `size_limit`.
-    Task<Answer> fetch(Request request, std::size_t size_limit = 64 << 20) const;
+    Task<Response> fetch(Request request, std::size_t size_limit = 64 << 20) const;
 
     // Like `fetch`, but blocks the calling thread. Not for worker threads.
-    Answer fetch_now(Request request, std::size_t size_limit = 64 << 20) const;
+    Response fetch_now(Request request, std::size_t size_limit = 64 << 20) const;
 
  private:
     std::shared_ptr<const ClientOptions> options_;

@@ -127,10 +127,10 @@ class Peer {
     std::thread thread_;
 };
 
-Peer::Talk answering(std::string answer) {
-    return [answer](Connection& connection) {
+Peer::Talk answering(std::string response) {
+    return [response](Connection& connection) {
         connection.read_until("\r\n\r\n");
-        connection.send(answer);
+        connection.send(response);
     };
 }
 
@@ -146,7 +146,7 @@ std::optional<RequestError> error_of(const Client& client, Request request) {
 
 }  // namespace
 
-TEST_CASE("a request leaves exactly as listed and its answer arrives unchanged") {
+TEST_CASE("a request leaves exactly as listed and its response arrives unchanged") {
     std::string seen;
     const Peer peer([&](Connection& connection) {
         seen = connection.read_until("hello");
@@ -155,7 +155,7 @@ TEST_CASE("a request leaves exactly as listed and its answer arrives unchanged")
             "HTTP/1.1 529 Site is overloaded\r\nX-A: 1\r\nx-a:  2 \r\nContent-Encoding: gzip\r\n"
             "Transfer-Encoding: chunked\r\n\r\n3\r\nab\xff\r\n0\r\nX-Trailer: t\r\n\r\n");
     });
-    const auto answer = Client().fetch_now({
+    const auto response = Client().fetch_now({
         .method = "PURGE",
         .url = peer.url("/a/../b\xc3\xa9?q=%7e#part"),
         .headers = {{"X-b", "2"}, {"x-A", "\xff raw"}, {"X-b", "1"}, {"empty", ""}},
@@ -164,13 +164,13 @@ TEST_CASE("a request leaves exactly as listed and its answer arrives unchanged")
     CHECK(seen ==
           "PURGE /a/../b\xc3\xa9?q=%7e HTTP/1.1\r\nHost: " + peer.address() +
               "\r\nX-b: 2\r\nx-A: \xff raw\r\nX-b: 1\r\nempty:\r\nContent-Length: 5\r\n\r\nhello");
-    CHECK(answer.status == 529);
-    CHECK(answer.reason == "Site is overloaded");
-    CHECK(std::ranges::equal(answer.headers, Headers{{"X-A", "1"},
-                                                     {"x-a", "2"},
-                                                     {"Content-Encoding", "gzip"},
-                                                     {"Transfer-Encoding", "chunked"}}));
-    CHECK(answer.body == "ab\xff");
+    CHECK(response.status == 529);
+    CHECK(response.reason == "Site is overloaded");
+    CHECK(std::ranges::equal(response.headers, Headers{{"X-A", "1"},
+                                                       {"x-a", "2"},
+                                                       {"Content-Encoding", "gzip"},
+                                                       {"Transfer-Encoding", "chunked"}}));
+    CHECK(response.body == "ab\xff");
 }
 
 TEST_CASE("failures tell whether a connection was made and whether time ran out") {
@@ -218,7 +218,7 @@ TEST_CASE("failures tell whether a connection was made and whether time ran out"
                 [&](const std::string&) {
                     return ProxyChoice{name == "proxy refuses" ? "http://" + address : ""};
                 },
-            .limit = timed_out ? std::optional(100ms) : std::nullopt,
+            .timeout = timed_out ? std::optional(100ms) : std::nullopt,
         });
         const auto error = error_of(client, {.url = fmt::format(fmt::runtime(url), address)});
         REQUIRE(error);
@@ -313,7 +313,7 @@ TEST_CASE("no request leaves on a kept connection on which the server has spoken
     CHECK(Runtime::shared().run(exchange()) == 200);
 }
 
-TEST_CASE("an answer counts that comes before the whole body has gone out") {
+TEST_CASE("a response counts that comes before the whole body has gone out") {
     struct Case {
         std::string status;
         bool unasked = false;
@@ -329,19 +329,19 @@ TEST_CASE("an answer counts that comes before the whole body has gone out") {
             // Closing with unread input sends a reset, which may overtake the response.
             received.get_future().wait_for(patience);
         });
-        const auto answer = Client().fetch_now({
+        const auto response = Client().fetch_now({
             .method = "POST",
             .url = peer.url(),
             .body = body_of(std::string(16 << 20, 'x')),
-            .may_leave =
+            .may_send =
                 [&] {
                     if (unasked) answered.get_future().wait();
                     return true;
                 },
         });
         received.set_value();
-        CHECK(answer.status == std::stoi(status));
-        CHECK(answer.body == "no");
+        CHECK(response.status == std::stoi(status));
+        CHECK(response.body == "no");
     }
 }
 

@@ -122,7 +122,7 @@ Task<void> Connection::serve_requests() {
     while (!group_.closing && co_await read_head()) {
         busy_ = true;
         co_await handle();
-        if (answer_ == Answer::cut) break;
+        if (response_state_ == ResponseState::cut) break;
         if (!keep_) {
             co_await let_client_read();
             break;
@@ -158,7 +158,7 @@ Task<bool> Connection::read_head() {
             length_left_ = head_.length;
             chunks_ = {};
             invites_body_ = same_name(head_.headers.get("expect"), "100-continue");
-            answer_ = Answer::none;
+            response_state_ = ResponseState::none;
             co_return true;
         }
         searched = text.size();
@@ -169,7 +169,8 @@ Task<bool> Connection::read_head() {
 }
 
 Task<tcp::socket> Connection::take_socket() {
-    if (answer_ != Answer::none) throw std::logic_error("another protocol after the answer");
+    if (response_state_ != ResponseState::none)
+        throw std::logic_error("another protocol after the answer");
     if (receiving_) {
         boost::system::error_code ignored;
         socket_.cancel(ignored);
@@ -177,15 +178,15 @@ Task<tcp::socket> Connection::take_socket() {
     }
     // The client must not send data of the new protocol before the server has agreed to it.
     if (input_ended_ || !input_.unused().empty()) throw ClientGone();
-    answer_ = Answer::other_protocol;
+    response_state_ = ResponseState::other_protocol;
     co_return std::move(socket_);
 }
 
 Task<bool> Connection::refuse(int status, std::string reason) {
     malformed_ = true;
     head_ = {};
-    answer_ = Answer::none;
-    co_await answer(status, {}, std::move(reason));
+    response_state_ = ResponseState::none;
+    co_await respond(status, {}, std::move(reason));
     co_await let_client_read();
     co_return false;
 }
@@ -194,18 +195,18 @@ Task<void> Connection::handle() {
     receive();
     try {
         co_await group_.handler(*this);
-        if (answer_ == Answer::none || answer_ == Answer::begun) {
+        if (response_state_ == ResponseState::none || response_state_ == ResponseState::begun) {
             print_failure(head_.method, "its handler gave no whole answer");
         }
     } catch (const PeerGone&) {
     } catch (const std::exception& error) {
         print_failure(head_.method, error.what());
     } catch (const Cancelled&) {
-        if (!client_gone_ && answer_ != Answer::complete) ++group_.cut;
+        if (!client_gone_ && response_state_ != ResponseState::complete) ++group_.cut;
         throw;
     }
-    if (malformed_ && answer_ == Answer::none) co_await answer(400, {}, {});
-    if (answer_ != Answer::complete) cut();
+    if (malformed_ && response_state_ == ResponseState::none) co_await respond(400, {}, {});
+    if (response_state_ != ResponseState::complete) cut();
 }
 
 // Closing the connection while the client still sends would reset it and lose the response.
@@ -261,7 +262,7 @@ void Connection::received(const boost::system::error_code& error, std::size_t si
     input_.received(size);
     if (size == 0 && error != asio::error::operation_aborted) input_ended_ = true;
     if (reader_) return std::exchange(reader_, nullptr)->notice();
-    if (!owes_answer()) return;
+    if (!owes_response()) return;
     size == 0 ? client_left() : receive();
 }
 
@@ -271,12 +272,12 @@ void Connection::look_behind_input() {
     if (::poll(&state, 1, 0) > 0) return client_left();
     look_again_.expires_after(100ms);
     look_again_.async_wait([self = shared_from_this()](const auto& error) {
-        if (!error && self->owes_answer()) self->receive();
+        if (!error && self->owes_response()) self->receive();
     });
 }
 
-bool Connection::owes_answer() const {
-    return context_ && busy_ && answer_ != Answer::complete && socket_.is_open();
+bool Connection::owes_response() const {
+    return context_ && busy_ && response_state_ != ResponseState::complete && socket_.is_open();
 }
 
 void Connection::client_left() {
@@ -336,7 +337,7 @@ std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
 Task<void> Connection::invite_body() {
     invites_body_ = false;
     // Not needed if the client is already sending the body or already has its response.
-    if (!input_.unused().empty() || answer_ != Answer::none) co_return;
+    if (!input_.unused().empty() || response_state_ != ResponseState::none) co_return;
     Pieces pieces{"HTTP/1.1 100 Continue\r\n\r\n"};
     if (!send(pieces)) co_await send_rest(pieces);
 }
@@ -389,17 +390,18 @@ Task<std::optional<std::string>> Connection::read_piece() {
 
 // ---- The response
 
-std::string Connection::start_answer(int status, const Headers& headers,
-                                     std::optional<std::uint64_t> length) {
-    if (answer_ == Answer::cut) throw ClientGone();
-    if (answer_ != Answer::none) throw std::logic_error("a request was answered twice");
-    answer_ = Answer::begun;
+std::string Connection::start_response(int status, const Headers& headers,
+                                       std::optional<std::uint64_t> length) {
+    if (response_state_ == ResponseState::cut) throw ClientGone();
+    if (response_state_ != ResponseState::none)
+        throw std::logic_error("a request was answered twice");
+    response_state_ = ResponseState::begun;
     keep_ = head_.keep_alive && !group_.closing && !input_ended_ &&
             !same_name(headers.get("connection"), "close") &&
             (body_ended() || (!head_.chunked && length_left_ <= input_.unused().size()));
 
-    auto text = answer_head(status, headers);
-    answer_left_ = length.value_or(0);
+    auto text = response_head(status, headers);
+    response_left_ = length.value_or(0);
     if (status == 204 || status == 304 || head_.method == "HEAD") {
         framing_ = Framing::no_body;
     } else if (length) {
@@ -454,16 +456,16 @@ Task<void> Connection::send_rest(Pieces& pieces) {
     }
 }
 
-Task<void> Connection::answer(int status, Headers headers, std::string body) {
-    const auto head = start_answer(status, headers, body.size());
+Task<void> Connection::respond(int status, Headers headers, std::string body) {
+    const auto head = start_response(status, headers, body.size());
     Pieces pieces{head, framing_ == Framing::no_body ? std::string_view() : body};
     if (!send(pieces)) co_await send_rest(pieces);
-    answer_ = Answer::complete;
+    response_state_ = ResponseState::complete;
 }
 
-Task<void> Connection::begin_answer(int status, Headers headers,
-                                    std::optional<std::uint64_t> length) {
-    waiting_head_ = start_answer(status, headers, length);
+Task<void> Connection::begin_response(int status, Headers headers,
+                                      std::optional<std::uint64_t> length) {
+    waiting_head_ = start_response(status, headers, length);
     context_->worker.post([self = shared_from_this()] { self->send_waiting_head(); });
     co_return;
 }
@@ -477,8 +479,9 @@ void Connection::send_waiting_head() {
 }
 
 Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
-    if (answer_ == Answer::cut) throw ClientGone();
-    if (answer_ != Answer::begun) throw std::logic_error("a piece outside an answer");
+    if (response_state_ == ResponseState::cut) throw ClientGone();
+    if (response_state_ != ResponseState::begun)
+        throw std::logic_error("a piece outside an answer");
     if (piece.empty() && !is_last) co_return;
     std::array<char, 24> space;
     std::string_view size, end;
@@ -491,28 +494,28 @@ Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
             end = "0\r\n\r\n";
         }
     } else if (framing_ == Framing::length) {
-        if (piece.size() > answer_left_) throw std::logic_error("an answer over its length");
-        answer_left_ -= piece.size();
-        if (is_last && answer_left_ > 0) throw std::logic_error("an answer below its length");
+        if (piece.size() > response_left_) throw std::logic_error("an answer over its length");
+        response_left_ -= piece.size();
+        if (is_last && response_left_ > 0) throw std::logic_error("an answer below its length");
     } else if (framing_ == Framing::no_body) {
         piece = {};
     }
     const auto head = std::exchange(waiting_head_, {});
     Pieces pieces{head, size, piece, end};
     if (!send(pieces)) co_await send_rest(pieces);
-    if (is_last) answer_ = Answer::complete;
+    if (is_last) response_state_ = ResponseState::complete;
 }
 
 void Connection::cut() {
-    if (answer_ == Answer::cut) return;
+    if (response_state_ == ResponseState::cut) return;
     // Send at least the head: clients repeat a request that gets no response at all.
     send_waiting_head();
     // If the response ends with the connection, only a reset shows that it is incomplete.
-    if (answer_ == Answer::begun && framing_ == Framing::until_close) {
+    if (response_state_ == ResponseState::begun && framing_ == Framing::until_close) {
         const linger reset{.l_onoff = 1, .l_linger = 0};
         ::setsockopt(socket_.native_handle(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
     }
-    answer_ = Answer::cut;
+    response_state_ = ResponseState::cut;
     close();
 }
 

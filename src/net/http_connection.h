@@ -61,9 +61,9 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     Task<ReceivedBody> read_body(std::size_t limit) override;
     Task<std::optional<std::string>> read_piece() override;
 
-    Task<void> answer(int status, Headers headers, std::string body) override;
-    Task<void> begin_answer(int status, Headers headers,
-                            std::optional<std::uint64_t> length) override;
+    Task<void> respond(int status, Headers headers, std::string body) override;
+    Task<void> begin_response(int status, Headers headers,
+                              std::optional<std::uint64_t> length) override;
     Task<void> write(std::string_view piece) override { return send_piece(piece, false); }
     Task<void> finish(std::string_view last_piece) override { return send_piece(last_piece, true); }
     void cut() override;
@@ -86,8 +86,8 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     std::optional<std::size_t> take_body(char* into, std::size_t size);
     Task<void> invite_body();
 
-    std::string start_answer(int status, const Headers& headers,
-                             std::optional<std::uint64_t> length);
+    std::string start_response(int status, const Headers& headers,
+                               std::optional<std::uint64_t> length);
     Task<void> send_piece(std::string_view piece, bool is_last);
     bool send(Pieces& pieces);
     Task<void> send_rest(Pieces& pieces);
@@ -96,7 +96,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     void receive();
     void received(const boost::system::error_code& error, std::size_t size);
     void look_behind_input();
-    bool owes_answer() const;
+    bool owes_response() const;
     void client_left();
     void close();
 
@@ -119,11 +119,11 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     bool invites_body_ = false;  // The client waits for "100 Continue".
     bool malformed_ = false;
 
-    enum class Answer { none, begun, complete, cut, other_protocol };
+    enum class ResponseState { none, begun, complete, cut, other_protocol };
     enum class Framing { length, chunked, until_close, no_body };
-    Answer answer_ = Answer::none;
+    ResponseState response_state_ = ResponseState::none;
     Framing framing_ = Framing::length;
-    std::uint64_t answer_left_ = 0;
+    std::uint64_t response_left_ = 0;
     std::size_t sent_in_turn_ = 0;
     std::string waiting_head_;  // Sent with the first piece, or when the handler begins to wait.
     bool keep_ = false;         // The connection stays open for another request.

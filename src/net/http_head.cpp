@@ -156,7 +156,7 @@ bool ChunkReader::skip_framing(std::string_view& input) {
     return true;
 }
 
-std::string answer_head(int status, const Headers& headers) {
+std::string response_head(int status, const Headers& headers) {
     std::string text;
     text.reserve(512);
     text += "HTTP/1.1 ";

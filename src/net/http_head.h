@@ -56,6 +56,6 @@ class ChunkReader {
 
 // Returns the status line and the headers of a response, without the empty line after them. Line
 // breaks inside values become blanks, so that no value can add a line.
-std::string answer_head(int status, const Headers& headers);
+std::string response_head(int status, const Headers& headers);
 
 }  // namespace korvel::http

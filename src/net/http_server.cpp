@@ -186,7 +186,7 @@ Task<void> Router::operator()(Exchange& exchange) const {
         if (entry.method != "*" && entry.method != asked) continue;
         co_return co_await entry.route(exchange, *parameters);
     }
-    co_await exchange.answer(known ? 405 : 404);
+    co_await exchange.respond(known ? 405 : 404);
 }
 
 }  // namespace korvel::http

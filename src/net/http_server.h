@@ -36,12 +36,12 @@ class Exchange {
     virtual Task<std::optional<std::string>> read_piece() = 0;
 
     // Sends a whole response.
-    virtual Task<void> answer(int status, Headers headers = {}, std::string body = {}) = 0;
+    virtual Task<void> respond(int status, Headers headers = {}, std::string body = {}) = 0;
 
     // Starts a response that is sent in pieces. `write` sends a piece at once and returns when the
     // socket has taken it. Without a length, the response is sent chunked.
-    virtual Task<void> begin_answer(int status, Headers headers,
-                                    std::optional<std::uint64_t> length = std::nullopt) = 0;
+    virtual Task<void> begin_response(int status, Headers headers,
+                                      std::optional<std::uint64_t> length = std::nullopt) = 0;
     virtual Task<void> write(std::string_view piece) = 0;
     // Ends the response. A last piece is sent together with the end.
     virtual Task<void> finish(std::string_view last_piece = {}) = 0;

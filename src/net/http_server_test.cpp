@@ -15,10 +15,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-std::string without_date(std::string answer) {
-    const auto start = answer.find("date: ");
-    if (start != answer.npos) answer.erase(start, answer.find("\r\n", start) + 2 - start);
-    return answer;
+std::string without_date(std::string response) {
+    const auto start = response.find("date: ");
+    if (start != response.npos) response.erase(start, response.find("\r\n", start) + 2 - start);
+    return response;
 }
 
 Server serve(Handler handler) {
@@ -28,7 +28,7 @@ Server serve(Handler handler) {
 Task<void> echo(Exchange& exchange) {
     const auto body = co_await exchange.read_body(1 << 20);
     const auto text = body.end == ReceivedBody::End::complete ? *body.data : "no body";
-    co_await exchange.answer(200, {}, exchange.method() + " " + exchange.target() + " " + text);
+    co_await exchange.respond(200, {}, exchange.method() + " " + exchange.target() + " " + text);
 }
 
 }  // namespace
@@ -50,19 +50,19 @@ TEST_CASE("requests follow each other on one connection, whatever pieces they co
     CHECK(peer.read_until("789").ends_with("PUT /c abc0123456789"));
 }
 
-TEST_CASE("an answer in pieces is framed as its client and its status allow") {
+TEST_CASE("a response in pieces is framed as its client and its status allow") {
     auto server = serve([](Exchange& exchange) -> Task<void> {
         const int status = std::stoi(std::string(exchange.path().substr(1)));
         std::optional<std::uint64_t> length;
         if (exchange.query() == "sized") length = 6;
-        co_await exchange.begin_answer(status, {{"x", "1\r\ny: 2"}, {"Date", "now"}}, length);
+        co_await exchange.begin_response(status, {{"x", "1\r\ny: 2"}, {"Date", "now"}}, length);
         co_await exchange.write("abc");
         co_await exchange.write("");
         co_await exchange.write("def");
         co_await exchange.finish();
     });
     struct Case {
-        std::string request, answer;
+        std::string request, response;
     };
     const Case cases[] = {
         {"GET /200 HTTP/1.1",
@@ -77,18 +77,18 @@ TEST_CASE("an answer in pieces is framed as its client and its status allow") {
          "HTTP/1.1 200 OK\r\nx: 1  y: 2\r\nDate: now\r\nconnection: close\r\n\r\nabcdef"},
     };
     RawClient peer(server.port());
-    for (const auto& [request, answer] : cases) {
+    for (const auto& [request, response] : cases) {
         CAPTURE(request);
         peer.send(request + "\r\n\r\n");
-        CHECK(peer.read_until(answer) == answer);
+        CHECK(peer.read_until(response) == response);
     }
     CHECK(peer.read_all() == "");
 }
 
-TEST_CASE("the head of an answer leaves while its first piece is still awaited") {
+TEST_CASE("the head of a response leaves while its first piece is still awaited") {
     Signal arrived;
     auto server = serve([&](Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {});
+        co_await exchange.begin_response(200, {});
         co_await arrived.wait();
         co_await exchange.write("abc");
         co_await exchange.finish();
@@ -100,9 +100,9 @@ TEST_CASE("the head of an answer leaves while its first piece is still awaited")
     CHECK(peer.read_until("0\r\n\r\n") == "3\r\nabc\r\n0\r\n\r\n");
 }
 
-TEST_CASE("an answer that fails on its way is cut, so that the client can tell") {
+TEST_CASE("a response that fails on its way is cut, so that the client can tell") {
     auto server = serve([](Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {});
+        co_await exchange.begin_response(200, {});
         if (exchange.path() == "/cut-at-once") co_return exchange.cut();
         co_await exchange.write("abc");
         if (exchange.path() == "/cut") {
@@ -127,10 +127,10 @@ TEST_CASE("an answer that fails on its way is cut, so that the client can tell")
     CHECK(peer.read_all().ends_with("chunked\r\n\r\n"));
 }
 
-TEST_CASE("a piece that was given up half-way spoils the answer") {
+TEST_CASE("a piece that was given up half-way spoils the response") {
     std::promise<void> given_up;
     auto server = serve([&](Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {});
+        co_await exchange.begin_response(200, {});
         const std::string large(64 << 20, 'x');
         CHECK_FALSE(co_await within(1ms, exchange.write(large)));
         given_up.set_value();
@@ -151,7 +151,7 @@ TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
     auto server = serve([&](Exchange& exchange) -> Task<void> {
         const Stopped at_end{stopped};
         if (exchange.path() == "/after-body") co_await exchange.read_body(100);
-        if (exchange.path() == "/full") co_await exchange.begin_answer(200, {});
+        if (exchange.path() == "/full") co_await exchange.begin_response(200, {});
         began.set_value();
         while (exchange.path() == "/full") co_await exchange.write(std::string(1 << 20, 'x'));
         co_await sleep_for(1h);
@@ -177,7 +177,7 @@ TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
 
 TEST_CASE("the body is asked for only when it is wanted") {
     auto server = serve([](Exchange& exchange) -> Task<void> {
-        if (exchange.path() == "/refuse") co_return co_await exchange.answer(403, {}, "no");
+        if (exchange.path() == "/refuse") co_return co_await exchange.respond(403, {}, "no");
         co_await echo(exchange);
     });
     const std::string rest = " HTTP/1.1\r\nexpect: 100-continue\r\ncontent-length: 3\r\n\r\n";
@@ -191,10 +191,10 @@ TEST_CASE("the body is asked for only when it is wanted") {
           "HTTP/1.1 403 Forbidden\r\ncontent-length: 2\r\nconnection: close\r\n\r\nno");
 }
 
-TEST_CASE("a refused upload still gets its answer") {
+TEST_CASE("a refused upload still gets its response") {
     auto server = serve([](Exchange& exchange) -> Task<void> {
         const auto body = co_await exchange.read_body(1000);
-        co_await exchange.answer(body.end == ReceivedBody::End::too_large ? 413 : 500);
+        co_await exchange.respond(body.end == ReceivedBody::End::too_large ? 413 : 500);
     });
     const std::string large(16 << 20, 'x');
     for (const std::string framing :
@@ -227,12 +227,12 @@ TEST_CASE("a body in pieces comes whole, and its early end is no end") {
             outcome.set_value("gone after " + std::to_string(size));
             throw;
         }
-        co_await exchange.answer(204);
+        co_await exchange.respond(204);
     });
     const std::string large(1'000'000, 'x');
     const std::string chunked = "transfer-encoding: chunked\r\n\r\n";
     struct Case {
-        std::string start, outcome, answer;
+        std::string start, outcome, response;
     };
     const Case cases[] = {
         {"content-length: 1000000\r\n\r\n", "1000000", "204 No Content\r\n"},
@@ -243,13 +243,13 @@ TEST_CASE("a body in pieces comes whole, and its early end is no end") {
         {chunked + "1\r\nab", "gone after 1", "400 Bad Request\r\n"},
         {chunked + "10000000000000001\r\n", "gone after 0", "400 Bad Request\r\n"},
     };
-    for (const auto& [start, expected, answer] : cases) {
+    for (const auto& [start, expected, response] : cases) {
         CAPTURE(start);
         outcome = {};
         RawClient peer(server.port());
         peer.send("POST / HTTP/1.1\r\n" + start).send(large).end_sending();
         CHECK(outcome.get_future().get() == expected);
-        CHECK(peer.read_until("\r\n").ends_with(answer));
+        CHECK(peer.read_until("\r\n").ends_with(response));
     }
 }
 
@@ -288,7 +288,7 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
         began.set_value();
         if (exchange.path() == "/slow") co_await sleep_for(1h);
         co_await go_on.wait();
-        co_await exchange.answer(200, {}, "done");
+        co_await exchange.respond(200, {}, "done");
     };
     auto server = serve(handler);
     RawClient idle(server.port()), peer(server.port());
@@ -320,7 +320,7 @@ TEST_CASE("connections that ask for nothing make room where strangers can connec
                           begun.set_value();
                           co_await may_answer.wait();
                       }
-                      co_await exchange.answer(200, {}, "done");
+                      co_await exchange.respond(200, {}, "done");
                   });
     // This request gets its response although its body never arrives.
     const auto refused = "POST / HTTP/1.1\r\ncontent-length: 9\r\n\r\n";
@@ -344,8 +344,8 @@ TEST_CASE("the router chooses by method and path") {
     Router router;
     const auto say = [](std::string name) {
         return [name](Exchange& exchange, const Router::Parameters& parameters) -> Task<void> {
-            co_await exchange.answer(200, {},
-                                     fmt::format("{} {}", name, fmt::join(parameters, "|")));
+            co_await exchange.respond(200, {},
+                                      fmt::format("{} {}", name, fmt::join(parameters, "|")));
         };
     };
     router.add("GET", "/health", say("health"));
@@ -355,7 +355,7 @@ TEST_CASE("the router chooses by method and path") {
     auto server = serve(router);
 
     struct Case {
-        std::string request, answer;
+        std::string request, response;
     };
     const Case cases[] = {
         {"GET /health?x", "200 health "},
@@ -369,11 +369,11 @@ TEST_CASE("the router chooses by method and path") {
         {"GET /v1/", "404 "},
         {"HEAD /health", "200 "},
     };
-    for (const auto& [request, answer] : cases) {
+    for (const auto& [request, response] : cases) {
         CAPTURE(request);
         RawClient peer(server.port());
         peer.send(request + " HTTP/1.1\r\nconnection: close\r\n\r\n");
         const auto text = peer.read_all();
-        CHECK(text.substr(9, 4) + text.substr(text.find("\r\n\r\n") + 4) == answer);
+        CHECK(text.substr(9, 4) + text.substr(text.find("\r\n\r\n") + 4) == response);
     }
 }

@@ -19,8 +19,8 @@ class ProgramEnded : public Failure {
 // and all that it has started.
 //
 //     auto codex = co_await JsonLines::start({codex_path, {"app-server"}});
-//     const auto answer = co_await within(30s, codex.ask(1, "model/list", {{"limit", 10}}));
-//     if (!answer) throw Failure("…");  // took too long
+//     const auto response = co_await within(30s, codex.ask(1, "model/list", {{"limit", 10}}));
+//     if (!response) throw Failure("…");  // took too long
 //
 // Used only by the task that has started it, and by its concurrent tasks (Together, within).
 class JsonLines {

@@ -21,15 +21,15 @@ auto run(F conversation) {
 
 }  // namespace
 
-TEST_CASE("a request finds its answer among other lines, and the next message is not lost") {
+TEST_CASE("a request finds its response among other lines, and the next message is not lost") {
     run([]() -> Task<void> {
         auto program = co_await JsonLines::start(shell(R"(
             read -r line; echo "$line" >&2
             echo 'starting'; echo '{"method":"started"}'; echo '{"id":7,"method":"approve"}'
             echo '{"id":7,"result":"yes"}'; printf '{"method":'; read -r line; echo '"done"}'
             read -r line; exit 3)"));
-        const auto answer = co_await program.ask(7, "start", {{"now", true}});
-        CHECK(answer["result"] == json::Value("yes"));
+        const auto response = co_await program.ask(7, "start", {{"now", true}});
+        CHECK(response["result"] == json::Value("yes"));
 
         CHECK_FALSE(co_await within(20ms, program.receive()));
         co_await program.send(nullptr);

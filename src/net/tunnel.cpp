@@ -156,10 +156,11 @@ Task<void> receive_from(WebSocket& server, tcp::socket& client) {
 }  // namespace
 
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
-                        std::chrono::milliseconds connect_limit) {
+                        std::chrono::milliseconds connect_timeout) {
     if (proxy.url.starts_with("https:")) {
-        auto server = co_await within(
-            connect_limit, connect_by_secure_proxy(exchange.target(), proxy.url, connect_limit));
+        auto server =
+            co_await within(connect_timeout,
+                            connect_by_secure_proxy(exchange.target(), proxy.url, connect_timeout));
         if (!server || !*server) co_return false;
         auto client = co_await take_client(exchange);
         co_await carry_until_silent(client, **server);
@@ -167,7 +168,7 @@ Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
     }
 
     auto& worker = (co_await this_task()).worker;
-    auto server = co_await Connecting(worker, exchange.target(), proxy, connect_limit);
+    auto server = co_await Connecting(worker, exchange.target(), proxy, connect_timeout);
     if (!server) co_return false;
 
     auto client = co_await take_client(exchange);

@@ -10,7 +10,7 @@ namespace korvel::http {
 // one, and copies bytes both ways until the connection ends. Returns false if it can't connect. The
 // request is still unanswered then, and the caller may try another proxy.
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
-                        std::chrono::milliseconds connect_limit);
+                        std::chrono::milliseconds connect_timeout);
 
 // Answers a CONNECT request over a WebSocket whose other end has already connected to the target.
 // Binary messages carry the bytes, until either side ends.

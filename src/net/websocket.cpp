@@ -112,12 +112,12 @@ Task<std::unique_ptr<WebSocket>> agree(Stream stream, Url url, Headers headers,
         }));
     const auto host = url.port ? fmt::format("{}:{}", *url.host, *url.port) : *url.host;
     const auto target = url.query ? url.path + "?" + *url.query : url.path;
-    beast::websocket::response_type answer;
+    beast::websocket::response_type response;
     const auto error = co_await asio_wait([&](auto done) {
-        socket->stream().async_handshake(answer, host, target, std::move(done));
+        socket->stream().async_handshake(response, host, target, std::move(done));
     });
     if (error == beast::websocket::error::upgrade_declined) {
-        throw Failure(fmt::format("the server answered {}", answer.result_int()));
+        throw Failure(fmt::format("the server answered {}", response.result_int()));
     }
     if (error) throw Failure(error.message());
     co_return socket;
@@ -132,7 +132,7 @@ Task<std::unique_ptr<WebSocket>> accept_websocket(Exchange& exchange, std::size_
     for (const auto& [name, value] : exchange.headers()) request.insert(name, value);
     auto* connection = dynamic_cast<Connection*>(&exchange);
     if (!connection || !beast::websocket::is_upgrade(request)) {
-        co_await exchange.answer(400);
+        co_await exchange.respond(400);
         co_return nullptr;
     }
     auto socket =

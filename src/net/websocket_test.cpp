@@ -76,11 +76,11 @@ class TlsGreeter {
         std::string digest(SHA_DIGEST_LENGTH, 0);
         SHA1(reinterpret_cast<const unsigned char*>(key.data()), key.size(),
              reinterpret_cast<unsigned char*>(digest.data()));
-        const auto answer =
+        const auto response =
             "HTTP/1.1 101 Switching Protocols\r\nupgrade: websocket\r\nconnection: upgrade\r\n"
             "sec-websocket-accept: " +
             crypto::to_base64(digest) + "\r\n\r\n\x81\x02hi";
-        SSL_write(tls.get(), answer.data(), static_cast<int>(answer.size()));
+        SSL_write(tls.get(), response.data(), static_cast<int>(response.size()));
         SSL_read(tls.get(), space.data(), space.size());
     }
 
@@ -107,8 +107,8 @@ TEST_CASE("messages go both ways whole, text and binary, small and large") {
              {std::string(), std::string("你好"), std::string(3 << 20, 'x')}) {
             const bool binary = data.size() > 100;
             co_await socket->write(data, binary);
-            const auto answer = co_await socket->read();
-            CHECK((answer && answer->data == data && answer->binary == binary));
+            const auto response = co_await socket->read();
+            CHECK((response && response->data == data && response->binary == binary));
         }
         co_await socket->close(4001);
     }(address(server, "/a?b=1")));
@@ -119,7 +119,7 @@ TEST_CASE("either end learns how the other left") {
     struct Case {
         std::string_view sends;
         std::uint16_t code;
-        std::string_view answer;
+        std::string_view response;
     };
     // `sends` holds frames of a client. Their mask is 0, so the data is readable.
     const Case cases[] = {
@@ -135,7 +135,7 @@ TEST_CASE("either end learns how the other left") {
         }
         code.set_value(socket->close_code());
     });
-    for (const auto& [sends, expected, answer] : cases) {
+    for (const auto& [sends, expected, response] : cases) {
         CAPTURE(expected);
         code = {};
         RawClient client(server.port());
@@ -144,13 +144,13 @@ TEST_CASE("either end learns how the other left") {
               std::string::npos);
         client.send(sends).end_sending();
         CHECK(code.get_future().get() == expected);
-        CHECK(client.read_all() == answer);
+        CHECK(client.read_all() == response);
     }
 }
 
 TEST_CASE("an upgrade that is not asked for or not granted fails with its reason") {
     Server server({}, [](Exchange& exchange) -> Task<void> {
-        if (exchange.path() == "/none") co_return co_await exchange.answer(404);
+        if (exchange.path() == "/none") co_return co_await exchange.respond(404);
         CHECK_FALSE(co_await accept_websocket(exchange, 1000));
     });
     RawClient client(server.port());

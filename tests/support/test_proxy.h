@@ -9,7 +9,8 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// A model service for tests. It keeps the requests that it receives, and responds as `Answer` says.
+// A model service for tests. It keeps the requests that it receives, and responds as its handler
+// says.
 class TestUpstream {
  public:
     struct Received {
@@ -17,10 +18,10 @@ class TestUpstream {
         http::Headers headers;
         std::string body;
     };
-    using Answer = std::function<Task<void>(http::Exchange&)>;
+    using Handler = std::function<Task<void>(http::Exchange&)>;
 
-    explicit TestUpstream(Answer answer = answer_ok)
-        : answer_(std::move(answer)),
+    explicit TestUpstream(Handler handler = respond_ok)
+        : handler_(std::move(handler)),
           server_({.thread_name = "test-upstream"},
                   [this](auto& exchange) { return serve(exchange); }) {}
 
@@ -38,25 +39,25 @@ class TestUpstream {
     // The response to "/api/gateway-caps", or 404 if empty. These requests aren't kept.
     Guarded<std::string> gateway_caps{"{}"};
 
-    static Task<void> answer_ok(http::Exchange& exchange) {
-        co_await exchange.answer(200, {{"content-type", "application/json"}}, R"({"ok":true})");
+    static Task<void> respond_ok(http::Exchange& exchange) {
+        co_await exchange.respond(200, {{"content-type", "application/json"}}, R"({"ok":true})");
     }
 
  private:
     Task<void> serve(http::Exchange& exchange) {
         if (exchange.path() == "/api/gateway-caps") {
             const auto caps = gateway_caps.copy();
-            co_return co_await exchange.answer(caps.empty() ? 404 : 200, {}, caps);
+            co_return co_await exchange.respond(caps.empty() ? 404 : 200, {}, caps);
         }
         const auto body = co_await exchange.read_body(512 << 20);
         received_.with([&](auto& all) {
             all.push_back({exchange.method(), exchange.target(), exchange.headers(),
                            body.data ? *body.data : ""});
         });
-        co_await answer_(exchange);
+        co_await handler_(exchange);
     }
 
-    const Answer answer_;
+    const Handler handler_;
     Guarded<std::vector<Received>> received_;
     http::Server server_;
 };
@@ -81,8 +82,8 @@ class TestProxy {
         if (!body.empty()) request.body = http::body_of(std::move(body));
         return request;
     }
-    http::Answer ask(std::string method, std::string_view target, std::string body = "",
-                     const http::Headers& headers = {}) const {
+    http::Response ask(std::string method, std::string_view target, std::string body = "",
+                       const http::Headers& headers = {}) const {
         return http::Client().fetch_now(
             request(std::move(method), target, std::move(body), headers));
     }

@@ -108,7 +108,7 @@ class Value {
     std::optional<double> number() const;
 
     // Returns the member with this key, or a null value if there is none or this isn't an object.
-    // So it can be chained to read unknown data: `answer["error"]["message"].string()`.
+    // So it can be chained to read unknown data: `response["error"]["message"].string()`.
     const Value& operator[](std::string_view key) const;
 
     const auto& data() const { return data_; }

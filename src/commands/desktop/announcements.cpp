@@ -37,10 +37,10 @@ std::optional<Shown> read_shown(const App& app) {
 Task<void> look(App& app, const http::Client& client) {
     const auto auth = presence::auth_snapshot();
     if (!auth) co_return;
-    const auto answer = co_await client.fetch(
+    const auto response = co_await client.fetch(
         {.url = auth->origin + "/api/announcements", .headers = auth->headers()}, 1 << 20);
-    if (!answer.ok()) co_return;
-    const auto all = json::read<Announcements>(answer.body).items;
+    if (!response.ok()) co_return;
+    const auto all = json::read<Announcements>(response.body).items;
     const auto fresh = co_await blocking([&] { return take_new(app, all); });
     for (const auto& item : fresh) {
         app.shell().post([&app, item] {
@@ -51,7 +51,7 @@ Task<void> look(App& app, const http::Client& client) {
 
 Task<void> keep_looking(App& app) {
     auto options = network_proxy::builder();
-    options.limit = 10s;
+    options.timeout = 10s;
     const http::Client client(std::move(options));
     while (true) {
         co_await sleep_for(60s);

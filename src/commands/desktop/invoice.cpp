@@ -23,18 +23,18 @@ bool is_pdf(std::string_view bytes) {
 
 void download_invoice_pdf(const std::string& url, const std::string& destination) {
     http::Request request{.url = checked(Url::parse(url).value_or(Url())),
-                          .limit = 60s,
+                          .timeout = 60s,
                           .follow = [](auto&, auto& to) { return checked(to); }};
-    http::Answer answer;
+    http::Response response;
     try {
-        answer = http::Client(network_proxy::builder()).fetch_now(std::move(request));
+        response = http::Client(network_proxy::builder()).fetch_now(std::move(request));
     } catch (const http::RequestError& error) {
         throw Failure(fmt::format("下载发票失败:{}", error.message()));
     }
-    if (!answer.ok()) throw Failure(fmt::format("下载发票失败(HTTP {})", answer.status));
-    if (!is_pdf(answer.body)) throw Failure("下载发票失败:返回的文件不是 PDF");
+    if (!response.ok()) throw Failure(fmt::format("下载发票失败(HTTP {})", response.status));
+    if (!is_pdf(response.body)) throw Failure("下载发票失败:返回的文件不是 PDF");
     try {
-        files::write_atomic(destination, answer.body);
+        files::write_atomic(destination, response.body);
     } catch (const Failure& failure) {
         throw Failure(fmt::format("下载发票失败:{}", failure.message()));
     }

@@ -52,10 +52,10 @@ class ForwardProxy {
     Task<void> serve(http::Exchange& exchange) {
         if (exchange.method() == "CONNECT") co_return co_await connect(exchange);
         if (exchange.method() != "GET" || exchange.path() != "/korvel-proxy.pac") {
-            co_return co_await exchange.answer(404);
+            co_return co_await exchange.respond(404);
         }
-        co_await exchange.answer(200, {{"content-type", "application/x-ns-proxy-autoconfig"}},
-                                 script(port()));
+        co_await exchange.respond(200, {{"content-type", "application/x-ns-proxy-autoconfig"}},
+                                  script(port()));
     }
 
     Task<void> connect(http::Exchange& exchange) {
@@ -63,7 +63,7 @@ class ForwardProxy {
         const auto colon = target.rfind(':');
         const auto host = target.substr(0, colon);
         if (colon == target.npos || target.substr(colon) != ":443" || !is_tunnel_host(host)) {
-            co_return co_await exchange.answer(403);
+            co_return co_await exchange.respond(403);
         }
         std::unique_ptr<http::WebSocket> server;
         try {
@@ -71,7 +71,7 @@ class ForwardProxy {
         } catch (const Failure& failure) {
             log_line("[forward-proxy] {}: {}", host, failure.message());
         }
-        if (!server) co_return co_await exchange.answer(502);
+        if (!server) co_return co_await exchange.respond(502);
         ++tunnels;
         co_await http::carry_tunnel(exchange, *server);
     }

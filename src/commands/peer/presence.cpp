@@ -65,7 +65,7 @@ constexpr Event<PresenceEvent> heartbeat_event{"presence-heartbeat"};
 const http::Client& client() {
     static const http::Client client([] {
         auto options = network_proxy::builder();
-        options.limit = 10s;
+        options.timeout = 10s;
         options.user_agent = fmt::format("Korvel/{}", deployment::version);
         return options;
     }());
@@ -88,9 +88,9 @@ std::string body_of(const PresencePayload& payload) {
 }
 
 // Returns the error code of a refused heartbeat, or nothing if the response has none.
-Task<std::optional<std::string>> refusal_code(http::Stream& answer) {
+Task<std::optional<std::string>> refusal_code(http::Stream& response) {
     try {
-        const auto text = co_await http::read_whole(answer, 64 << 10);
+        const auto text = co_await http::read_whole(response, 64 << 10);
         const auto body = json::try_parse(text).value_or(json::Value());
         if (const auto* code = body["error"]["code"].string()) co_return *code;
     } catch (const http::RequestError&) {
@@ -107,19 +107,19 @@ Task<PresenceEvent> try_once(AuthSnapshot auth, std::string body, bool used_back
     headers.add("content-type", "application/json");
     const auto start = times::steady_now();
     try {
-        const auto answer =
+        const auto response =
             co_await client().open({.method = "POST",
                                     .url = auth.origin + "/api/account/devices/presence",
                                     .headers = std::move(headers),
                                     .body = http::body_of(std::move(body))});
         const auto latency =
             std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - start);
-        if (answer->status == 401 || answer->status == 403) {
+        if (response->status == 401 || response->status == 403) {
             event.kind = "unauthorized";
-            event.code = co_await refusal_code(*answer);
+            event.code = co_await refusal_code(*response);
         } else {
             event.kind = "success";
-            if (answer->status / 100 == 2) event.latency_ms = latency.count();
+            if (response->status / 100 == 2) event.latency_ms = latency.count();
         }
     } catch (const http::RequestError& error) {
         event.kind = "failure";

@@ -21,7 +21,7 @@ constexpr std::string_view any_capsule = "korvel:deepseek-compaction:";
 constexpr std::size_t longest_summary = 1 << 20;
 constexpr std::size_t longest_capsule = codex_rollout::deepseek_summary_start.size() + (2 << 20);
 constexpr std::size_t most_expanded = 8 << 20;
-constexpr std::size_t longest_answer = 8 << 20;
+constexpr std::size_t longest_response = 8 << 20;
 
 constexpr std::string_view instruction =
     "Create a concise context checkpoint for the assistant that will continue this "
@@ -139,13 +139,13 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
 
 namespace {
 
-CompactionFailure answer_failure(std::string_view code) {
+CompactionFailure response_failure(std::string_view code) {
     return {code, not_compacted};
 }
 
-Value parse_answer(std::string_view text) {
+Value parse_response(std::string_view text) {
     auto value = json::try_parse(text);
-    if (!value) throw answer_failure("response_invalid");
+    if (!value) throw response_failure("response_invalid");
     return std::move(*value);
 }
 
@@ -157,7 +157,7 @@ std::vector<http::Event> events_in(std::string_view body) {
         for (auto& event : decoder.push("\n\n")) events.push_back(std::move(event));
         return events;
     } catch (const Failure&) {
-        throw answer_failure("response_invalid");
+        throw response_failure("response_invalid");
     }
 }
 
@@ -166,17 +166,17 @@ Value completed_response(std::string_view body, Service service) {
     Array items;
     for (const auto& [name, data] : events_in(body)) {
         if (data.empty() || data == "[DONE]") continue;
-        const auto event = parse_answer(data);
+        const auto event = parse_response(data);
         const auto& type = event["type"];
         if (type == "error" || type == "response.failed" || type == "response.incomplete") {
-            throw answer_failure("incomplete");
+            throw response_failure("incomplete");
         }
         if (type == "response.output_item.done") items.push_back(event["item"]);
         if (type != "response.completed") continue;
-        if (response) throw answer_failure("duplicate_completion");
+        if (response) throw response_failure("duplicate_completion");
         if (const auto* found = event.object()->find("response")) response = *found;
     }
-    if (!response) throw answer_failure("missing_completion");
+    if (!response) throw response_failure("missing_completion");
     // Codex doesn't need the output in the last event, so some services leave it out there. Take it
     // from the earlier events.
     if (auto* members = response->object(); members && service == Service::other) {
@@ -188,14 +188,14 @@ Value completed_response(std::string_view body, Service service) {
 
 std::string summary_in(const Value& response) {
     if (response["status"] != "completed" || !response["error"].is_null()) {
-        throw answer_failure("incomplete");
+        throw response_failure("incomplete");
     }
     const auto* output = response["output"].array();
-    if (!output) throw answer_failure("response_invalid");
+    if (!output) throw response_failure("response_invalid");
     std::vector<std::string_view> texts;
     for (const auto& item : *output) {
         if (item["type"] == "reasoning") continue;
-        if (item["type"] != "message") throw answer_failure("unexpected_output");
+        if (item["type"] != "message") throw response_failure("unexpected_output");
         if (!item["content"].array()) continue;
         for (const auto& part : *item["content"].array()) {
             const auto* text = part["text"].string();
@@ -205,8 +205,8 @@ std::string summary_in(const Value& response) {
     return fmt::format("{}", fmt::join(texts, "\n"));
 }
 
-std::string as_events(const Object& answer, const Value& item) {
-    auto begun = answer;
+std::string as_events(const Object& response, const Value& item) {
+    auto begun = response;
     begun.set("status", "in_progress");
     begun.set("output", Array());
     const std::pair<const char*, Object> events[] = {
@@ -214,7 +214,7 @@ std::string as_events(const Object& answer, const Value& item) {
         {"response.in_progress", {{"response", begun}}},
         {"response.output_item.added", {{"output_index", 0}, {"item", item}}},
         {"response.output_item.done", {{"output_index", 0}, {"item", item}}},
-        {"response.completed", {{"response", answer}}},
+        {"response.completed", {{"response", response}}},
     };
     std::string stream;
     int number = 0;
@@ -227,59 +227,59 @@ std::string as_events(const Object& answer, const Value& item) {
     return stream;
 }
 
-Task<ConvertedAnswer> read_and_convert(http::Stream& answer, const Prepared& request) {
+Task<ConvertedAnswer> read_and_convert(http::Stream& response, const Prepared& request) {
     std::string body;
     try {
-        body = co_await http::read_whole(answer, longest_answer);
+        body = co_await http::read_whole(response, longest_response);
     } catch (const http::RequestError& error) {
-        throw answer_failure(error.too_large ? "response_too_large" : "stream_interrupted");
+        throw response_failure(error.too_large ? "response_too_large" : "stream_interrupted");
     }
-    const bool is_stream = answer.headers.get("content-type").starts_with("text/event-stream");
+    const bool is_stream = response.headers.get("content-type").starts_with("text/event-stream");
     co_return co_await blocking([&] { return convert(body, is_stream, request); });
 }
 
 }  // namespace
 
 std::string encode(const std::string& summary, Service service) {
-    if (!is_summary(summary)) throw answer_failure("summary_invalid");
+    if (!is_summary(summary)) throw response_failure("summary_invalid");
     const bool is_deepseek = service == Service::deepseek;
     auto capsule =
         codex_rollout::seal_summary(summary, is_deepseek ? codex_rollout::deepseek_summary_start
                                                          : codex_rollout::summary_start);
-    if (capsule.size() > longest_capsule) throw answer_failure("capsule_too_large");
+    if (capsule.size() > longest_capsule) throw response_failure("capsule_too_large");
     return capsule;
 }
 
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request) {
     const auto response =
-        upstream_sse ? completed_response(body, request.service) : parse_answer(body);
+        upstream_sse ? completed_response(body, request.service) : parse_response(body);
     const Object item{{"type", "compaction"},
                       {"id", "cmp_" + crypto::new_plain_uuid()},
                       {"encrypted_content", encode(summary_in(response), request.service)}};
     const auto& usage = response["usage"];
-    const Object answer{{"id", response["id"]},
-                        {"created_at", response["created_at"]},
-                        {"model", response["model"]},
-                        {"object", "response"},
-                        {"status", "completed"},
-                        {"output", Array{item}},
-                        {"usage", usage},
-                        {"error", nullptr}};
+    const Object converted{{"id", response["id"]},
+                           {"created_at", response["created_at"]},
+                           {"model", response["model"]},
+                           {"object", "response"},
+                           {"status", "completed"},
+                           {"output", Array{item}},
+                           {"usage", usage},
+                           {"error", nullptr}};
     return {
         .input_tokens = usage["input_tokens"].unsigned_integer(),
         .output_tokens = usage["output_tokens"].unsigned_integer(),
         .cached_tokens = usage["input_tokens_details"]["cached_tokens"].unsigned_integer(),
-        .body = request.client_stream ? as_events(answer, item)
-                                      : json::write(answer, json::Keys::sorted),
+        .body = request.client_stream ? as_events(converted, item)
+                                      : json::write(converted, json::Keys::sorted),
         .content_type = request.client_stream ? "text/event-stream" : "application/json",
     };
 }
 
-Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request) {
+Task<ConvertedAnswer> collect(http::Stream& response, const Prepared& request) {
     // Models of other services may reason for a long time before they write the summary.
     const auto patience = request.service == Service::deepseek ? 180s : 1800s;
-    auto converted = co_await within(patience, read_and_convert(answer, request));
-    if (!converted) throw answer_failure("timeout");
+    auto converted = co_await within(patience, read_and_convert(response, request));
+    if (!converted) throw response_failure("timeout");
     co_return std::move(*converted);
 }
 

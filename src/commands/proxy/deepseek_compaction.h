@@ -55,7 +55,7 @@ ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared
 
 // Reads the model's response and converts it. Waits three minutes for DeepSeek, and half an hour
 // for other services.
-Task<ConvertedAnswer> collect(http::Stream& answer, const Prepared& request);
+Task<ConvertedAnswer> collect(http::Stream& response, const Prepared& request);
 
 // Returns a capsule with this summary.
 std::string encode(const std::string& summary, Service service);

@@ -76,12 +76,12 @@ TEST_CASE("a compaction becomes a summary, and the summary comes back to the mod
     REQUIRE(input.size() == 2);
     CHECK((*input[1]["content"].array())[0]["text"].string()->starts_with("Create a concise"));
 
-    const auto answer = convert_for_deepseek(completed(said), false, false);
-    CHECK(answer.content_type == "application/json");
-    CHECK(answer.input_tokens == 7);
-    CHECK(answer.output_tokens == 3);
-    CHECK_FALSE(answer.cached_tokens);
-    const auto item = (*json::parse(answer.body)["output"].array())[0];
+    const auto response = convert_for_deepseek(completed(said), false, false);
+    CHECK(response.content_type == "application/json");
+    CHECK(response.input_tokens == 7);
+    CHECK(response.output_tokens == 3);
+    CHECK_FALSE(response.cached_tokens);
+    const auto item = (*json::parse(response.body)["output"].array())[0];
     CHECK(item["id"].string()->size() == 36);
 
     const auto next =
@@ -103,22 +103,22 @@ TEST_CASE("a summary by any other service can be read by all of them") {
 
     const auto stream = event(R"({"type":"response.output_item.done","item":)" + said + "}") +
                         event(R"({"type":"response.completed","response":{"id":"r"}})");
-    const auto answer = json::parse(convert(stream, true, {.service = Service::other}).body);
-    const auto capsule = (*answer["output"].array())[0]["encrypted_content"].text();
+    const auto response = json::parse(convert(stream, true, {.service = Service::other}).body);
+    const auto capsule = (*response["output"].array())[0]["encrypted_content"].text();
     for (const auto& sealed : {capsule, encode("the facts", Service::deepseek)}) {
         CHECK(desktop_lib::codex_rollout::sealed_summary(sealed) == "the facts");
     }
 }
 
-TEST_CASE("an answer for a client that reads a stream has its five events") {
+TEST_CASE("a response for a client that reads a stream has its five events") {
     const auto stream = event(R"({"type":"response.created"})") + event("[DONE]") +
                         "data: " + R"({"type":"response.completed",)" +
                         "\ndata: \"response\":" + completed(R"({"type":"reasoning"},)" + said) +
                         "}";
-    const auto answer = convert_for_deepseek(stream, true, true);
-    CHECK(answer.content_type == "text/event-stream");
+    const auto response = convert_for_deepseek(stream, true, true);
+    CHECK(response.content_type == "text/event-stream");
     std::vector<std::string> types;
-    for (const auto& [name, text] : http::EventDecoder(100'000).push(answer.body)) {
+    for (const auto& [name, text] : http::EventDecoder(100'000).push(response.body)) {
         const auto data = json::parse(text);
         CHECK(name == *data["type"].string());
         CHECK(data["sequence_number"] == json::Value(types.size()));
@@ -127,7 +127,7 @@ TEST_CASE("an answer for a client that reads a stream has its five events") {
     CHECK(types == std::vector<std::string>{"response.created", "response.in_progress",
                                             "response.output_item.added",
                                             "response.output_item.done", "response.completed"});
-    CHECK(answer.body.contains(R"("output":[],"status":"in_progress")"));
+    CHECK(response.body.contains(R"("output":[],"status":"in_progress")"));
 }
 
 TEST_CASE("requests whose compact forms don't suit the service are refused") {
@@ -177,7 +177,7 @@ TEST_CASE("requests whose compact forms don't suit the service are refused") {
     }
 }
 
-TEST_CASE("answers that hold no good summary are failures") {
+TEST_CASE("responses that hold no good summary are failures") {
     const auto done = R"({"type":"response.completed","response":)" + completed(said) + "}";
     struct Case {
         std::string body;

@@ -110,30 +110,31 @@ const char* refusal_text(int status) {
 }
 
 // Passes on the message of Korvel's gateway, but never that of another service.
-Task<Rejection> refusal_of(http::Stream& answer, bool is_gateway) {
+Task<Rejection> refusal_of(http::Stream& response, bool is_gateway) {
     if (!is_gateway) {
-        co_return Rejection(answer.status, "upstream_rejected", refusal_text(answer.status));
+        co_return Rejection(response.status, "upstream_rejected", refusal_text(response.status));
     }
     json::Value body;
     try {
-        body = co_await limited_json(answer);
+        body = co_await limited_json(response);
     } catch (const Failure&) {
         // Without a valid body, use our own message.
     }
     const auto* code = body["error"]["code"].string();
     const auto* message = body["error"]["message"].string();
-    co_return Rejection(answer.status, code ? *code : "gateway_rejected",
+    co_return Rejection(response.status, code ? *code : "gateway_rejected",
                         message ? *message : "Korvel 暂时无法完成此请求，请稍后重试。",
-                        passed_back(answer.headers));
+                        passed_back(response.headers));
 }
 
-Task<void> pass_answer(http::Exchange& exchange, http::Stream& answer) {
+Task<void> pass_response(http::Exchange& exchange, http::Stream& response) {
     http::Headers headers{{"cache-control", "no-store"}};
-    if (const auto* type = answer.headers.find("content-type")) headers.add("content-type", *type);
-    for (const auto& [name, value] : passed_back(answer.headers)) headers.add(name, value);
-    co_await exchange.begin_answer(answer.status, std::move(headers));
+    if (const auto* type = response.headers.find("content-type"))
+        headers.add("content-type", *type);
+    for (const auto& [name, value] : passed_back(response.headers)) headers.add(name, value);
+    co_await exchange.begin_response(response.status, std::move(headers));
     try {
-        while (const auto piece = co_await answer.read()) co_await exchange.write(*piece);
+        while (const auto piece = co_await response.read()) co_await exchange.write(*piece);
     } catch (const http::RequestError&) {
         // Cut the connection, because WorkBuddy would take an incomplete response for a complete
         // one.
@@ -148,7 +149,7 @@ http::Request request_to(const Provider& provider, const Wanted& wanted) {
         .headers = {{"authorization", "Bearer " + provider.api_key},
                     {"content-type", "application/json"}},
         .body = wanted.body,
-        .limit = 600s,
+        .timeout = 600s,
     };
     if (wanted.binding.provider_id == own_provider) {
         request.headers.add("x-korvel-client", "workbuddy");
@@ -206,16 +207,16 @@ Task<void> complete_chat(App& app, http::Exchange& exchange) {
     if (!active().copy().is_same_session(session)) {
         throw Rejection(401, "session_changed", "登录账号已变化，请重新选择接入模型。");
     }
-    const auto answer = co_await send(std::move(request), id);
-    if (answer->status >= 200 && answer->status <= 299) {
-        co_return co_await pass_answer(exchange, *answer);
+    const auto response = co_await send(std::move(request), id);
+    if (response->status >= 200 && response->status <= 299) {
+        co_return co_await pass_response(exchange, *response);
     }
-    log_line("workbuddy upstream rejected provider={} status={} {}", id, answer->status,
-             answer->reason);
-    throw co_await refusal_of(*answer, id == own_provider);
+    log_line("workbuddy upstream rejected provider={} status={} {}", id, response->status,
+             response->reason);
+    throw co_await refusal_of(*response, id == own_provider);
 }
 
-Task<void> answer_chat(App& app, http::Exchange& exchange) {
+Task<void> respond_to_chat(App& app, http::Exchange& exchange) {
     std::optional<Rejection> rejection;
     try {
         co_return co_await complete_chat(app, exchange);
@@ -225,8 +226,8 @@ Task<void> answer_chat(App& app, http::Exchange& exchange) {
     auto headers = rejection->headers;
     headers.set("content-type", "application/json");
     const json::Object error{{"code", rejection->code}, {"message", rejection->message()}};
-    co_await exchange.answer(rejection->status, std::move(headers),
-                             json::write(json::Object{{"error", error}}));
+    co_await exchange.respond(rejection->status, std::move(headers),
+                              json::write(json::Object{{"error", error}}));
 }
 
 }  // namespace
@@ -235,7 +236,7 @@ http::Handler endpoint(App& app) {
     http::Router router;
     router.add(
         "POST", "/workbuddy/v1/chat/completions",
-        [&app](http::Exchange& exchange, const auto&) { return answer_chat(app, exchange); });
+        [&app](http::Exchange& exchange, const auto&) { return respond_to_chat(app, exchange); });
     return router;
 }
 

@@ -20,10 +20,10 @@ bool is_usable_name(const std::string& name) {
 }
 
 // Korvel's gateway sends the list as "models", other services send it as "data".
-std::vector<std::string> models_in(const json::Value& answer, bool is_gateway) {
+std::vector<std::string> models_in(const json::Value& response, bool is_gateway) {
     constexpr std::size_t most_models = 1000;
-    const auto& member = answer[is_gateway ? "models" : "data"];
-    const auto* list = member.array() ? member.array() : answer.array();
+    const auto& member = response[is_gateway ? "models" : "data"];
+    const auto* list = member.array() ? member.array() : response.array();
     if (!list) throw Failure("供应商未提供有效的模型列表，您可以手动输入模型 ID。");
 
     std::vector<std::string> models;
@@ -88,8 +88,8 @@ bool is_right_call(const json::Value& call) {
            (*given)["value"] == "OK";
 }
 
-WorkBuddyProbeResult judge(const json::Value& answer, bool needs_tool_call) {
-    const auto* choices = answer["choices"].array();
+WorkBuddyProbeResult judge(const json::Value& response, bool needs_tool_call) {
+    const auto* choices = response["choices"].array();
     const json::Value nothing;
     const auto& message = choices && !choices->empty() ? choices->front()["message"] : nothing;
     const auto* calls = message["tool_calls"].array();
@@ -120,17 +120,17 @@ Task<std::vector<std::string>> workbuddy_models(App& app, std::string owner,
     }
 
     constexpr auto unavailable = "暂时无法获取模型列表，您可以手动输入模型 ID。";
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await upstream_client().open(
+        response = co_await upstream_client().open(
             {.url = url,
              .headers = {{"authorization", "Bearer " + provider.api_key}},
-             .limit = 20s});
+             .timeout = 20s});
     } catch (const http::RequestError& error) {
         throw Failure(error.not_begun ? "无法创建模型列表连接。" : unavailable);
     }
-    if (answer->status < 200 || answer->status > 299) throw Failure(unavailable);
-    co_return models_in(co_await limited_json(*answer), is_gateway);
+    if (response->status < 200 || response->status > 299) throw Failure(unavailable);
+    co_return models_in(co_await limited_json(*response), is_gateway);
 }
 
 Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBinding model) {
@@ -144,10 +144,10 @@ Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBin
         trial = co_await blocking([&] { return prepare(app, owner, model); });
     }
 
-    static const http::Client direct({.limit = 60s});
-    std::unique_ptr<http::Stream> answer;
+    static const http::Client direct({.timeout = 60s});
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await direct.open(
+        response = co_await direct.open(
             {.method = "POST",
              .url = fmt::format("http://127.0.0.1:{}/workbuddy/v1/chat/completions", trial->port),
              .headers = {{"authorization", "Bearer " + trial->token},
@@ -157,12 +157,12 @@ Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBin
     } catch (const http::RequestError&) {
         throw Failure("验证请求未能完成，请检查本机服务。");
     }
-    if (answer->status < 200 || answer->status > 299) {
+    if (response->status < 200 || response->status > 299) {
         constexpr auto refused =
             "验证未通过（HTTP {}），请检查供应商是否支持 Chat Completions 与所选模型。";
-        co_return WorkBuddyProbeResult{false, false, fmt::format(refused, answer->status)};
+        co_return WorkBuddyProbeResult{false, false, fmt::format(refused, response->status)};
     }
-    co_return judge(co_await limited_json(*answer), model.supports_tool_call);
+    co_return judge(co_await limited_json(*response), model.supports_tool_call);
 }
 
 }  // namespace desktop_lib::commands::workbuddy

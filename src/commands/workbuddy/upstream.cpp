@@ -37,22 +37,22 @@ const char* refusal_text(int status) {
 Task<GatewayCredential> fetch_credential(const Active& session, const std::string& origin) {
     if (!session.session) throw Failure("请在 Korvel 中重新登录后接入 WorkBuddy。");
 
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await upstream_client().open(
+        response = co_await upstream_client().open(
             {.method = "POST",
              .url = origin + "/api/relay/workbuddy",
              .headers = {{"authorization", "Bearer " + *session.session}},
-             .limit = 20s});
+             .timeout = 20s});
     } catch (const http::RequestError& error) {
         throw Failure(error.not_begun ? "无法创建 Korvel 接入连接。"
                                       : "暂时无法连接 Korvel，请检查网络后重试。");
     }
-    if (answer->status < 200 || answer->status > 299) {
-        log_line("workbuddy credential rejected status={} {}", answer->status, answer->reason);
-        throw Failure(refusal_text(answer->status));
+    if (response->status < 200 || response->status > 299) {
+        log_line("workbuddy credential rejected status={} {}", response->status, response->reason);
+        throw Failure(refusal_text(response->status));
     }
-    const auto body = co_await limited_json(*answer);
+    const auto body = co_await limited_json(*response);
     auto credential = or_fail("Korvel 接入响应无效，请稍后重试。",
                               [&] { return json::decode<GatewayCredential>(body); });
     if (!credential.token.starts_with(deployment::workbuddy_token_prefix) ||
@@ -120,16 +120,16 @@ std::string gateway_origin() {
 http::Client& upstream_client() {
     static http::Client client = [] {
         auto options = network_proxy::builder();
-        options.connect_limit = 10s;
+        options.connect_timeout = 10s;
         return http::Client(std::move(options));
     }();
     return client;
 }
 
-Task<json::Value> limited_json(http::Stream& answer) {
+Task<json::Value> limited_json(http::Stream& response) {
     std::string text;
     try {
-        text = co_await http::read_whole(answer, most_bytes);
+        text = co_await http::read_whole(response, most_bytes);
     } catch (const http::RequestError& error) {
         throw Failure(error.too_large ? "供应商响应超过大小限制。" : "供应商响应未能完整接收。");
     }

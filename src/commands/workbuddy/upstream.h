@@ -21,6 +21,6 @@ http::Client& upstream_client();
 
 // Returns the response's JSON. If it is too large or invalid, throws a Failure that the user can
 // read.
-Task<json::Value> limited_json(http::Stream& answer);
+Task<json::Value> limited_json(http::Stream& response);
 
 }  // namespace desktop_lib::commands::workbuddy

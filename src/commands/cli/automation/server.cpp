@@ -47,8 +47,8 @@ bool is_json(std::string_view content_type) {
 // ---- Calls
 
 Task<void> refuse(http::Exchange& exchange, int status, std::string reason) {
-    co_await exchange.answer(status, {{"content-type", "text/plain; charset=utf-8"}},
-                             std::move(reason));
+    co_await exchange.respond(status, {{"content-type", "text/plain; charset=utf-8"}},
+                              std::move(reason));
 }
 
 Task<void> answer_call(std::shared_ptr<Control> control, http::Exchange& exchange) {
@@ -75,8 +75,8 @@ Task<void> answer_call(std::shared_ptr<Control> control, http::Exchange& exchang
     if (control->open && is_authorized(*control, exchange.headers())) {
         answer = co_await run_method(control, call.method, call.params);
     }
-    co_await exchange.answer(answer.status, {{"content-type", "application/json"}},
-                             json::write(answer.body, json::Keys::sorted));
+    co_await exchange.respond(answer.status, {{"content-type", "application/json"}},
+                              json::write(answer.body, json::Keys::sorted));
 }
 
 std::shared_ptr<Control> begin(App& app) {

@@ -92,12 +92,12 @@ Value rpc(const Application& application, const std::string& method, const Value
                          {"content-type", "application/json"}},
              .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
              // The check blocks, so it runs on another thread. The worker has nothing else to do.
-             .may_leave =
+             .may_send =
                  [&] {
                      return std::async(std::launch::async, [&] { return is_there(application); })
                          .get();
                  },
-             .limit = call_limit});
+             .timeout = call_limit});
     });
     return result_of(or_fail("无法读取 Desktop 回执，操作结果未确认，请勿自动重试。",
                              [&] { return json::parse(answer.body); }));

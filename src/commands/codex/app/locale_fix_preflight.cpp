@@ -63,7 +63,7 @@ void find_virtual_networks(Preflight& found) {
 void ask_page(Preflight& found) {
     const auto address = deployment::outside(deployment::chatgpt);
     try {
-        http::Client({.connect_limit = 3s, .limit = 5s}).fetch_now({.url = address});
+        http::Client({.connect_timeout = 3s, .timeout = 5s}).fetch_now({.url = address});
         found.detected.push_back({"network_response", Url::parse(address)->host});
         if (!found.reason) found.reason = "network_reachable";
     } catch (const Failure&) {

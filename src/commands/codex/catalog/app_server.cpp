@@ -23,9 +23,9 @@ Task<json::Array> read_models(JsonLines& server) {
                                  {"version", deployment::version}};
     int last_id = 0;
     const auto ask = [&](std::string method, json::Object parameters) -> Task<json::Value> {
-        const auto answer = co_await server.ask(++last_id, method, std::move(parameters));
-        const auto& error = answer["error"];
-        if (error.is_null()) co_return answer["result"];
+        const auto response = co_await server.ask(++last_id, method, std::move(parameters));
+        const auto& error = response["error"];
+        if (error.is_null()) co_return response["result"];
         const auto* message = error["message"].string();
         throw Failure(
             fmt::format("当前工具拒绝读取模型列表：{}", message ? *message : json::write(error)));
@@ -36,12 +36,12 @@ Task<json::Array> read_models(JsonLines& server) {
     json::Array models;
     json::Object parameters = {{"includeHidden", true}};
     while (true) {
-        const auto answer = co_await ask("model/list", parameters);
-        if (const auto* page = answer["data"].array()) {
+        const auto response = co_await ask("model/list", parameters);
+        if (const auto* page = response["data"].array()) {
             models.insert(models.end(), page->begin(), page->end());
         }
-        if (!answer["nextCursor"].string()) co_return models;
-        parameters.set("cursor", answer["nextCursor"]);
+        if (!response["nextCursor"].string()) co_return models;
+        parameters.set("cursor", response["nextCursor"]);
     }
 }
 

@@ -89,7 +89,7 @@ TaskMutex& changes() {
 const http::Client& client() {
     static const http::Client client([] {
         auto options = network_proxy::builder();
-        options.connect_limit = 10s;
+        options.connect_timeout = 10s;
         return options;
     }());
     return client;
@@ -112,12 +112,12 @@ std::vector<std::string> endpoints() {
 // redirects, so that the session's token gets nowhere else.
 Task<std::optional<Release>> ask(std::string endpoint, Token auth_token) {
     http::Request request{
-        .url = endpoint, .headers = network_route::client_headers(), .limit = 30s};
+        .url = endpoint, .headers = network_route::client_headers(), .timeout = 30s};
     if (auth_token) request.headers.add("authorization", "Bearer " + *auth_token);
-    const auto answer = co_await client().fetch(std::move(request), 1 << 20);
-    if (answer.status == 204) co_return std::nullopt;
-    if (!answer.ok()) throw Failure(fmt::format("HTTP {}", answer.status));
-    auto release = json::read<Release>(answer.body);
+    const auto response = co_await client().fetch(std::move(request), 1 << 20);
+    if (response.status == 204) co_return std::nullopt;
+    if (!response.ok()) throw Failure(fmt::format("HTTP {}", response.status));
+    auto release = json::read<Release>(response.body);
     if (!is_newer_than_this(release.version)) co_return std::nullopt;
     co_return release;
 }
@@ -164,25 +164,26 @@ Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
         if (!deployment::is_private(url)) throw Failure("下载更新失败: 地址无效");
         return deployment::outside(url.text());
     };
-    auto answer = co_await client().open({.url = checked(Url::parse(address).value_or(Url())),
-                                          .follow = [=](auto&, auto& to) { return checked(to); }});
-    if (answer->status != 200) {
-        throw Failure(fmt::format("下载更新失败: HTTP {}", answer->status));
+    auto response =
+        co_await client().open({.url = checked(Url::parse(address).value_or(Url())),
+                                .follow = [=](auto&, auto& to) { return checked(to); }});
+    if (response->status != 200) {
+        throw Failure(fmt::format("下载更新失败: HTTP {}", response->status));
     }
-    co_return answer;
+    co_return response;
 }
 
-Task<void> receive(App& app, http::Stream& answer, files::Replacement& package,
+Task<void> receive(App& app, http::Stream& response, files::Replacement& package,
                    std::string version) {
     constexpr auto patience = 60s;
     const auto too_large = [] { return Failure("更新包超过允许的最大大小"); };
-    const auto size = text::to_number<std::uint64_t>(answer.headers.get("content-length"));
+    const auto size = text::to_number<std::uint64_t>(response.headers.get("content-length"));
     if (size > largest_package) throw too_large();
 
     std::uint64_t received = 0;
     std::optional<std::uint8_t> shown;
     while (true) {
-        const auto piece = co_await within(patience, answer.read());
+        const auto piece = co_await within(patience, response.read());
         if (!piece) throw Failure("下载更新失败: 网络长时间没有响应");
         if (!*piece) co_return;
         received += (*piece)->size();
@@ -197,9 +198,9 @@ Task<void> receive(App& app, http::Stream& answer, files::Replacement& package,
 Task<void> download(App& app, Release release) {
     const auto cache = cache_of(app);
     try {
-        const auto answer = co_await open_package(release.url);
+        const auto response = co_await open_package(release.url);
         auto package = co_await blocking([&] { return begin_package(cache); });
-        co_await receive(app, *answer, *package, release.version);
+        co_await receive(app, *response, *package, release.version);
         co_await blocking([&] {
             keep_package(cache, *package, {release.version, release.notes, release.signature});
         });

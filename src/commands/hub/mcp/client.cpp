@@ -58,8 +58,8 @@ std::optional<std::string> route_origin() {
 
 // ---- Sending
 
-http::Answer send(const http::Client& client, const std::string& key, const Request& request,
-                  std::string_view base) {
+http::Response send(const http::Client& client, const std::string& key, const Request& request,
+                    std::string_view base) {
     http::Request sent{.method = request.method == Method::get   ? "GET"
                                  : request.method == Method::put ? "PUT"
                                                                  : "POST",
@@ -110,12 +110,12 @@ void use_key(const std::string& key) {
     own_key().with([&](auto& own) { own = key; });
 }
 
-http::Answer authorized_request(const Request& request) {
+http::Response authorized_request(const Request& request) {
     check_configured_relay();
     const auto route = route_origin();
     const auto key = api_key();
     auto options = commands::network_proxy::builder();
-    options.limit = 20s;
+    options.timeout = 20s;
     const http::Client client(std::move(options));
 
     if (route) {
@@ -139,8 +139,8 @@ http::Answer authorized_request(const Request& request) {
                            }});
 }
 
-std::string refusal_of(const http::Answer& answer, std::string_view otherwise) {
-    const auto body = json::try_parse(answer.body).value_or(json::Value());
+std::string refusal_of(const http::Response& response, std::string_view otherwise) {
+    const auto body = json::try_parse(response.body).value_or(json::Value());
     const auto* message = body["error"]["message"].string();
     return message && !text::trim(*message).empty() ? *message : std::string(otherwise);
 }

@@ -19,9 +19,9 @@ void use_key(const std::string& key);
 
 // Sends the request and returns the hub's response, whatever its status. Throws a Failure that the
 // user can read. Blocks.
-http::Answer authorized_request(const Request& request);
+http::Response authorized_request(const Request& request);
 
 // Returns the hub's own error message, or `otherwise` if the response contains none.
-std::string refusal_of(const http::Answer& answer, std::string_view otherwise);
+std::string refusal_of(const http::Response& response, std::string_view otherwise);
 
 }  // namespace desktop_lib::hub_mcp

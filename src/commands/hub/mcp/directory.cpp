@@ -7,10 +7,10 @@ namespace desktop_lib::hub_mcp {
 
 DirectoryResponse fetch_directory() {
     constexpr auto unreadable_text = "团队知识目录暂时无法访问，请稍后重试。";
-    const auto answer = authorized_request({.path = "hub/directory"});
-    if (!answer.ok()) throw Failure(refusal_of(answer, unreadable_text));
+    const auto response = authorized_request({.path = "hub/directory"});
+    if (!response.ok()) throw Failure(refusal_of(response, unreadable_text));
     try {
-        return json::read<DirectoryResponse>(answer.body);
+        return json::read<DirectoryResponse>(response.body);
     } catch (const Failure&) {
         throw Failure(unreadable_text);
     }

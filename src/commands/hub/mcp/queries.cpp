@@ -91,10 +91,10 @@ struct Reply {
 // Returns the record in a successful response. Otherwise, throws a Failure with the hub's own error
 // message, or with `otherwise`.
 template <class T>
-T query_of(const http::Answer& answer, const char* otherwise) {
-    if (!answer.ok()) throw Failure(refusal_of(answer, otherwise));
+T query_of(const http::Response& response, const char* otherwise) {
+    if (!response.ok()) throw Failure(refusal_of(response, otherwise));
     try {
-        return json::read<Reply<T>>(answer.body).query;
+        return json::read<Reply<T>>(response.body).query;
     } catch (const Failure&) {
         throw Failure(otherwise);
     }
@@ -181,9 +181,9 @@ std::string render(const QueryStatus& query, const QueryAnswer& answer) {
 std::string hand_off(const std::string& id) {
     bool subscribed = false;
     try {
-        const auto answer = authorized_request(
+        const auto response = authorized_request(
             {.method = Method::put, .path = fmt::format("hub/query/{}/notify", id)});
-        subscribed = answer.ok() && json::try_parse(answer.body);
+        subscribed = response.ok() && json::try_parse(response.body);
     } catch (const Failure&) {
         // The text below then tells the agent to ask for the result itself.
     }
@@ -205,11 +205,11 @@ std::string submit_query(const std::string& source_id, const std::string& questi
     if (asked.empty() || text::length(question) > longest_question) {
         throw Failure("请提供不超过 2000 个字符的明确问题。");
     }
-    const auto answer =
+    const auto response =
         authorized_request({.method = Method::post,
                             .path = "hub/query",
                             .body = json::Object{{"question", asked}, {"sourceId", source_id}}});
-    const auto query = query_of<SubmitQuery>(answer, "团队资料查询未能发起，请稍后重试。");
+    const auto query = query_of<SubmitQuery>(response, "团队资料查询未能发起，请稍后重试。");
     return wait_for_query(query.id, wait);
 }
 

@@ -20,8 +20,8 @@ bool never_arrived(const http::RequestError& error) {
 }
 
 // Returns the response, or nothing if there was none.
-std::optional<http::Answer> try_to_send(const Request& request, Relays::Relay relay,
-                                        const Relays::Wire& wire) {
+std::optional<http::Response> try_to_send(const Request& request, Relays::Relay relay,
+                                          const Relays::Wire& wire) {
     try {
         return wire.send(request, relay);
     } catch (const http::RequestError&) {
@@ -31,25 +31,25 @@ std::optional<http::Answer> try_to_send(const Request& request, Relays::Relay re
 
 }  // namespace
 
-http::Answer Relays::ask(const Request& request, const Wire& wire) {
+http::Response Relays::ask(const Request& request, const Wire& wire) {
     if (request.method == Method::post) return post(request, wire);
     if (request.method == Method::get) {
-        if (auto answer = try_primary_again(request, wire)) return *answer;
+        if (auto response = try_primary_again(request, wire)) return *response;
     }
 
     const auto relay = in_use();
-    if (auto answer = try_to_send(request, relay, wire)) return *answer;
+    if (auto response = try_to_send(request, relay, wire)) return *response;
     if (relay == Relay::primary) {
-        if (auto answer = try_to_send(request, Relay::backup, wire)) {
+        if (auto response = try_to_send(request, Relay::backup, wire)) {
             switch_to_backup(
                 wire, request.method == Method::get ? "primary_get_failed" : "primary_put_failed");
-            return *answer;
+            return *response;
         }
     }
     throw Failure(request.method == Method::get ? unreachable_text : no_notice_text);
 }
 
-std::optional<http::Answer> Relays::try_primary_again(const Request& request, const Wire& wire) {
+std::optional<http::Response> Relays::try_primary_again(const Request& request, const Wire& wire) {
     if (!using_backup_) return std::nullopt;
     const auto now = times::now_ms();
     auto last = last_primary_probe_ms_.load();
@@ -57,14 +57,14 @@ std::optional<http::Answer> Relays::try_primary_again(const Request& request, co
     // Only one of several simultaneous requests tries the first relay.
     if (!last_primary_probe_ms_.compare_exchange_strong(last, now)) return std::nullopt;
 
-    auto answer = try_to_send(request, Relay::primary, wire);
-    if (answer && using_backup_.exchange(false)) {
+    auto response = try_to_send(request, Relay::primary, wire);
+    if (response && using_backup_.exchange(false)) {
         wire.report(Relay::primary, "hub_member_relay_primary_recovered");
     }
-    return answer;
+    return response;
 }
 
-http::Answer Relays::post(const Request& request, const Wire& wire) {
+http::Response Relays::post(const Request& request, const Wire& wire) {
     const auto relay = in_use();
     try {
         return wire.send(request, relay);
@@ -79,10 +79,10 @@ http::Answer Relays::post(const Request& request, const Wire& wire) {
             throw Failure(uncertain_text);
         }
     }
-    const auto answer = try_to_send(request, Relay::backup, wire);
-    if (!answer) throw Failure(unreachable_text);
+    const auto response = try_to_send(request, Relay::backup, wire);
+    if (!response) throw Failure(unreachable_text);
     switch_to_backup(wire, "primary_connect_failed");
-    return *answer;
+    return *response;
 }
 
 void Relays::switch_to_backup(const Wire& wire, std::string_view reason) {

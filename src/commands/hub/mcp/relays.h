@@ -28,18 +28,18 @@ class Relays {
     // The functions that send requests and reports. Tests replace them.
     struct Wire {
         // Throws http::RequestError if there was no response.
-        std::function<http::Answer(const Request&, Relay)> send;
+        std::function<http::Response(const Request&, Relay)> send;
         // Reports a change of the relay to the vendor.
         std::function<void(Relay now, const std::string& event)> report;
     };
 
     // Sends the request and returns the response. Throws a Failure that the user can read. A
     // question that the hub may have received is never sent again.
-    http::Answer ask(const Request& request, const Wire& wire);
+    http::Response ask(const Request& request, const Wire& wire);
 
  private:
-    std::optional<http::Answer> try_primary_again(const Request& request, const Wire& wire);
-    http::Answer post(const Request& request, const Wire& wire);
+    std::optional<http::Response> try_primary_again(const Request& request, const Wire& wire);
+    http::Response post(const Request& request, const Wire& wire);
     void switch_to_backup(const Wire& wire, std::string_view reason);
     Relay in_use() const { return using_backup_ ? Relay::backup : Relay::primary; }
 

@@ -41,7 +41,8 @@ struct World {
                                    request.path, relay == primary ? "1" : "2");
                 const auto& fault = relay == primary ? primary_fault : backup_fault;
                 if (fault) throw *fault;
-                return http::Answer{.status = 200, .body = relay == primary ? "from 1" : "from 2"};
+                return http::Response{.status = 200,
+                                      .body = relay == primary ? "from 1" : "from 2"};
             },
         .report = [this](Relays::Relay, const std::string& event) { log += event + ", "; },
     };
@@ -55,7 +56,7 @@ const auto refused = broken(true, false), hangs = broken(false, true),
 TEST_CASE("a question that may have arrived is never sent again") {
     struct Case {
         http::RequestError fault;
-        std::string sent, answer;
+        std::string sent, response;
     };
     const std::string uncertain =
         "团队查询请求结果尚不确定，请先等待完成通知；如未收到通知，再重新发起。";
@@ -67,11 +68,11 @@ TEST_CASE("a question that may have arrived is never sent again") {
         {breaks, asked_otherwise, uncertain},
         {slow_to_connect, asked_otherwise, uncertain},
     };
-    for (const auto& [fault, sent, answer] : cases) {
+    for (const auto& [fault, sent, response] : cases) {
         CAPTURE(sent);
         World world;
         world.primary_fault = fault;
-        CHECK(world.ask(Method::post) == answer);
+        CHECK(world.ask(Method::post) == response);
         CHECK(world.log == sent);
         CHECK(world.ask(Method::post) == "from 2");
         CHECK(world.log == "POST x 2, ");

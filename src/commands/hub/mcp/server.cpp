@@ -139,28 +139,28 @@ std::optional<Value> result_of(std::string_view method, const Value& parameters)
 }
 
 // Returns the response, or nothing if the message doesn't need one.
-std::optional<Value> answer_to(std::string_view line) {
+std::optional<Value> response_to(std::string_view line) {
     const auto message = json::try_parse(line);
     const auto* object = message ? message->object() : nullptr;
     const auto* id = object ? object->find("id") : nullptr;
     if (!id) return std::nullopt;
 
-    Object answer{{"jsonrpc", "2.0"}, {"id", *id}};
+    Object response{{"jsonrpc", "2.0"}, {"id", *id}};
     if (auto result = result_of((*message)["method"].text(), (*message)["params"])) {
-        answer.add("result", std::move(*result));
+        response.add("result", std::move(*result));
     } else {
-        answer.add("error", Object{{"code", -32601}, {"message", "Method not found"}});
+        response.add("error", Object{{"code", -32601}, {"message", "Method not found"}});
     }
-    return answer;
+    return response;
 }
 
 // Answers messages until the input ends. Throws a Failure if input or output breaks.
 void serve(std::istream& input, std::ostream& output) {
     for (std::string line; std::getline(input, line);) {
         if (!text::is_valid_utf8(line)) throw Failure("团队查询工具输入已中断。");
-        const auto answer = answer_to(line);
-        if (!answer) continue;
-        output << json::write(*answer, json::Keys::sorted) << '\n' << std::flush;
+        const auto response = response_to(line);
+        if (!response) continue;
+        output << json::write(*response, json::Keys::sorted) << '\n' << std::flush;
         if (!output) throw Failure("团队查询工具输出失败。");
     }
     if (!input.eof()) throw Failure("团队查询工具输入已中断。");

@@ -20,7 +20,7 @@ void take_over_environment();
 // a name:
 //
 //     auto options = network_proxy::builder();
-//     options.limit = 30s;
+//     options.timeout = 30s;
 //     const http::Client client(std::move(options));
 http::ClientOptions builder();
 

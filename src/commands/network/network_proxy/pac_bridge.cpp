@@ -25,12 +25,12 @@ Task<std::string> read_source(std::string url) {
         return to.is_http() ? std::optional(to.text()) : std::nullopt;
     };
     // Requests wait for the script and give up after 10 to 15 seconds, so don't wait long for it.
-    const auto answer =
-        co_await http::Client().fetch({.url = url, .limit = 5s, .follow = follow}, most);
-    if (!answer.ok()) {
-        throw Failure(fmt::format("the proxy script's server says {}", answer.status));
+    const auto response =
+        co_await http::Client().fetch({.url = url, .timeout = 5s, .follow = follow}, most);
+    if (!response.ok()) {
+        throw Failure(fmt::format("the proxy script's server says {}", response.status));
     }
-    co_return answer.body;
+    co_return response.body;
 }
 
 constexpr auto no_script = "what lies at the proxy script's address is no script";
@@ -106,7 +106,7 @@ http::Headers passed_on(const http::Headers& headers) {
 }
 
 Task<void> pass_on(http::Exchange& exchange, http::Stream& stream) {
-    co_await exchange.begin_answer(stream.status, passed_on(stream.headers));
+    co_await exchange.begin_response(stream.status, passed_on(stream.headers));
     try {
         while (const auto piece = co_await stream.read()) co_await exchange.write(*piece);
     } catch (const http::RequestError&) {
@@ -116,9 +116,9 @@ Task<void> pass_on(http::Exchange& exchange, http::Stream& stream) {
 }
 
 Task<bool> try_request(http::Exchange& exchange, http::Body body, http::ProxyChoice proxy,
-                       std::chrono::milliseconds connect_limit) {
+                       std::chrono::milliseconds connect_timeout) {
     const http::Client client(
-        {.proxy_for = [proxy](const auto&) { return proxy; }, .connect_limit = connect_limit});
+        {.proxy_for = [proxy](const auto&) { return proxy; }, .connect_timeout = connect_timeout});
     std::unique_ptr<http::Stream> stream;
     try {
         stream = co_await client.open({.method = exchange.method(),
@@ -164,14 +164,14 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
 Task<void> PacBridge::serve(http::Exchange& exchange) {
     if (!crypto::same_secret(exchange.headers().get("proxy-authorization"),
                              "Basic " + crypto::to_base64(user_))) {
-        co_return co_await exchange.answer(407, {{"proxy-authenticate", "Basic"}});
+        co_return co_await exchange.respond(407, {{"proxy-authenticate", "Basic"}});
     }
     try {
         if (co_await serve_by_script(exchange)) co_return;
     } catch (const Failure& failure) {
         log_line("[system-pac-proxy] {}", failure.message());
     }
-    co_await exchange.answer(502);
+    co_await exchange.respond(502);
 }
 
 PacBridge::PacBridge(std::function<std::string()> script_url)

@@ -71,7 +71,7 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     http::Server proxy({}, [&](http::Exchange& exchange) -> Task<void> {
         asked = exchange.method() + " " + exchange.target();
         const auto body = co_await exchange.read_body(1000);
-        co_await exchange.answer(418, {{"x-a", "1"}}, "got " + *body.data);
+        co_await exchange.respond(418, {{"x-a", "1"}}, "got " + *body.data);
     });
     TestHome home;
     home.write("my proxy.pac", fmt::format(R"(
@@ -86,12 +86,12 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
     const http::Client client(
         {.proxy_for = [&](const auto&) { return http::ProxyChoice{bridge.address()}; }});
 
-    const auto answer = client.fetch_now(
+    const auto response = client.fetch_now(
         {.method = "POST", .url = "http://host.test/a?b", .body = http::body_of("this")});
     CHECK(asked == "POST http://host.test/a?b");
-    CHECK(answer.status == 418);
-    CHECK(answer.headers.get("x-a") == "1");
-    CHECK(answer.body == "got this");
+    CHECK(response.status == 418);
+    CHECK(response.headers.get("x-a") == "1");
+    CHECK(response.body == "got this");
     CHECK(client.fetch_now({.url = "http://nowhere.test/"}).status == 502);
 
     const auto place = *Url::parse(bridge.address());
@@ -114,15 +114,15 @@ TEST_CASE("the bridge takes the proxies that the script names, one after the oth
 }
 
 TEST_CASE("a script is looked for where its address leads, a page in its place once a minute") {
-    http::Server proxy({}, [](http::Exchange& exchange) { return exchange.answer(418); });
+    http::Server proxy({}, [](http::Exchange& exchange) { return exchange.respond(418); });
     const auto script =
         fmt::format("function FindProxyForURL() {{ return 'PROXY 127.0.0.1:{}'; }}", proxy.port());
     std::string page = "<html>Welcome to our hotel!</html>";
     std::atomic<int> read = 0;
     http::Server scripts({}, [&](http::Exchange& exchange) {
-        if (exchange.path() == "/") return exchange.answer(302, {{"location", "moved"}});
+        if (exchange.path() == "/") return exchange.respond(302, {{"location", "moved"}});
         ++read;
-        return exchange.answer(200, {}, page);
+        return exchange.respond(200, {}, page);
     });
     times::StoppedClock clock;
     PacBridge bridge([&] { return fmt::format("http://127.0.0.1:{}/", scripts.port()); });
@@ -137,12 +137,12 @@ TEST_CASE("a script is looked for where its address leads, a page in its place o
 }
 
 TEST_CASE("a script whose server is gone goes on to count, and is not asked for at each request") {
-    http::Server proxy({}, [](http::Exchange& exchange) { return exchange.answer(418); });
+    http::Server proxy({}, [](http::Exchange& exchange) { return exchange.respond(418); });
     std::atomic<int> asked = 0;
     http::Server scripts({}, [&](http::Exchange& exchange) {
         const auto script = fmt::format(
             "function FindProxyForURL() {{ return 'PROXY 127.0.0.1:{}'; }}", proxy.port());
-        return ++asked == 1 ? exchange.answer(200, {}, script) : exchange.answer(500);
+        return ++asked == 1 ? exchange.respond(200, {}, script) : exchange.respond(500);
     });
     times::StoppedClock clock;
     PacBridge bridge([&] { return fmt::format("http://127.0.0.1:{}/", scripts.port()); });

@@ -23,10 +23,10 @@ Task<std::optional<double>> measure(const http::Client& client, std::string orig
                                  crypto::hex(crypto::random_bytes(4)));
     const auto start = times::steady_now();
     try {
-        const auto answer = co_await client.fetch({.url = url, .headers = headers}, 64 << 10);
+        const auto response = co_await client.fetch({.url = url, .headers = headers}, 64 << 10);
         const std::chrono::duration<double, std::milli> duration = times::steady_now() - start;
-        const auto body = json::try_parse(answer.body);
-        if (answer.ok() && body && (*body)["ok"].boolean() == true) co_return duration.count();
+        const auto body = json::try_parse(response.body);
+        if (response.ok() && body && (*body)["ok"].boolean() == true) co_return duration.count();
     } catch (const http::RequestError&) {
     }
     co_return std::nullopt;
@@ -34,7 +34,7 @@ Task<std::optional<double>> measure(const http::Client& client, std::string orig
 
 Task<std::vector<RouteSample>> measure_all(std::vector<std::string> origins) {
     auto options = network_proxy::builder();
-    options.limit = 5s;
+    options.timeout = 5s;
     const http::Client client(std::move(options));
 
     std::vector<RouteSample> samples;

@@ -20,7 +20,7 @@ TEST_CASE("three failures of the network in a row change the route") {
     http::Server relay({}, [&](http::Exchange& exchange) -> Task<void> {
         ++measured;
         co_await go_on.wait();
-        co_await exchange.answer(200, {}, R"({"ok":true})");
+        co_await exchange.respond(200, {}, R"({"ok":true})");
     });
     // Remove the routes at the end, because other tests expect none.
     struct Undone {

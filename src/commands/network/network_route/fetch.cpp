@@ -37,15 +37,15 @@ const http::Client& client() {
 
 // ---- The page's requests
 
-struct FetchedAnswer {
+struct FetchedResponse {
     int status = 0;
     std::map<std::string, std::string> headers;
     std::string body;
 
     static constexpr auto fields = std::tuple{
-        json::required("status", &FetchedAnswer::status),
-        json::required("headers", &FetchedAnswer::headers),
-        json::required("body", &FetchedAnswer::body),
+        json::required("status", &FetchedResponse::status),
+        json::required("headers", &FetchedResponse::headers),
+        json::required("body", &FetchedResponse::body),
     };
 };
 
@@ -75,19 +75,19 @@ std::optional<std::string> stay(const Url& from, const Url& to) {
     return to.is_http() && to.origin() == from.origin() ? std::optional(to.text()) : std::nullopt;
 }
 
-FetchedAnswer for_page(const http::Answer& answer) {
-    FetchedAnswer result{.status = answer.status, .body = text::to_valid_utf8(answer.body)};
-    for (const auto& [name, value] : answer.headers) {
+FetchedResponse for_page(const http::Response& response) {
+    FetchedResponse result{.status = response.status, .body = text::to_valid_utf8(response.body)};
+    for (const auto& [name, value] : response.headers) {
         auto& all = result.headers[text::lower_ascii(name)];
         all += (all.empty() ? "" : ", ") + text::to_valid_utf8(value);
     }
     return result;
 }
 
-Task<FetchedAnswer> fetch_on_route(std::string url, std::string method,
-                                   std::map<std::string, std::string> headers,
-                                   std::optional<std::string> body, std::uint64_t timeout_ms,
-                                   bool use_active_route) {
+Task<FetchedResponse> fetch_on_route(std::string url, std::string method,
+                                     std::map<std::string, std::string> headers,
+                                     std::optional<std::string> body, std::uint64_t timeout_ms,
+                                     bool use_active_route) {
     const auto route = use_active_route ? request_route() : std::nullopt;
     auto target = Url::parse(url);
     if (target && route) target = with_origin(*target, route->origin);
@@ -97,7 +97,7 @@ Task<FetchedAnswer> fetch_on_route(std::string url, std::string method,
     http::Request request{
         .method = method,
         .url = target->text(),
-        .limit = std::chrono::milliseconds(std::min<std::uint64_t>(timeout_ms, 86'400'000)),
+        .timeout = std::chrono::milliseconds(std::min<std::uint64_t>(timeout_ms, 86'400'000)),
         .follow = stay,
         .most_redirects = 10};
     for (const auto& [name, value] : headers) request.headers.add(name, value);
@@ -141,10 +141,10 @@ Task<std::string> read_catalog(Source source) {
         const auto primary = primary_origin(state.preferences.value_or(RoutePreferences()));
         address = state.origin.value_or(primary) + "/api/relay/routes";
     }
-    const auto answer = co_await client().fetch(
-        {.url = address, .headers = {{"cache-control", "no-cache"}}, .limit = 15s}, most);
-    if (!answer.ok()) throw Failure(fmt::format("HTTP {}", answer.status));
-    co_return answer.body;
+    const auto response = co_await client().fetch(
+        {.url = address, .headers = {{"cache-control", "no-cache"}}, .timeout = 15s}, most);
+    if (!response.ok()) throw Failure(fmt::format("HTTP {}", response.status));
+    co_return response.body;
 }
 
 Task<RouteCatalog> fetch_catalog(std::string source_name) {

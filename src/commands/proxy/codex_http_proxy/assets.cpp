@@ -216,20 +216,20 @@ Task<Upload> store(const http::Client& client, const ProxyUpstreamConfig& upstre
                             {"ext", type},
                             {"kind", asset.kind == Asset::Kind::file ? "file" : "image"},
                             {"md5", md5}};
-    const auto answer = co_await client.fetch(
+    const auto response = co_await client.fetch(
         {.method = "POST",
          .url = fmt::format("{}/api/relay/presign-image", gateway_origin(upstream.base_url)),
          .headers = {{"authorization", "Bearer " + upstream.api_key},
                      {"content-type", "application/json"}},
          .body = http::body_of(json::write(wish)),
-         .limit = 10s});
-    if (!answer.ok()) co_return Upload{.rate_limited = answer.status == 429};
-    const auto place = json::read<PresignResponse>(answer.body);
+         .timeout = 10s});
+    if (!response.ok()) co_return Upload{.rate_limited = response.status == 429};
+    const auto place = json::read<PresignResponse>(response.body);
 
     http::Request upload{.method = "PUT",
                          .url = place.put_url,
                          .body = http::body_of(std::move(bytes)),
-                         .limit = 60s};
+                         .timeout = 60s};
     for (const auto& [name, value] : place.put_headers) upload.headers.add(name, value);
     const auto stored = co_await client.open(std::move(upload));
     if (stored->status < 200 || stored->status > 299) co_return Upload();

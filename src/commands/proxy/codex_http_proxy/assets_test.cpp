@@ -37,16 +37,16 @@ struct Gateway {
         return arrived.substr(start.size(), arrived.size() - start.size() - end.size());
     }
 
-    Task<void> answer(http::Exchange& exchange) {
+    Task<void> respond(http::Exchange& exchange) {
         if (exchange.path() != "/api/relay/presign-image") {
-            co_return co_await exchange.answer(exchange.path() == "/v1/put/jpeg" ? 403 : 200);
+            co_return co_await exchange.respond(exchange.path() == "/v1/put/jpeg" ? 403 : 200);
         }
         const auto wish = json::parse(upstream.last_body());
         CHECK(exchange.headers().get("authorization") == "Bearer key");
         md5s.push_back(*wish["md5"].string());
-        if (*wish["bytes"].unsigned_integer() == 13) co_return co_await exchange.answer(429);
+        if (*wish["bytes"].unsigned_integer() == 13) co_return co_await exchange.respond(429);
         const auto type = *wish["ext"].string();
-        co_await exchange.answer(
+        co_await exchange.respond(
             200, {},
             json::write(json::Object{
                 {"putUrl", upstream.url() + "/put/" + type},
@@ -55,7 +55,7 @@ struct Gateway {
                                        *wish["bytes"].unsigned_integer())}}));
     }
 
-    TestUpstream upstream{[this](http::Exchange& exchange) { return answer(exchange); }};
+    TestUpstream upstream{[this](http::Exchange& exchange) { return respond(exchange); }};
     std::string address_start;
     std::vector<std::string> md5s;
     std::vector<TestUpstream::Received> uploads;

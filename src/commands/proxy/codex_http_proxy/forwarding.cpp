@@ -5,10 +5,10 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "commands/network/network_route/network_route.h"
-#include "commands/proxy/codex_http_proxy/answering.h"
 #include "commands/proxy/codex_http_proxy/gate.h"
 #include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/patience.h"
+#include "commands/proxy/codex_http_proxy/response.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 #include "commands/proxy/codex_http_proxy/tool_fallback.h"
 
@@ -323,12 +323,13 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
         return true;
     };
 
-    auto answer = co_await send(proxy, exchange, destination, std::move(outgoing->body),
-                                known.encoding.has_value(), keep_trying);
-    const auto code = answer ? std::nullopt : std::optional(classify_send_failure(answer.error()));
+    auto response = co_await send(proxy, exchange, destination, std::move(outgoing->body),
+                                  known.encoding.has_value(), keep_trying);
+    const auto code =
+        response ? std::nullopt : std::optional(classify_send_failure(response.error()));
     report(code);
-    if (!answer) {
-        const auto& error = answer.error();
+    if (!response) {
+        const auto& error = response.error();
         if (outgoing->second_try && error.connecting) {
             known.status = 502;
             known.error = "tool_fallback_connect: " + err_chain(error);
@@ -344,32 +345,32 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     known.ttfb_ms = running.age_ms();
     if (outgoing->conversation &&
         co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
-                                    outgoing->conversation, *answer)) {
+                                    outgoing->conversation, *response)) {
         // Send it again. `prepare` now replaces the items that the service has refused.
-        answer->reset();
+        response->reset();
         known.encoding = std::nullopt;
         co_await take_body(request, std::move(outgoing->conversation));
         co_return co_await ask(proxy, request, destination, running);
     }
     outgoing->conversation = nullptr;
     known.error = known.failure = std::nullopt;
-    if (known.bytes_sent >= least_timed && (*answer)->upload_time) {
-        known.upload_ms = (*answer)->upload_time->count();
+    if (known.bytes_sent >= least_timed && (*response)->upload_time) {
+        known.upload_ms = (*response)->upload_time->count();
     }
-    take_head(running, **answer);
+    take_head(running, **response);
 
     if (outgoing->second_try) {
-        if (auto reason = co_await tool_fallback::inspect_rejection(*answer)) {
+        if (auto reason = co_await tool_fallback::inspect_rejection(*response)) {
             known.error = std::move(reason);
             running.end();
-            answer->reset();
+            response->reset();
             co_return co_await try_again(proxy, exchange, std::move(outgoing->second_try));
         }
     }
-    if (outgoing->compaction.is_compaction && (*answer)->status / 100 == 2) {
-        co_return co_await pass_compacted(running, exchange, **answer, outgoing->compaction);
+    if (outgoing->compaction.is_compaction && (*response)->status / 100 == 2) {
+        co_return co_await pass_compacted(running, exchange, **response, outgoing->compaction);
     }
-    co_await pass_answer(proxy, running, exchange, std::move(*answer), destination.routed);
+    co_await pass_response(proxy, running, exchange, std::move(*response), destination.routed);
 }
 
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {

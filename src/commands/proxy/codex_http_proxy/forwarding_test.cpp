@@ -24,15 +24,15 @@ std::string text_of(const http::Headers& headers) {
 
 }  // namespace
 
-TEST_CASE("a request and its answer pass through with the headers that belong there") {
+TEST_CASE("a request and its response pass through with the headers that belong there") {
     TestUpstream upstream([](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.answer(529,
-                                 {{"Set-Cookie", "a=1"},
-                                  {"set-cookie", "b=2"},
-                                  {"content-encoding", "br"},
-                                  {"x-korvel-gate", "x"},
-                                  {"keep-alive", "timeout=5"}},
-                                 "\xff\x00 raw"s);
+        co_await exchange.respond(529,
+                                  {{"Set-Cookie", "a=1"},
+                                   {"set-cookie", "b=2"},
+                                   {"content-encoding", "br"},
+                                   {"x-korvel-gate", "x"},
+                                   {"keep-alive", "timeout=5"}},
+                                  "\xff\x00 raw"s);
     });
     const TestProxy proxy(upstream.url() + "/");
     const http::Headers sent{{"X-One", "1"},
@@ -44,11 +44,11 @@ TEST_CASE("a request and its answer pass through with the headers that belong th
                              {"x-korvel-own", "y"},
                              {"content-encoding", "zstd"},
                              {"x-long", std::string(10'000, 'l')}};
-    const auto answer = proxy.ask("POST", "/v1/responses?a=%20b&c", "no json", sent);
+    const auto response = proxy.ask("POST", "/v1/responses?a=%20b&c", "no json", sent);
 
-    CHECK(answer.status == 529);
-    CHECK(answer.body == "\xff\x00 raw"s);
-    CHECK(text_of(answer.headers) ==
+    CHECK(response.status == 529);
+    CHECK(response.body == "\xff\x00 raw"s);
+    CHECK(text_of(response.headers) ==
           "Set-Cookie: a=1\nset-cookie: b=2\ncontent-encoding: br\nx-korvel-gate: x\n"
           "transfer-encoding: chunked\n");
 
@@ -76,7 +76,7 @@ TEST_CASE("a long request tells its length, without which some services take non
     CHECK(proxy.last("end").upload_ms);
 }
 
-TEST_CASE("requests that are refused get exactly their answer") {
+TEST_CASE("requests that are refused get exactly their response") {
     TestUpstream upstream;
     const TestProxy proxy(upstream.url());
     const auto token = *proxy.status.local_token;
@@ -112,16 +112,16 @@ TEST_CASE("requests that are refused get exactly their answer") {
         CAPTURE(authorization);
         auto request = proxy.request(method, target);
         request.headers = {{"authorization", authorization}};
-        const auto answer = http::Client().fetch_now(request);
-        CHECK(answer.status == status);
-        CHECK(answer.body == expected);
-        CHECK_FALSE(answer.headers.find("x-korvel-proxy-failure"));
+        const auto response = http::Client().fetch_now(request);
+        CHECK(response.status == status);
+        CHECK(response.body == expected);
+        CHECK_FALSE(response.headers.find("x-korvel-proxy-failure"));
     }
 
-    const auto answer = proxy.ask("POST", "/v1/images/edits", "--b",
-                                  {{"content-type", "multipart/form-data; boundary=b"}});
-    CHECK(answer.status == 400);
-    CHECK(answer.body ==
+    const auto response = proxy.ask("POST", "/v1/images/edits", "--b",
+                                    {{"content-type", "multipart/form-data; boundary=b"}});
+    CHECK(response.status == 400);
+    CHECK(response.body ==
           R"({"error":{"message":"图片请求未完整传输。","type":"invalid_multipart"}})");
     CHECK(upstream.take().size() == 2);
 }
@@ -190,10 +190,10 @@ TEST_CASE("requests are compressed for a gateway that takes it, where it saves s
     CHECK_FALSE(is_compressed(std::string(2000, 'x')));
 }
 
-TEST_CASE("each piece of an answer passes at once, byte for byte") {
+TEST_CASE("each piece of a response passes at once, byte for byte") {
     Wakeup seen;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {{"content-type", "text/event-stream"}});
+        co_await exchange.begin_response(200, {{"content-type", "text/event-stream"}});
         for (const auto* piece : {"data: 1\n", "\ndata", ": \xff\n\n"}) {
             co_await exchange.write(piece);
             co_await seen.wait();
@@ -203,9 +203,9 @@ TEST_CASE("each piece of an answer passes at once, byte for byte") {
     const TestProxy proxy(upstream.url());
     std::vector<std::string> pieces;
     Runtime::shared().run([](const TestProxy& proxy, Wakeup& seen, auto& pieces) -> Task<void> {
-        const auto answer =
+        const auto response =
             co_await http::Client().open(proxy.request("POST", "/v1/responses", "{}"));
-        while (const auto piece = co_await answer->read()) {
+        while (const auto piece = co_await response->read()) {
             pieces.emplace_back(*piece);
             seen.notify();
         }
@@ -213,9 +213,9 @@ TEST_CASE("each piece of an answer passes at once, byte for byte") {
     CHECK(pieces == std::vector<std::string>{"data: 1\n", "\ndata", ": \xff\n\n"});
 }
 
-TEST_CASE("a broken upstream never looks like a finished answer") {
+TEST_CASE("a broken upstream never looks like a finished response") {
     const TestUpstream cut([](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {});
+        co_await exchange.begin_response(200, {});
         co_await exchange.write("half");
         exchange.cut();
     });
@@ -229,11 +229,11 @@ TEST_CASE("a broken upstream never looks like a finished answer") {
 
     // No server uses this port.
     update_codex_proxy_upstream({.base_url = "http://127.0.0.1:1/v1", .api_key = "key"});
-    const auto answer = proxy.ask("POST", "/v1/responses", "{}");
-    CHECK(answer.status == 502);
-    CHECK(answer.headers.get("x-korvel-proxy-failure") == "net_refused");
-    CHECK(answer.body == R"({"error":{"message":"本地代理无法连接服务器，请检查网络后重试",)"
-                         R"("type":"upstream_unreachable"}})");
+    const auto response = proxy.ask("POST", "/v1/responses", "{}");
+    CHECK(response.status == 502);
+    CHECK(response.headers.get("x-korvel-proxy-failure") == "net_refused");
+    CHECK(response.body == R"({"error":{"message":"本地代理无法连接服务器，请检查网络后重试",)"
+                           R"("type":"upstream_unreachable"}})");
     end = proxy.last("end", 2);
     CHECK(end.status == 502);
     CHECK(end.bytes_sent == std::nullopt);
@@ -244,7 +244,7 @@ TEST_CASE("a broken upstream never looks like a finished answer") {
 
 TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are told") {
     std::optional<http::Server> upstream(std::in_place, http::ServerOptions(),
-                                         TestUpstream::answer_ok);
+                                         TestUpstream::respond_ok);
     const auto port = upstream->port();
     const TestProxy proxy(fmt::format("http://127.0.0.1:{}/v1", port));
     upstream.reset();
@@ -263,7 +263,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
     auto client = ask(turn), other_client = ask(other_turn);
     CHECK(client.wait_for(100ms) == std::future_status::timeout);
     CHECK(other_client.wait_for(100ms) == std::future_status::timeout);
-    upstream.emplace(http::ServerOptions{.port = port}, TestUpstream::answer_ok);
+    upstream.emplace(http::ServerOptions{.port = port}, TestUpstream::respond_ok);
     CHECK(client.get() == 200);
     CHECK(other_client.get() == 200);
     auto end = proxy.last("end", 3);
@@ -306,7 +306,7 @@ TEST_CASE("a client that leaves ends its request upstream") {
             } const leaving(left);
             asked.give();
             if (answers) {
-                co_await exchange.begin_answer(200, {});
+                co_await exchange.begin_response(200, {});
                 co_await exchange.write("data");
             }
             co_await sleep_for(1h);
@@ -314,10 +314,10 @@ TEST_CASE("a client that leaves ends its request upstream") {
         const TestProxy proxy(upstream.url());
         auto client =
             Runtime::shared().start([](http::Request request, Signal& answered) -> Task<void> {
-                const auto answer = co_await http::Client().open(std::move(request));
-                co_await answer->read();
+                const auto response = co_await http::Client().open(std::move(request));
+                co_await response->read();
                 answered.give();
-                co_await answer->read();
+                co_await response->read();
             }(proxy.request("POST", "/v1/responses", "{}"), answered));
         REQUIRE(eventually([&] { return (answers ? answered : asked).given(); }));
         client.stop();
@@ -334,7 +334,7 @@ TEST_CASE("a client that leaves ends its request upstream") {
 TEST_CASE("a client that reads slowly holds the upstream back") {
     std::atomic<std::size_t> sent = 0;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {});
+        co_await exchange.begin_response(200, {});
         const std::string piece(64 << 10, 'x');
         for (int i = 0; i < 1600; ++i) {
             co_await exchange.write(piece);
@@ -345,7 +345,7 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
     const TestProxy proxy(upstream.url());
     std::size_t received = 0;
     Runtime::shared().run([](const TestProxy& proxy, auto& sent, auto& received) -> Task<void> {
-        const auto answer =
+        const auto response =
             co_await http::Client().open(proxy.request("POST", "/v1/responses", "{}"));
         std::size_t before = 0;
         do {
@@ -353,7 +353,7 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
             co_await sleep_for(200ms);
         } while (sent != before);
         CHECK(sent < 50 << 20);
-        while (const auto piece = co_await answer->read()) received += piece->size();
+        while (const auto piece = co_await response->read()) received += piece->size();
     }(proxy, sent, received));
     CHECK(received == 1600 * (64 << 10));
 }
@@ -362,14 +362,14 @@ TEST_CASE("a service that can't read a conversation gets it once more, in a read
     // This is how a relay service reports the error that keeps neither its status nor its code.
     auto refusal = R"({"error":"The encrypted content gAAA… could not be verified."})"s;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.answer(502, {}, refusal);
+        co_await exchange.respond(502, {}, refusal);
     });
     const TestProxy proxy(upstream.url());
     const auto ask = [&](const std::string& items) {
-        const auto answer =
+        const auto response =
             proxy.ask("POST", "/v1/responses", R"({"input":[{"role":"user"})" + items + "]}");
-        CHECK(answer.status == 502);
-        CHECK(answer.body == refusal);
+        CHECK(response.status == 502);
+        CHECK(response.body == refusal);
         std::vector<std::string> received;
         for (const auto& request : upstream.take()) received.push_back(request.body);
         return received;

@@ -17,9 +17,9 @@ bool is_true(const json::Value& value) {
 // Returns nothing if the gateway gives no usable answer.
 Task<std::optional<json::Value>> fetch_caps(const http::Client& client, std::string_view base) {
     try {
-        const auto answer = co_await client.fetch(
-            {.url = fmt::format("{}/api/gateway-caps", gateway_origin(base)), .limit = 5s});
-        if (answer.ok()) co_return json::try_parse(answer.body);
+        const auto response = co_await client.fetch(
+            {.url = fmt::format("{}/api/gateway-caps", gateway_origin(base)), .timeout = 5s});
+        if (response.ok()) co_return json::try_parse(response.body);
     } catch (const Failure&) {
         // Ignore the error: requests work without this knowledge, too.
     }
@@ -39,13 +39,13 @@ Task<void> probe_gateway(ProxyShared& proxy) {
         co_return;
     }
 
-    if (const auto answer = co_await fetch_caps(proxy.client, caps.probed_base)) {
-        const auto* encodings = (*answer)["encodings"].array();
+    if (const auto response = co_await fetch_caps(proxy.client, caps.probed_base)) {
+        const auto* encodings = (*response)["encodings"].array();
         caps.probe_ok = true;
         caps.zstd = encodings && std::ranges::count(*encodings, json::Value("zstd")) > 0;
-        caps.image_presign = is_true((*answer)["imagePresign"]);
-        caps.file_presign = is_true((*answer)["filePresign"]);
-        const auto concurrency = (*answer)["maxConcurrency"].unsigned_integer().value_or(0);
+        caps.image_presign = is_true((*response)["imagePresign"]);
+        caps.file_presign = is_true((*response)["filePresign"]);
+        const auto concurrency = (*response)["maxConcurrency"].unsigned_integer().value_or(0);
         proxy.stats.max_concurrency =
             std::min<std::uint64_t>(concurrency, std::numeric_limits<std::uint32_t>::max());
     }

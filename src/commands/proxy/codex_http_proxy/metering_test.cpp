@@ -13,17 +13,17 @@ std::string event(std::string_view type) {
 
 // Returns what a Meter has measured at the end of this response. If `whole` is false, the response
 // breaks off there.
-std::string measured(std::string_view answer, std::size_t piece_size, bool whole = true) {
+std::string measured(std::string_view response, std::size_t piece_size, bool whole = true) {
     EventSink sink(nullptr);
     ProxyStats stats;
     EndEventGuard running(sink, stats, {.phase = "receiving", .bytes_out = 0, .tokens_out = 0});
     Meter meter(running);
-    for (std::size_t at = 0; at < answer.size(); at += piece_size) {
-        meter.take(answer.substr(at, piece_size));
+    for (std::size_t at = 0; at < response.size(); at += piece_size) {
+        meter.take(response.substr(at, piece_size));
     }
     if (whole) meter.finish();
     const auto& known = running.known;
-    CHECK(known.bytes_out == answer.size());
+    CHECK(known.bytes_out == response.size());
     const auto number = [](const auto& value) { return value ? std::to_string(*value) : "-"; };
     return fmt::format("{} in {} cached {} out {}", *known.phase, number(known.input_tokens),
                        number(known.cached_tokens), number(known.tokens_out));
@@ -31,11 +31,11 @@ std::string measured(std::string_view answer, std::size_t piece_size, bool whole
 
 }  // namespace
 
-TEST_CASE("an answer is measured alike whatever pieces it comes in") {
+TEST_CASE("a response is measured alike whatever pieces it comes in") {
     const auto reasoning = event("reasoning_summary_text.delta") + event("reasoning_text.delta");
     const auto writing = event("output_text.delta");
     struct Case {
-        std::string answer, expected;
+        std::string response, expected;
         bool whole = true;
     };
     const Case cases[] = {
@@ -55,11 +55,11 @@ TEST_CASE("an answer is measured alike whatever pieces it comes in") {
         {R"("output_tokens":null,"max_output_tokens":9,)", "receiving in - cached - out 0"},
         {std::string(100'000, '_') + "\n" + writing, "writing in - cached - out 1"},
     };
-    for (const auto& [answer, expected, whole] : cases) {
-        CAPTURE(answer.substr(0, 200));
+    for (const auto& [response, expected, whole] : cases) {
+        CAPTURE(response.substr(0, 200));
         for (const std::size_t piece_size : {1, 2, 7, 47, 48, 49, 64, 100, 65536}) {
             CAPTURE(piece_size);
-            CHECK(measured(answer, piece_size, whole) == expected);
+            CHECK(measured(response, piece_size, whole) == expected);
         }
     }
 }

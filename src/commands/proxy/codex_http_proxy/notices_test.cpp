@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 namespace {
 
 // Returns the codes that were found, and "ok" for a success.
-std::string found(int status, bool is_event_stream, std::string_view answer,
+std::string found(int status, bool is_event_stream, std::string_view response,
                   std::size_t piece_size) {
     RiskScanner scanner(status, is_event_stream);
     std::string all;
@@ -18,8 +18,8 @@ std::string found(int status, bool is_event_stream, std::string_view answer,
             all += (all.empty() ? "" : " ") + std::string(code.empty() ? "ok" : code);
         }
     };
-    for (std::size_t at = 0; at < answer.size(); at += piece_size) {
-        add(scanner.feed(answer.substr(at, piece_size)));
+    for (std::size_t at = 0; at < response.size(); at += piece_size) {
+        add(scanner.feed(response.substr(at, piece_size)));
     }
     add(scanner.finish());
     return all;
@@ -27,7 +27,7 @@ std::string found(int status, bool is_event_stream, std::string_view answer,
 
 }  // namespace
 
-TEST_CASE("refusals and successes are found in an answer") {
+TEST_CASE("refusals and successes are found in a response") {
     const std::string long_text(300'000, 'x');
     const auto failed = [](std::string_view error) {
         return fmt::format("data: {{\"type\":\"response.failed\",\"response\":{{{}}}}}\n\n", error);
@@ -36,7 +36,7 @@ TEST_CASE("refusals and successes are found in an answer") {
     struct Case {
         int status;
         bool is_event_stream;
-        std::string answer, expected;
+        std::string response, expected;
     };
     const Case cases[] = {
         {200, true, "data: {\"type\":\"response.output_text.delta\"}\n\n" + completed, "ok"},
@@ -63,10 +63,10 @@ TEST_CASE("refusals and successes are found in an answer") {
          "invalid_prompt"},
         {404, false, "", ""},
     };
-    for (const auto& [status, is_event_stream, answer, expected] : cases) {
-        CAPTURE(answer.substr(0, 200));
-        CHECK(found(status, is_event_stream, answer, 1 << 20) == expected);
-        if (answer.size() < 1000) CHECK(found(status, is_event_stream, answer, 1) == expected);
+    for (const auto& [status, is_event_stream, response, expected] : cases) {
+        CAPTURE(response.substr(0, 200));
+        CHECK(found(status, is_event_stream, response, 1 << 20) == expected);
+        if (response.size() < 1000) CHECK(found(status, is_event_stream, response, 1) == expected);
     }
 }
 

@@ -40,10 +40,10 @@ class Replayed : public http::Stream {
     std::size_t next_ = 0;
 };
 
-Task<void> read_beginning(http::Stream& answer, Beginning& beginning) {
+Task<void> read_beginning(http::Stream& response, Beginning& beginning) {
     try {
         while (beginning.size <= most_inspected) {
-            const auto piece = co_await answer.read();
+            const auto piece = co_await response.read();
             if (!piece) {
                 beginning.is_all = true;
                 co_return;
@@ -58,12 +58,12 @@ Task<void> read_beginning(http::Stream& answer, Beginning& beginning) {
 
 }  // namespace
 
-Task<std::optional<std::string>> peek(std::unique_ptr<http::Stream>& answer) {
+Task<std::optional<std::string>> peek(std::unique_ptr<http::Stream>& response) {
     Beginning beginning;
-    co_await within(most_patience, read_beginning(*answer, beginning));
+    co_await within(most_patience, read_beginning(*response, beginning));
     std::optional<std::string> body;
     if (beginning.is_all) body = fmt::format("{}", fmt::join(beginning.pieces, ""));
-    answer = std::make_unique<Replayed>(std::move(beginning), std::move(answer));
+    response = std::make_unique<Replayed>(std::move(beginning), std::move(response));
     co_return body;
 }
 

@@ -8,8 +8,8 @@ Task<void> refuse(http::Exchange& exchange, Refusal refusal) {
     http::Headers headers{{"content-type", "application/json"}};
     if (refusal.failure) headers.add("x-korvel-proxy-failure", *refusal.failure);
     const json::Object error{{"message", refusal.message}, {"type", refusal.type}};
-    co_await exchange.answer(refusal.status, std::move(headers),
-                             json::write(json::Object{{"error", error}}));
+    co_await exchange.respond(refusal.status, std::move(headers),
+                              json::write(json::Object{{"error", error}}));
 }
 
 Refusal too_large(std::string failure) {

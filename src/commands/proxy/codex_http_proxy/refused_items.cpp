@@ -107,11 +107,11 @@ Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& co
 
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
-                              std::unique_ptr<http::Stream>& answer) {
+                              std::unique_ptr<http::Stream>& response) {
     // Accept every error status, because relay services may change it.
-    if (answer->status < 400) co_return false;
-    const auto refusal = co_await peek(answer);
-    if (!refusal || !is_about_items(answer->status, *refusal)) co_return false;
+    if (response->status < 400) co_return false;
+    const auto refusal = co_await peek(response);
+    if (!refusal || !is_about_items(response->status, *refusal)) co_return false;
     co_return co_await blocking([&] {
         const auto outline = json::Outline::of(*conversation);
         if (!outline) return false;

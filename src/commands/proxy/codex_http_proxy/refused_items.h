@@ -33,6 +33,6 @@ Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& co
 // now. Then the request can be sent again.
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
-                              std::unique_ptr<http::Stream>& answer);
+                              std::unique_ptr<http::Stream>& response);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

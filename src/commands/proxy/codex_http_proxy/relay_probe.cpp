@@ -27,19 +27,19 @@ http::Request small_request(const CodexProxyStatus& proxy, std::string_view mode
                         // Otherwise, the desktop pet would show the request as a task.
                         {"x-codex-turn-metadata", R"({"request_kind":"prewarm"})"}},
             .body = http::body_of(json::write(body)),
-            .connect_limit = 5s,
-            .limit = 60s};
+            .connect_timeout = 5s,
+            .timeout = 60s};
 }
 
-std::optional<std::string> header(const http::Stream& answer, std::string_view name) {
-    return visible_header(answer.headers, name).transform([](auto value) {
+std::optional<std::string> header(const http::Stream& response, std::string_view name) {
+    return visible_header(response.headers, name).transform([](auto value) {
         return std::string(value);
     });
 }
 
-Task<std::string> read_text(http::Stream& answer) {
+Task<std::string> read_text(http::Stream& response) {
     try {
-        co_return text::to_valid_utf8(co_await http::read_whole(answer, most_read));
+        co_return text::to_valid_utf8(co_await http::read_whole(response, most_read));
     } catch (const http::RequestError&) {
         co_return "";
     }
@@ -52,22 +52,22 @@ Task<ProxyProbeResult> probe_relay_via_proxy(std::string model) {
     if (!proxy.running) co_return {};
 
     ProxyProbeResult result{.proxy_running = true};
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await http::Client().open(small_request(proxy, model));
+        response = co_await http::Client().open(small_request(proxy, model));
     } catch (const http::RequestError& error) {
         result.local_unreachable = true;
         result.detail = err_chain(error);
         co_return result;
     }
-    result.status = answer->status;
-    result.failure = header(*answer, "x-korvel-proxy-failure");
-    result.gate = header(*answer, "x-korvel-gate");
-    result.request_id = header(*answer, "x-request-id");
-    if (answer->status >= 200 && answer->status < 300) co_return result;
+    result.status = response->status;
+    result.failure = header(*response, "x-korvel-proxy-failure");
+    result.gate = header(*response, "x-korvel-gate");
+    result.request_id = header(*response, "x-request-id");
+    if (response->status >= 200 && response->status < 300) co_return result;
 
     result.raw_error = last_failure_cause();
-    const auto body = co_await read_text(*answer);
+    const auto body = co_await read_text(*response);
     if (const auto json = json::try_parse(body)) {
         if (const auto* type = (*json)["error"]["type"].string()) result.error_type = *type;
     }

@@ -23,7 +23,7 @@ TEST_CASE("a probe takes Codex's way and tells what came back") {
     std::string body = R"({"error":{"type":"slow_down"}})";
     int status = 429;
     TestUpstream upstream([&](http::Exchange& exchange) {
-        return exchange.answer(status, {{"x-request-id", "r1"}, {"x-korvel-gate", "\xe9"}}, body);
+        return exchange.respond(status, {{"x-request-id", "r1"}, {"x-korvel-gate", "\xe9"}}, body);
     });
     const TestProxy proxy(upstream.url());
     CHECK(probe(" m\u3000") ==

@@ -12,8 +12,8 @@ namespace {
 
 // The default upstream and two relay services. Each one's response contains its name.
 struct Services {
-    static TestUpstream::Answer named(const std::string& name) {
-        return [name](http::Exchange& exchange) { return exchange.answer(200, {{"name", name}}); };
+    static TestUpstream::Handler named(const std::string& name) {
+        return [name](http::Exchange& exchange) { return exchange.respond(200, {{"name", name}}); };
     }
     TestUpstream own{named("own")}, k{named("K")}, other{named("other")};
     TestProxy proxy{own.url()};
@@ -34,11 +34,11 @@ struct Services {
     // because". If the request is refused, returns the message.
     std::string ask(std::string_view path, std::string_view model, const http::Headers& headers) {
         const auto body = fmt::format(R"({{"model":"{}","id":"s1"}})", model);
-        const auto answer = proxy.ask("POST", path, body, headers);
-        if (answer.status != 200) {
-            return *json::parse(answer.body)["error"]["message"].string();
+        const auto response = proxy.ask("POST", path, body, headers);
+        if (response.status != 200) {
+            return *json::parse(response.body)["error"]["message"].string();
         }
-        const std::string name(answer.headers.get("name"));
+        const std::string name(response.headers.get("name"));
         const auto received = (name == "K" ? k : name == "own" ? own : other).take();
         const auto event = proxy.sink().recent().front();
         return fmt::format("{} {} {}", name, *json::parse(received.back().body)["model"].string(),

@@ -105,18 +105,18 @@ std::string local_token(const App* app) {
 
 // ---- The server
 
-Task<void> answer_health(ProxyShared& proxy, http::Exchange& exchange) {
+Task<void> respond_health(ProxyShared& proxy, http::Exchange& exchange) {
     const json::Object health{
         {"generation", proxy.generation},
         {"ok", true},
         {"upstreamConfigured", proxy.upstream.with([](auto& upstream) { return !!upstream; })}};
-    co_await exchange.answer(200, {{"content-type", "application/json"}}, json::write(health));
+    co_await exchange.respond(200, {{"content-type", "application/json"}}, json::write(health));
 }
 
 http::Handler routes(std::shared_ptr<ProxyShared> proxy) {
     http::Router router;
     router.add("GET", "/healthz", [proxy](http::Exchange& exchange, const auto&) {
-        return answer_health(*proxy, exchange);
+        return respond_health(*proxy, exchange);
     });
     router.add("*", "/v1/{*rest}", [proxy](http::Exchange& exchange, const auto&) {
         return forward(*proxy, exchange);
@@ -172,7 +172,7 @@ http::ClientOptions client_options() {
     } catch (const Failure&) {
         throw Failure("初始化上游连接失败");
     }
-    options.connect_limit = 15s;
+    options.connect_timeout = 15s;
     return options;
 }
 

@@ -66,7 +66,7 @@ TEST_CASE("the proxy starts once, keeps its token and gets the same port again")
 TEST_CASE("a port that is taken is given up after three tries") {
     const TestHome home;
     const http::Server taken({.thread_name = "taken"},
-                             [](auto& exchange) { return exchange.answer(200); });
+                             [](auto& exchange) { return exchange.respond(200); });
     const auto start = std::chrono::steady_clock::now();
     const auto status = start_codex_proxy(nullptr, {.preferred_port = taken.port()});
     CHECK(std::chrono::steady_clock::now() - start >= 600ms);
@@ -77,7 +77,7 @@ TEST_CASE("a port that is taken is given up after three tries") {
 TEST_CASE("running requests may end while the proxy stops, for two seconds") {
     Signal asked, go_on;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
-        co_await exchange.begin_answer(200, {});
+        co_await exchange.begin_response(200, {});
         co_await exchange.write("first ");
         asked.give();
         co_await go_on.wait();
@@ -89,7 +89,7 @@ TEST_CASE("running requests may end while the proxy stops, for two seconds") {
         asked = Signal();
         go_on = Signal();
         const TestProxy proxy(upstream.url());
-        auto answer = std::async(std::launch::async, [&] {
+        auto response = std::async(std::launch::async, [&] {
             try {
                 return proxy.ask("POST", "/v1/responses", "{}").body;
             } catch (const http::RequestError&) {
@@ -106,7 +106,7 @@ TEST_CASE("running requests may end while the proxy stops, for two seconds") {
             stopped.wait();
         }
         while (stopped.wait_for(1ms) != std::future_status::ready) clock.advance(100ms);
-        CHECK(answer.get() == (ends_in_time ? "first last" : "cut"));
+        CHECK(response.get() == (ends_in_time ? "first last" : "cut"));
         go_on.give();
     }
 }

@@ -38,13 +38,13 @@ bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool routed) {
            proxy.upstream.with([](auto& upstream) { return !!upstream; });
 }
 
-Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& answer) {
-    const auto status = answer->status;
+Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& response) {
+    const auto status = response->status;
     // The service may have done the work in spite of the error, so don't send the request again.
-    const bool outcome_unknown = answer->headers.get("x-korvel-provider-outcome") == "unknown";
+    const bool outcome_unknown = response->headers.get("x-korvel-provider-outcome") == "unknown";
     if (outcome_unknown || (status != 400 && !rejected_status(status))) co_return std::nullopt;
 
-    if (const auto body = co_await peek(answer)) {
+    if (const auto body = co_await peek(response)) {
         const auto error = json::try_parse(*body).value_or(nullptr)["error"];
         if (!is_content_refusal(error)) {
             if (status != 400) co_return fmt::format("tool_fallback_http_{}", status);

@@ -14,6 +14,6 @@ bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool routed);
 // If the default upstream should get the request after this response, returns the reason for the
 // log. Otherwise returns nothing, and the client gets the response. Nothing is missing from it
 // then, although a part of it was read.
-Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& answer);
+Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& response);
 
 }  // namespace desktop_lib::commands::codex_http_proxy::tool_fallback

@@ -46,7 +46,7 @@ TEST_CASE("the default upstream gets tool requests that another can't serve") {
     };
     const Case* now = nullptr;
     TestUpstream other(
-        [&](http::Exchange& exchange) { return exchange.answer(now->status, {}, now->body); });
+        [&](http::Exchange& exchange) { return exchange.respond(now->status, {}, now->body); });
     TestUpstream main;
     for (const auto& test : cases) {
         CAPTURE(test.status);
@@ -54,10 +54,10 @@ TEST_CASE("the default upstream gets tool requests that another can't serve") {
         now = &test;
         const TestProxy proxy(main.url());
         send_to(other.url());
-        const auto answer = proxy.ask("POST", test.path, R"({"model": "m"})");
+        const auto response = proxy.ask("POST", test.path, R"({"model": "m"})");
         const bool again = !test.expected.empty();
-        CHECK(answer.status == (again ? 200 : test.status));
-        CHECK(answer.body == (again ? R"({"ok":true})" : test.body));
+        CHECK(response.status == (again ? 200 : test.status));
+        CHECK(response.body == (again ? R"({"ok":true})" : test.body));
         const auto sent = main.take();
         REQUIRE(sent.size() == (again ? 1 : 0));
         const auto ends = proxy.events("end", again ? 2 : 1);
@@ -73,10 +73,10 @@ TEST_CASE("the default upstream gets tool requests that another can't serve") {
 TEST_CASE("a tool request is sent twice at most, and once where the first may have counted") {
     bool outcome_unknown = false;
     TestUpstream other([&](http::Exchange& exchange) {
-        return exchange.answer(
+        return exchange.respond(
             503, {{"x-korvel-provider-outcome", outcome_unknown ? "unknown" : "failed"}}, "first");
     });
-    TestUpstream main([](http::Exchange& exchange) { return exchange.answer(503, {}, "second"); });
+    TestUpstream main([](http::Exchange& exchange) { return exchange.respond(503, {}, "second"); });
     const TestProxy proxy(main.url());
     send_to(other.url());
     const http::Headers encoded{{"content-encoding", "zstd"}};
@@ -117,7 +117,7 @@ TEST_CASE("a refusal that arrives slowly reaches the client whole, and is measur
         CAPTURE(path);
         Signal begun;
         TestUpstream other([&](http::Exchange& exchange) -> Task<void> {
-            co_await exchange.begin_answer(500, {});
+            co_await exchange.begin_response(500, {});
             co_await exchange.write("first ");
             co_await begun.wait();
             co_await exchange.write("last");
@@ -127,10 +127,10 @@ TEST_CASE("a refusal that arrives slowly reaches the client whole, and is measur
         const TestProxy proxy(main.url());
         send_to(other.url());
         const auto ask = [](http::Request request, Signal begun) -> Task<std::string> {
-            const auto answer = co_await http::Client().open(std::move(request));
+            const auto response = co_await http::Client().open(std::move(request));
             begun.give();
             std::string text;
-            while (const auto piece = co_await answer->read()) text += *piece;
+            while (const auto piece = co_await response->read()) text += *piece;
             co_return text;
         };
         const auto body = fmt::format(R"({{"input":"{}"}})", std::string(100'000, 'x'));

@@ -29,8 +29,8 @@ Task<CustomRelayService> chosen_service(App& app, const std::string& owner,
 
 // Returns the models' names in their order, each only once.
 std::vector<std::string> parse_models_body(std::string_view body) {
-    const auto answer = json::try_parse(body).value_or(json::Value());
-    const auto* items = answer.array() ? answer.array() : answer["data"].array();
+    const auto response = json::try_parse(body).value_or(json::Value());
+    const auto* items = response.array() ? response.array() : response["data"].array();
     std::vector<std::string> models;
     if (!items) return models;
     std::set<std::string_view> known;
@@ -53,13 +53,13 @@ Task<CustomRelayModelList> fetch_custom_relay_models(const CustomRelayService& s
     const auto url = endpoint_url(service.base_url, "/models");
     CustomRelayModelList list;
     try {
-        const auto answer = co_await send(service, {.url = url}, 15s);
-        const auto body = co_await read_text(*answer);
-        if (answer->status < 200 || answer->status > 299) {
-            log_line("custom relay models {} -> {}: {}", without_secrets(url), answer->status,
+        const auto response = co_await send(service, {.url = url}, 15s);
+        const auto body = co_await read_text(*response);
+        if (response->status < 200 || response->status > 299) {
+            log_line("custom relay models {} -> {}: {}", without_secrets(url), response->status,
                      text::first_characters(without_key(body, service), 300));
-            list.status_code = answer->status;
-            list.message = refusal(answer->status, service.oauth.has_value());
+            list.status_code = response->status;
+            list.message = refusal(response->status, service.oauth.has_value());
             co_return list;
         }
         list.models = parse_models_body(body);

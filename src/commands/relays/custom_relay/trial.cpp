@@ -40,16 +40,17 @@ Value request_for(const std::string& model, bool image) {
         {"input", "ping"}, {"max_output_tokens", 16}, {"model", model}, {"stream", false}};
 }
 
-// ---- Reading the answer
+// ---- Reading the response
 
-std::optional<std::string> upstream_error(const Value& answer, const CustomRelayService& service) {
-    const auto* message = answer["error"]["message"].string();
+std::optional<std::string> upstream_error(const Value& response,
+                                          const CustomRelayService& service) {
+    const auto* message = response["error"]["message"].string();
     const auto trimmed = message ? text::trim(*message) : "";
     if (trimmed.empty()) return std::nullopt;
     return text::clamp_text(without_key(trimmed, service), 300);
 }
 
-void extract_reply(const Value& answer, CustomRelayTestReport& report) {
+void extract_reply(const Value& response, CustomRelayTestReport& report) {
     const auto is = [](const Value& item, std::string_view type) {
         return item["type"].string() && *item["type"].string() == type;
     };
@@ -58,7 +59,7 @@ void extract_reply(const Value& answer, CustomRelayTestReport& report) {
         return value.array() ? *value.array() : none;
     };
     std::string reply;
-    for (const auto& item : list(answer["output"])) {
+    for (const auto& item : list(response["output"])) {
         report.reply_image |= is(item, "image_generation_call");
         if (!is(item, "message")) continue;
         for (const auto& part : list(item["content"])) {
@@ -71,8 +72,8 @@ void extract_reply(const Value& answer, CustomRelayTestReport& report) {
     if (!reply.empty()) report.reply_text = text::clamp_text(reply, 400);
 }
 
-void extract_image_reply(const Value& answer, CustomRelayTestReport& report) {
-    const auto* images = answer["data"].array();
+void extract_image_reply(const Value& response, CustomRelayTestReport& report) {
+    const auto* images = response["data"].array();
     if (!images || images->empty()) return;
     const auto& first = images->front();
     const auto* data = first["b64_json"].string();
@@ -105,8 +106,8 @@ std::string cause_of(const http::RequestError& error) {
 constexpr auto picture_path = "/images/generations", text_path = "/responses";
 constexpr std::size_t largest_picture = 20 << 20;
 
-void read_answer(const std::string& body, const CustomRelayService& service,
-                 CustomRelayTestReport& report) {
+void read_response(const std::string& body, const CustomRelayService& service,
+                   CustomRelayTestReport& report) {
     report.ok = report.status >= 200 && report.status <= 299;
     const auto content = json::try_parse(body).value_or(Value());
     report.upstream_error = upstream_error(content, service);
@@ -134,14 +135,14 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
         report.latency_ms = std::chrono::duration_cast<std::chrono::milliseconds>(taken).count();
     };
 
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
         http::Request request{
             .method = "POST",
             .url = url,
             .headers = {{"content-type", "application/json"}},
             .body = http::body_of(json::write(request_for(report.model, report.image_test)))};
-        answer = co_await send(service, std::move(request), report.image_test ? 90s : 30s);
+        response = co_await send(service, std::move(request), report.image_test ? 90s : 30s);
         stop_clock();
     } catch (const http::RequestError& error) {
         stop_clock();
@@ -150,11 +151,12 @@ Task<void> call(const CustomRelayService& service, CustomRelayTestReport& report
         co_return;
     }
 
-    const auto body = co_await read_text(*answer, report.image_test ? largest_picture : 2'000'000);
-    report.status = answer->status;
+    const auto body =
+        co_await read_text(*response, report.image_test ? largest_picture : 2'000'000);
+    report.status = response->status;
     // Parse the response on another thread: a picture may be large, and other tasks need this
     // thread.
-    co_await blocking([&] { read_answer(body, service, report); });
+    co_await blocking([&] { read_response(body, service, report); });
 }
 
 }  // namespace

@@ -64,8 +64,8 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
     // when the address was saved.
     if (const auto url = Url::parse(request.url)) request.url = url->text();
     request.headers.add("authorization", "Bearer " + service.api_key);
-    request.connect_limit = std::chrono::seconds(10);
-    request.limit = limit;
+    request.connect_timeout = std::chrono::seconds(10);
+    request.timeout = limit;
     try {
         co_return co_await client.open(std::move(request));
     } catch (const http::RequestError& error) {
@@ -75,9 +75,9 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
     }
 }
 
-Task<std::string> read_text(http::Stream& answer, std::size_t most) {
+Task<std::string> read_text(http::Stream& response, std::size_t most) {
     try {
-        co_return text::to_valid_utf8(co_await http::read_whole(answer, most));
+        co_return text::to_valid_utf8(co_await http::read_whole(response, most));
     } catch (const http::RequestError&) {
         co_return "";
     }

@@ -15,7 +15,7 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
                                          std::chrono::seconds limit);
 
 // Reads the response's body. Returns an empty text if it is longer than `most` or breaks off.
-Task<std::string> read_text(http::Stream& answer, std::size_t most = 2'000'000);
+Task<std::string> read_text(http::Stream& response, std::size_t most = 2'000'000);
 
 // Replaces the service's key by "***". For log lines and messages, because some services repeat the
 // key in their responses.

@@ -20,8 +20,8 @@ const http::Client& client() {
     static const http::Client client = [] {
         auto options = network_proxy::builder();
         options.user_agent = "Korvel-OAuth/1.0";
-        options.connect_limit = 10s;
-        options.limit = 30s;
+        options.connect_timeout = 10s;
+        options.timeout = 30s;
         return http::Client(std::move(options));
     }();
     return client;
@@ -42,9 +42,9 @@ const std::string* first_text(const Value& first, const Value& second) {
     return first.string() ? first.string() : second.string();
 }
 
-std::int64_t expiry(const Value& answer, const Value& access_claims) {
+std::int64_t expiry(const Value& response, const Value& access_claims) {
     constexpr auto longest = std::int64_t{1} << 40;
-    const auto lifetime = std::clamp<std::int64_t>(number(answer, "expires_in", 0), 0, longest);
+    const auto lifetime = std::clamp<std::int64_t>(number(response, "expires_in", 0), 0, longest);
     const auto expires_at = lifetime > 0 ? now() + lifetime : number(access_claims, "exp", 0);
     if (expires_at <= now()) throw Failure("授权响应缺少有效期，请重新登录。");
     return expires_at;
@@ -72,25 +72,25 @@ Task<std::unique_ptr<http::Stream>> send(http::Request request) {
     }
 }
 
-Task<Reply> read_json(http::Stream& answer) {
+Task<Reply> read_json(http::Stream& response) {
     std::string body;
     try {
-        body = co_await http::read_whole(answer, most_bytes);
+        body = co_await http::read_whole(response, most_bytes);
     } catch (const http::RequestError& error) {
         if (error.too_large) throw Failure("账号服务响应过大。");
         transport_error(error);
     }
-    if (auto value = json::try_parse(body)) co_return Reply{answer.status, std::move(*value)};
-    log_line("provider oauth non-json response: HTTP {}", answer.status);
-    if (answer.status >= 200 && answer.status <= 299) {
+    if (auto value = json::try_parse(body)) co_return Reply{response.status, std::move(*value)};
+    log_line("provider oauth non-json response: HTTP {}", response.status);
+    if (response.status >= 200 && response.status <= 299) {
         throw Failure("账号授权服务返回异常内容，请检查系统代理或 TUN 模式及网络环境后重试。");
     }
-    co_return Reply{answer.status, nullptr};
+    co_return Reply{response.status, nullptr};
 }
 
 Task<Reply> request_json(http::Request request) {
-    const auto answer = co_await send(std::move(request));
-    co_return co_await read_json(*answer);
+    const auto response = co_await send(std::move(request));
+    co_return co_await read_json(*response);
 }
 
 http::Request post_json(std::string url, const Value& body) {
@@ -150,11 +150,11 @@ std::int64_t number(const Value& value, std::string_view key, std::int64_t other
     return text::to_number<std::int64_t>(*text).value_or(otherwise);
 }
 
-void apply_tokens(Account& account, const Value& answer) {
+void apply_tokens(Account& account, const Value& response) {
     if (account.provider != Provider::chatgpt) throw Failure(not_supported);
     auto updated = account;
-    updated.access_token = text_field(answer, "access_token");
-    const auto* id_token = answer["id_token"].string();
+    updated.access_token = text_field(response, "access_token");
+    const auto* id_token = response["id_token"].string();
     const auto access = claims(updated.access_token);
     const auto identity = id_token ? claims(*id_token) : access;
 
@@ -170,8 +170,8 @@ void apply_tokens(Account& account, const Value& answer) {
     }
 
     if (const auto* email = first_text(identity["email"], access["email"])) updated.label = *email;
-    updated.expires_at = expiry(answer, access);
-    const auto* refresh_token = answer["refresh_token"].string();
+    updated.expires_at = expiry(response, access);
+    const auto* refresh_token = response["refresh_token"].string();
     if (refresh_token && !refresh_token->empty()) updated.refresh_token = *refresh_token;
     if (updated.refresh_token.empty()) throw Failure("授权响应缺少续期凭据，请重新登录。");
     updated.reauth = false;

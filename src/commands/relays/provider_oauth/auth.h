@@ -19,7 +19,7 @@ struct Reply {
 Task<std::unique_ptr<http::Stream>> send(http::Request request);
 // Throws a Failure if the body is larger than 2,000,000 bytes or isn't JSON. With an error status,
 // anything but JSON counts as null.
-Task<Reply> read_json(http::Stream& answer);
+Task<Reply> read_json(http::Stream& response);
 Task<Reply> request_json(http::Request request);
 
 http::Request post_json(std::string url, const json::Value& body);
@@ -28,7 +28,7 @@ http::Request post_form(std::string url, const FormFields& fields);
 bool is_success(const Reply& reply);
 void ensure_success(const Reply& reply);
 
-// ---- Reading answers
+// ---- Reading responses
 
 // Returns the text with this key. Throws a Failure if it is missing, empty or has control
 // characters.
@@ -39,7 +39,7 @@ std::int64_t number(const json::Value& value, std::string_view key, std::int64_t
 // Gives the account the tokens from the account service's response, and the user's data that they
 // contain. If the account already has an identity, tokens of another user or workspace are refused.
 // If this throws a Failure, the account is unchanged.
-void apply_tokens(Account& account, const json::Value& answer);
+void apply_tokens(Account& account, const json::Value& response);
 
 // These return the address that issues tokens, and the address at which ChatGPT serves Codex.
 std::string token_address();

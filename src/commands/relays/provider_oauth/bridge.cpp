@@ -72,7 +72,8 @@ class Bridge {
                              http::Headers headers = {}) {
         headers.set("content-type", "application/json");
         const auto body = error_body({"provider_oauth_error", std::move(message)});
-        co_await exchange.answer(status, std::move(headers), json::write(body, json::Keys::sorted));
+        co_await exchange.respond(status, std::move(headers),
+                                  json::write(body, json::Keys::sorted));
     }
 
     Task<void> handle(http::Exchange& exchange) {
@@ -84,7 +85,7 @@ class Bridge {
             co_return co_await refuse(exchange, 426, "当前连接使用 HTTP，请重新建立请求。");
         }
         const auto endpoint = endpoint_of(exchange.method(), path);
-        if (!endpoint) co_return co_await exchange.answer(405);
+        if (!endpoint) co_return co_await exchange.respond(405);
 
         // Refuse requests from web pages, which can reach this computer through the user's browser.
         if (exchange.headers().find("origin")) {

@@ -28,8 +28,8 @@ constexpr auto no_stream = "供应商返回的流式响应格式不正确。";
 Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedRequest& request) {
     static const http::Client client = [] {
         auto options = network_proxy::builder();
-        options.connect_limit = 15s;
-        options.limit = 600s;
+        options.connect_timeout = 15s;
+        options.timeout = 600s;
         return http::Client(std::move(options));
     }();
     http::Request upstream{
@@ -57,9 +57,9 @@ Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedR
 Task<std::unique_ptr<http::Stream>> ask(Manager& manager, const OwnedBinding& binding,
                                         const PreparedRequest& request) {
     auto account = co_await manager.valid_account(binding);
-    auto answer = co_await send(account, request);
-    if (answer->status != 401) co_return answer;
-    answer.reset();
+    auto response = co_await send(account, request);
+    if (response->status != 401) co_return response;
+    response.reset();
     account = co_await manager.valid_account_after_rejection(binding, account.access_token);
     co_return co_await send(account, request);
 }
@@ -79,12 +79,12 @@ Task<std::unique_ptr<http::Stream>> ask_when_reachable(Manager& manager,
 // A response of the backend. `is_event_stream` reads its beginning in advance.
 class Upstream {
  public:
-    explicit Upstream(std::unique_ptr<http::Stream> answer) : answer_(std::move(answer)) {}
+    explicit Upstream(std::unique_ptr<http::Stream> response) : response_(std::move(response)) {}
 
-    int status() const { return answer_->status; }
+    int status() const { return response_->status; }
     bool ok() const { return status() >= 200 && status() <= 299; }
-    http::Headers headers() const { return session_headers(answer_->headers); }
-    http::Stream& stream() { return *answer_; }
+    http::Headers headers() const { return session_headers(response_->headers); }
+    http::Stream& stream() { return *response_; }
 
     // Returns the next piece, or nothing at the end. The piece is valid until the next call.
     Task<std::optional<std::string_view>> read() {
@@ -106,7 +106,7 @@ class Upstream {
 
     // Returns whether the response is a stream of events, even if its content type doesn't say so.
     Task<bool> is_event_stream() {
-        const auto type = text::lower_ascii(answer_->headers.get("content-type"));
+        const auto type = text::lower_ascii(response_->headers.get("content-type"));
         if (type.contains("text/event-stream")) co_return true;
         for (;;) {
             const auto start = std::min(seen_.find_first_not_of("\t\n\f\r "), seen_.size());
@@ -125,22 +125,22 @@ class Upstream {
  private:
     Task<std::optional<std::string_view>> read_more() {
         try {
-            co_return co_await answer_->read();
+            co_return co_await response_->read();
         } catch (const http::RequestError&) {
             throw Failure(broken_off);
         }
     }
 
-    std::unique_ptr<http::Stream> answer_;
+    std::unique_ptr<http::Stream> response_;
     std::string seen_, piece_;
 };
 
 // ---- Answering the client
 
-Task<void> answer_json(http::Exchange& exchange, int status, http::Headers headers,
-                       const Value& body) {
+Task<void> respond_json(http::Exchange& exchange, int status, http::Headers headers,
+                        const Value& body) {
     headers.set("content-type", "application/json");
-    co_await exchange.answer(status, std::move(headers), json::write(body, json::Keys::sorted));
+    co_await exchange.respond(status, std::move(headers), json::write(body, json::Keys::sorted));
 }
 
 http::Headers stream_headers(http::Headers headers) {
@@ -149,26 +149,26 @@ http::Headers stream_headers(http::Headers headers) {
     return headers;
 }
 
-Task<void> answer_models(Upstream& upstream, http::Exchange& exchange) {
+Task<void> respond_with_models(Upstream& upstream, http::Exchange& exchange) {
     const auto reply = co_await auth::read_json(upstream.stream());
     json::Array list;
     for (const auto& id : models(reply.value)) {
         list.push_back(Object{{"id", id}, {"object", "model"}});
     }
-    co_await answer_json(exchange, 200, upstream.headers(),
-                         Object{{"object", "list"}, {"data", std::move(list)}});
+    co_await respond_json(exchange, 200, upstream.headers(),
+                          Object{{"object", "list"}, {"data", std::move(list)}});
 }
 
-Task<void> answer_whole(Upstream& upstream, http::Exchange& exchange) {
+Task<void> respond_whole(Upstream& upstream, http::Exchange& exchange) {
     const auto body = json::try_parse(co_await upstream.read_whole());
     if (!body) throw Failure("供应商返回的结果格式不正确。");
     if (!body->object() || !(*body)["error"].is_null()) throw Failure(not_done);
-    co_await answer_json(exchange, 200, upstream.headers(), *body);
+    co_await respond_json(exchange, 200, upstream.headers(), *body);
 }
 
 // Answers the client if the backend has sent a single JSON value instead of a stream.
-Task<void> answer_unstreamed(Upstream& upstream, const PreparedRequest& request,
-                             http::Exchange& exchange) {
+Task<void> respond_unstreamed(Upstream& upstream, const PreparedRequest& request,
+                              http::Exchange& exchange) {
     const auto parsed = json::try_parse(co_await upstream.read_whole());
     if (!parsed) throw Failure(no_stream);
     const auto& body = *parsed;
@@ -179,20 +179,20 @@ Task<void> answer_unstreamed(Upstream& upstream, const PreparedRequest& request,
         body["object"] == Value("response") && body["status"] == Value("completed");
     if (!has_failed && !is_response) throw Failure(no_stream);
     if (request.stream_requested) {
-        co_await exchange.answer(
+        co_await exchange.respond(
             200, stream_headers(upstream.headers()),
             has_failed ? failed_stream(body, upstream.status()) : completed_stream(body));
     } else if (has_failed) {
-        co_await answer_json(exchange, 502, {},
-                             error_body(upstream_error_details(body, upstream.status())));
+        co_await respond_json(exchange, 502, {},
+                              error_body(upstream_error_details(body, upstream.status())));
     } else {
-        co_await answer_json(exchange, 200, upstream.headers(), body);
+        co_await respond_json(exchange, 200, upstream.headers(), body);
     }
 }
 
 // Answers a client that doesn't want a stream. The last event of the backend's stream contains the
 // whole response.
-Task<void> answer_collected(Upstream& upstream, http::Exchange& exchange) {
+Task<void> respond_collected(Upstream& upstream, http::Exchange& exchange) {
     http::EventDecoder decoder(longest_event(false));
     while (const auto piece = co_await upstream.read()) {
         for (const auto& received : decoder.push(*piece)) {
@@ -202,9 +202,9 @@ Task<void> answer_collected(Upstream& upstream, http::Exchange& exchange) {
             const auto* type = (*event)["type"].string();
             const bool is_end = *type == "response.completed" || *type == "response.done";
             if (is_end && response.object() && !terminal_failed(*event)) {
-                co_return co_await answer_json(exchange, 200, upstream.headers(), response);
+                co_return co_await respond_json(exchange, 200, upstream.headers(), response);
             }
-            co_return co_await answer_json(
+            co_return co_await respond_json(
                 exchange, 502, {}, error_body(upstream_error_details(*event, upstream.status())));
         }
     }
@@ -219,7 +219,7 @@ Task<void> pass_events(Upstream& upstream, const PreparedRequest& request,
         images = std::max<std::uint64_t>(request.body["n"].unsigned_integer().value_or(1), 1);
     }
     EventRelay events(images);
-    co_await exchange.begin_answer(200, stream_headers(upstream.headers()));
+    co_await exchange.begin_response(200, stream_headers(upstream.headers()));
     while (!events.ended()) {
         std::string frames;
         try {
@@ -236,8 +236,8 @@ Task<void> pass_events(Upstream& upstream, const PreparedRequest& request,
 Task<void> pass_refusal(Upstream& upstream, http::Exchange& exchange) {
     log_line("provider oauth model request rejected: HTTP {}", upstream.status());
     const auto body = json::try_parse(co_await upstream.read_whole()).value_or(Value());
-    co_await answer_json(exchange, upstream.status(), upstream.headers(),
-                         error_body(upstream_error_details(body, upstream.status())));
+    co_await respond_json(exchange, upstream.status(), upstream.headers(),
+                          error_body(upstream_error_details(body, upstream.status())));
 }
 
 }  // namespace
@@ -247,16 +247,16 @@ Task<void> execute(Manager& manager, OwnedBinding binding, PreparedRequest reque
     Upstream upstream(co_await ask_when_reachable(manager, binding, request));
     if (!upstream.ok()) co_return co_await pass_refusal(upstream, exchange);
     if (request.endpoint == Endpoint::models) {
-        co_return co_await answer_models(upstream, exchange);
+        co_return co_await respond_with_models(upstream, exchange);
     }
     const bool streams = request.endpoint == Endpoint::responses ||
                          (makes_images(request.endpoint) && request.stream_requested);
-    if (!streams) co_return co_await answer_whole(upstream, exchange);
+    if (!streams) co_return co_await respond_whole(upstream, exchange);
     if (!co_await upstream.is_event_stream()) {
-        co_return co_await answer_unstreamed(upstream, request, exchange);
+        co_return co_await respond_unstreamed(upstream, request, exchange);
     }
     if (request.stream_requested) co_return co_await pass_events(upstream, request, exchange);
-    co_await answer_collected(upstream, exchange);
+    co_await respond_collected(upstream, exchange);
 }
 
 }  // namespace desktop_lib::commands::provider_oauth

@@ -77,7 +77,7 @@ struct ResetResult {
 
 // These read the backend's responses. They throw a Failure if a response makes no sense.
 Snapshot parse(const json::Value& usage, std::int64_t now);
-ResetCredits parse_resets(const json::Value& answer, std::int64_t now);
+ResetCredits parse_resets(const json::Value& response, std::int64_t now);
 
 // Returns the account's usage. The result is reused for half a minute, unless `force` is set.
 Task<Snapshot> load(Manager& manager, OwnedBinding binding, bool force);

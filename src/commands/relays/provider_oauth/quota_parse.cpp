@@ -138,19 +138,19 @@ Snapshot parse(const Value& usage, std::int64_t now) {
     return snapshot;
 }
 
-ResetCredits parse_resets(const Value& answer, std::int64_t now) {
+ResetCredits parse_resets(const Value& response, std::int64_t now) {
     const Failure unreadable("暂时无法获取额度恢复次数。");
     const auto either = [&](std::string_view key, std::string_view other_key) {
-        const auto first = count(answer[key]);
-        return first ? first : count(answer[other_key]);
+        const auto first = count(response[key]);
+        return first ? first : count(response[other_key]);
     };
     ResetCredits resets{
         .available = either("available_count", "availableCount"),
         .applicable = either("applicable_available_count", "applicableAvailableCount")};
 
-    const auto* credits = answer.array();
+    const auto* credits = response.array();
     for (const auto key : {"credits", "rate_limit_reset_credits", "items", "data"}) {
-        if (!credits) credits = answer[key].array();
+        if (!credits) credits = response[key].array();
     }
     if (!credits) {
         if (!resets.available && !resets.applicable) throw unreadable;

@@ -66,7 +66,7 @@ TEST_CASE("further limits carry their own names, up to a number") {
 
 TEST_CASE("only reset credits that are still good count") {
     struct Case {
-        std::string answer, expected;
+        std::string response, expected;
     };
     const Case cases[] = {
         {"[]",
@@ -81,11 +81,11 @@ TEST_CASE("only reset credits that are still good count") {
         {"{\"items\":[1]}", "暂时无法获取额度恢复次数。"},
         {"{}", "暂时无法获取额度恢复次数。"},
     };
-    for (const auto& [answer, expected] : cases) {
-        CAPTURE(answer);
+    for (const auto& [response, expected] : cases) {
+        CAPTURE(response);
         std::string outcome;
         try {
-            outcome = json::to_text(quota::parse_resets(json::parse(answer), noon));
+            outcome = json::to_text(quota::parse_resets(json::parse(response), noon));
         } catch (const Failure& failure) {
             outcome = failure.message();
         }

@@ -76,9 +76,9 @@ Object failed_response(Object error) {
 
 // ---- Errors
 
-ErrorDetails upstream_error_details(const Value& answer, int status) {
-    const auto& told = first_present(answer["error"], answer["response"]["error"]);
-    const auto& error = first_present(told, answer);
+ErrorDetails upstream_error_details(const Value& response, int status) {
+    const auto& told = first_present(response["error"], response["response"]["error"]);
+    const auto& error = first_present(told, response);
     auto details = usual_details(status);
 
     // Use "type" as the code only inside of an error, because an event has a type, too.
@@ -86,16 +86,16 @@ ErrorDetails upstream_error_details(const Value& answer, int status) {
     if (is_name(code.text(), "-._") && safe_error_text(code)) details.code = *code.string();
     if (auto text = safe_error_text(error)) {
         details.message = std::move(*text);
-    } else if (auto text = safe_error_text(answer)) {
+    } else if (auto text = safe_error_text(response)) {
         details.message = std::move(*text);
     }
     return details;
 }
 
-bool has_json_error(const Value& answer) {
-    const auto type = answer["type"].text();
-    return !answer["error"].is_null() || answer["detail"].string() ||
-           answer["status"] == "failed" || type == "error" || type == "response.failed";
+bool has_json_error(const Value& response) {
+    const auto type = response["type"].text();
+    return !response["error"].is_null() || response["detail"].string() ||
+           response["status"] == "failed" || type == "error" || type == "response.failed";
 }
 
 Value error_body(const ErrorDetails& details) {
@@ -194,11 +194,11 @@ std::string completed_stream(const Value& response) {
     return encode_event(Object{{"type", "response.completed"}, {"response", response}});
 }
 
-std::string failed_stream(const Value& answer, int status) {
-    return encode_event(
-        Object{{"type", "response.failed"},
-               {"sequence_number", 0},
-               {"response", failed_response(plain_error(upstream_error_details(answer, status)))}});
+std::string failed_stream(const Value& response, int status) {
+    return encode_event(Object{
+        {"type", "response.failed"},
+        {"sequence_number", 0},
+        {"response", failed_response(plain_error(upstream_error_details(response, status)))}});
 }
 
 // ---- Whole streams

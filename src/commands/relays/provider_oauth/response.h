@@ -16,8 +16,8 @@ struct ErrorDetails {
 };
 // Reads the error in an event or a response. Parts that are missing or may not be shown are
 // replaced by general ones for the status.
-ErrorDetails upstream_error_details(const json::Value& answer, int status);
-bool has_json_error(const json::Value& answer);
+ErrorDetails upstream_error_details(const json::Value& response, int status);
+bool has_json_error(const json::Value& response);
 // Returns {"error": {…}}.
 json::Value error_body(const ErrorDetails& details);
 
@@ -41,7 +41,7 @@ bool terminal_failed(const json::Value& event);
 
 // These return a whole stream, which consists of a single event: "completed" or "failed".
 std::string completed_stream(const json::Value& response);
-std::string failed_stream(const json::Value& answer, int status);
+std::string failed_stream(const json::Value& response, int status);
 
 // Forwards a stream of events. The client always gets a last event that tells how the response has
 // ended: if the backend's stream breaks off, we write one ourselves.

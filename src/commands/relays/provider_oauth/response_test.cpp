@@ -7,8 +7,8 @@ using namespace desktop_lib::commands::provider_oauth;
 
 namespace {
 
-std::string code_of(const std::string& answer, int status = 502) {
-    const auto details = upstream_error_details(json::parse(answer), status);
+std::string code_of(const std::string& response, int status = 502) {
+    const auto details = upstream_error_details(json::parse(response), status);
     return details.code + " | " + details.message;
 }
 
@@ -35,7 +35,7 @@ std::string interrupted(int number, const std::string& id = "") {
 TEST_CASE("errors tell what is fit to be shown") {
     const std::string usual = "该供应商暂时无法处理请求，请检查模型及输入内容后重试。";
     struct Case {
-        std::string answer, expected;
+        std::string response, expected;
     };
     const Case cases[] = {
         {R"({"error":{"code":"no_credit","message":" Buy \n more "}})", "no_credit | Buy more"},
@@ -48,9 +48,9 @@ TEST_CASE("errors tell what is fit to be shown") {
         {R"({"type":"error","code":"slow"})", "slow | " + usual},
         {"\"down\"", "provider_request_failed | down"},
     };
-    for (const auto& [answer, expected] : cases) {
-        CAPTURE(answer);
-        CHECK(code_of(answer) == expected);
+    for (const auto& [response, expected] : cases) {
+        CAPTURE(response);
+        CHECK(code_of(response) == expected);
     }
     CHECK(code_of("null", 401) ==
           "reauth_required | 账号授权已失效，请在 Pivra 中重新登录该账号。");

@@ -77,12 +77,12 @@ Task<DeviceCode> request_device_code() {
             "模式及网络环境后重试。");
     }
     auth::ensure_success(reply);
-    const auto& answer = reply.value;
+    const auto& response = reply.value;
     co_return DeviceCode{
-        .device_auth_id = auth::text_field(answer, "device_auth_id"),
-        .user_code = auth::text_field(answer, "user_code"),
-        .expires_in = std::clamp<std::int64_t>(auth::number(answer, "expires_in", 900), 1, 1800),
-        .interval = std::clamp<std::int64_t>(auth::number(answer, "interval", 5), 1, 60)};
+        .device_auth_id = auth::text_field(response, "device_auth_id"),
+        .user_code = auth::text_field(response, "user_code"),
+        .expires_in = std::clamp<std::int64_t>(auth::number(response, "expires_in", 900), 1, 1800),
+        .interval = std::clamp<std::int64_t>(auth::number(response, "interval", 5), 1, 60)};
 }
 
 // A code that the account service issues once the user has agreed. It can be exchanged for tokens.
@@ -92,11 +92,11 @@ struct Grant {
 
 // Asks the account service for the code. Returns nothing if the user has not decided yet.
 Task<std::optional<Grant>> ask_for_grant(SignIn& sign_in) {
-    const auto answer = co_await auth::send(auth::post_json(
+    const auto response = co_await auth::send(auth::post_json(
         deployment::outside(account_service("/api/accounts/deviceauth/token")),
         Object{{"device_auth_id", sign_in.device_auth_id}, {"user_code", sign_in.user_code}}));
-    if (answer->status == 403 || answer->status == 404) co_return std::nullopt;
-    const auto reply = co_await auth::read_json(*answer);
+    if (response->status == 403 || response->status == 404) co_return std::nullopt;
+    const auto reply = co_await auth::read_json(*response);
 
     const auto* error = reply.value["error"].string();
     const std::string code = error ? *error : "";

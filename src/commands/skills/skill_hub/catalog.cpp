@@ -53,10 +53,10 @@ bool valid_category(std::string_view key) {
 
 Task<std::vector<SkillHubCategory>> skill_hub_categories() {
     const auto client = co_await skill_hub_client();
-    const auto answer = co_await client.json<ApiCategoriesResponse>("load categories",
-                                                                    {.path = "/api/v1/categories"});
+    const auto response = co_await client.json<ApiCategoriesResponse>(
+        "load categories", {.path = "/api/v1/categories"});
     std::vector<SkillHubCategory> categories;
-    for (const auto& [key, name, name_en, active] : answer.items) {
+    for (const auto& [key, name, name_en, active] : response.items) {
         if (active && valid_category(key)) categories.push_back({key, name, name_en});
     }
     co_return categories;
@@ -226,11 +226,11 @@ bool showcase_matches(const ApiSkill& skill, const SkillHubCatalogQuery& query) 
 
 Task<SkillHubCatalogResponse> load_showcase(const MarketplaceClient& client, std::string_view name,
                                             SkillHubCatalogQuery query) {
-    const auto answer = co_await client.json<ApiShowcaseResponse>(
+    const auto response = co_await client.json<ApiShowcaseResponse>(
         "load showcase", {.path = fmt::format("/api/v1/showcase/{}", name)});
     SkillHubCatalogResponse page{.page = query.page, .page_size = query.page_size};
     const auto first = (std::uint64_t{query.page} - 1) * query.page_size;
-    for (const auto& skill : answer.skills) {
+    for (const auto& skill : response.skills) {
         if (!showcase_matches(skill, query)) continue;
         const auto position = page.total++;
         if (position >= first && position < first + query.page_size) {
@@ -257,15 +257,15 @@ FormFields listing_query(const SkillHubCatalogQuery& query) {
 
 Task<SkillHubCatalogResponse> load_listing(const MarketplaceClient& client,
                                            SkillHubCatalogQuery query) {
-    const auto answer = co_await client.json<ApiSkillsResponse>(
+    const auto response = co_await client.json<ApiSkillsResponse>(
         "load catalog", {.path = "/api/skills", .query = listing_query(query)});
-    if (answer.code != 0) {
-        log_line("skill_hub catalog API returned code {}: {}", answer.code, answer.message);
+    if (response.code != 0) {
+        log_line("skill_hub catalog API returned code {}: {}", response.code, response.message);
         throw Failure("SkillHub 暂时无法返回技能目录，请稍后重试");
     }
     SkillHubCatalogResponse page{
-        .total = answer.data.total, .page = query.page, .page_size = query.page_size};
-    for (const auto& skill : answer.data.skills) page.skills.push_back(map_api_skill(skill));
+        .total = response.data.total, .page = query.page, .page_size = query.page_size};
+    for (const auto& skill : response.data.skills) page.skills.push_back(map_api_skill(skill));
     co_return page;
 }
 

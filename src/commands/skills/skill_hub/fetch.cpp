@@ -35,11 +35,12 @@ MarketplaceRequest file_of(const std::string& slug, const std::string& version,
             .query = {{"path", path}, {"version", version}}};
 }
 
-// Like `client.json`, but writes the result to `answer`, so that several requests can run at once.
+// Like `client.json`, but writes the result to `response`, so that several requests can run at
+// once.
 template <class Record>
 Task<void> load(const MarketplaceClient& client, std::string label, MarketplaceRequest request,
-                Record& answer) {
-    answer = co_await client.json<Record>(std::move(label), std::move(request));
+                Record& response) {
+    response = co_await client.json<Record>(std::move(label), std::move(request));
 }
 
 }  // namespace
@@ -64,14 +65,14 @@ std::optional<bool> read_dependencies(std::string_view metadata) {
 
 Task<std::optional<bool>> declares_dependencies(const MarketplaceClient& client, std::string slug,
                                                 std::string version, ApiRemoteFile file) {
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await client.open(file_of(slug, version, file.path));
+        response = co_await client.open(file_of(slug, version, file.path));
     } catch (const http::RequestError& error) {
         log_line("skill_hub package metadata download failed: {}", error.message());
         throw Failure("暂时无法读取 Skill 包信息，请稍后重试");
     }
-    const auto body = co_await skill_hub_response_bytes("load package metadata", *answer,
+    const auto body = co_await skill_hub_response_bytes("load package metadata", *response,
                                                         skill_hub_file_max_bytes);
     if (body.size() != file.size || crypto::sha256_hex(body) != file.sha256) co_return std::nullopt;
     co_return co_await blocking([&] { return read_dependencies(body); });
@@ -118,16 +119,16 @@ constexpr std::size_t most_downloads_at_once = 6;
 Task<SkillPackageFile> download(const MarketplaceClient& client, std::string slug,
                                 std::string version, ApiRemoteFile file) {
     constexpr auto not_intact = "Skill 文件完整性校验未通过，已停止安装";
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await client.open(file_of(slug, version, file.path));
+        response = co_await client.open(file_of(slug, version, file.path));
     } catch (const http::RequestError& error) {
         log_line("skill_hub download file failed ({}@{}/{}): {}", slug, version, file.path,
                  error.message());
         throw Failure("Skill 文件下载未完成，请检查网络后重试");
     }
     auto body =
-        co_await skill_hub_response_bytes("download file", *answer, skill_hub_file_max_bytes);
+        co_await skill_hub_response_bytes("download file", *response, skill_hub_file_max_bytes);
     if (body.size() != file.size) {
         log_line("skill_hub file size mismatch ({}@{}/{}): {} != {}", slug, version, file.path,
                  body.size(), file.size);

@@ -156,7 +156,7 @@ Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient
     try {
         auto details = co_await client.json<ApiSkillDetailResponse>(
             "load installed skill metadata",
-            {.path = fmt::format("/api/v1/skills/{}", id), .limit = std::chrono::seconds(5)});
+            {.path = fmt::format("/api/v1/skills/{}", id), .timeout = std::chrono::seconds(5)});
         if (details.skill.slug == id) co_return details;
         log_line("skill_hub installed metadata slug mismatch: {} != {}", details.skill.slug, id);
     } catch (const MarketplaceUnreachable&) {

@@ -50,23 +50,23 @@ Task<MarketplaceClient> skill_hub_client() {
 Task<std::unique_ptr<http::Stream>> MarketplaceClient::open(MarketplaceRequest request) const {
     auto address = deployment::skill_hub_api + request.path;
     if (!request.query.empty()) address += "?" + form_encoded(request.query);
-    auto answer = co_await client_.open({.url = deployment::outside(address),
-                                         .connect_limit = request.limit,
-                                         .limit = request.limit,
-                                         .follow = [](auto&, auto& to) { return checked(to); },
-                                         .most_redirects = 4});
-    if (http::redirect(answer->status, answer->headers)) {
+    auto response = co_await client_.open({.url = deployment::outside(address),
+                                           .connect_timeout = request.timeout,
+                                           .timeout = request.timeout,
+                                           .follow = [](auto&, auto& to) { return checked(to); },
+                                           .most_redirects = 4});
+    if (http::redirect(response->status, response->headers)) {
         throw http::RequestError({"too many SkillHub redirects"});
     }
-    co_return answer;
+    co_return response;
 }
 
 // ---- Responses
 
 namespace {
 
-std::uint64_t announced_size(const http::Stream& answer) {
-    const auto text = answer.headers.get("content-length");
+std::uint64_t announced_size(const http::Stream& response) {
+    const auto text = response.headers.get("content-length");
     std::uint64_t size = 0;
     std::from_chars(text.data(), text.data() + text.size(), size);
     return size;
@@ -74,21 +74,21 @@ std::uint64_t announced_size(const http::Stream& answer) {
 
 }  // namespace
 
-Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& answer,
+Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& response,
                                            std::size_t limit) {
     constexpr auto too_large = "SkillHub 返回的数据超出当前支持范围";
-    if (answer.status < 200 || answer.status > 299) {
-        log_line("skill_hub {} returned HTTP {} {}", label, answer.status, answer.reason);
+    if (response.status < 200 || response.status > 299) {
+        log_line("skill_hub {} returned HTTP {} {}", label, response.status, response.reason);
         throw Failure("暂时无法从 SkillHub 获取数据，请稍后重试");
     }
-    if (announced_size(answer) > limit) {
+    if (announced_size(response) > limit) {
         log_line("skill_hub {} response exceeds {} bytes", label, limit);
         throw Failure(too_large);
     }
 
     std::string body;
     try {
-        while (const auto piece = co_await answer.read()) {
+        while (const auto piece = co_await response.read()) {
             body += *piece;
             if (body.size() > limit) break;
         }
@@ -105,14 +105,14 @@ Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& answ
 
 Task<std::string> MarketplaceClient::json_text(std::string label,
                                                MarketplaceRequest request) const {
-    std::unique_ptr<http::Stream> answer;
+    std::unique_ptr<http::Stream> response;
     try {
-        answer = co_await open(std::move(request));
+        response = co_await open(std::move(request));
     } catch (const http::RequestError& error) {
         log_line("skill_hub {} request failed: {}", label, error.message());
         throw MarketplaceUnreachable("无法连接 SkillHub，请检查网络后重试");
     }
-    co_return co_await skill_hub_response_bytes(label, *answer, skill_hub_json_max_bytes);
+    co_return co_await skill_hub_response_bytes(label, *response, skill_hub_json_max_bytes);
 }
 
 void MarketplaceClient::refuse_json(const std::string& label, const Failure& failure) {

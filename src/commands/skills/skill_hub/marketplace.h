@@ -21,7 +21,7 @@ inline constexpr std::size_t skill_hub_file_max_bytes = 32 << 20;
 struct MarketplaceRequest {
     std::string path;
     FormFields query;
-    std::chrono::milliseconds limit{30'000};  // Includes redirects and receiving the body.
+    std::chrono::milliseconds timeout{30'000};  // Includes redirects and receiving the body.
 };
 
 // Thrown if the marketplace doesn't respond at all.
@@ -32,7 +32,7 @@ class MarketplaceUnreachable : public Failure {
 
 // Returns the whole body. Throws if the request has failed, the body exceeds `limit`, or the
 // connection breaks off.
-Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& answer,
+Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& response,
                                            std::size_t limit);
 
 // Sends the requests of one command, which may be several at once.

@@ -35,11 +35,11 @@ class AppServer {
 
     // Sends the messages that begin every connection. Returns false if Codex refuses them.
     Task<bool> greet(std::string name) {
-        const auto answer =
+        const auto response =
             co_await ask(1, "initialize",
                          {{"capabilities", json::Object{{"experimentalApi", true}}},
                           {"clientInfo", json::Object{{"name", name}, {"version", "0.1.0"}}}});
-        if (answer.object()->find("error")) co_return false;
+        if (response.object()->find("error")) co_return false;
         try {
             co_await codex_.send(
                 json::Object{{"method", "initialized"}, {"params", json::Object()}});
@@ -66,10 +66,10 @@ class AppServer {
         }
     }
 
-    static Task<json::Value> in_time(Task<json::Value> answer) {
+    static Task<json::Value> in_time(Task<json::Value> response) {
         constexpr auto too_late = "聊天导入响应超时。";
         try {
-            auto in_time = co_await within(patience, std::move(answer));
+            auto in_time = co_await within(patience, std::move(response));
             if (in_time) co_return std::move(*in_time);
         } catch (const ProgramEnded&) {
             // Codex has ended, so no response will come.
@@ -132,11 +132,11 @@ std::optional<std::string_view> behind(std::string_view message, std::string_vie
 
 // Returns whether Codex's response contains every message of the conversation. With `in_order`, two
 // messages with the same text must be there twice.
-bool holds_all_messages(const json::Value& answer, const PortableConversation& conversation,
+bool holds_all_messages(const json::Value& response, const PortableConversation& conversation,
                         bool in_order) {
-    if (answer.object()->find("error")) return false;
+    if (response.object()->find("error")) return false;
     std::string texts;
-    collect_json_strings(answer["result"]["thread"]["turns"], texts);
+    collect_json_strings(response["result"]["thread"]["turns"], texts);
     std::string_view rest = texts;
     for (const auto& event : conversation.events) {
         const auto message = message_of(event);
@@ -225,9 +225,9 @@ void flush_thread(const json::Value& thread) {
 Task<void> assign_project(AppServer& codex, std::string thread_id, std::string project_id) {
     bool is_assigned = false;
     try {
-        const auto answer = co_await codex.ask(
+        const auto response = co_await codex.ask(
             6, "thread/metadata/update", {{"projectId", project_id}, {"threadId", thread_id}});
-        is_assigned = !answer.object()->find("error");
+        is_assigned = !response.object()->find("error");
     } catch (const Failure&) {
         // Logged below.
     }
@@ -298,8 +298,8 @@ Task<void> delete_codex_thread(Path codex_program, Path codex_home, std::string 
     if (!co_await codex.greet("korvel_chat_transfer_rollback")) {
         throw Failure("initialize rejected");
     }
-    const auto answer = co_await codex.ask(2, "thread/delete", {{"threadId", thread_id}});
-    if (answer.object()->find("error")) throw Failure("thread delete rejected");
+    const auto response = co_await codex.ask(2, "thread/delete", {{"threadId", thread_id}});
+    if (response.object()->find("error")) throw Failure("thread delete rejected");
 }
 
 }  // namespace desktop_lib::commands::codex_transfer

@@ -17,22 +17,22 @@ constexpr std::size_t piece_size = 64 * 1024;
 
 // The text is always the same: only the status tells the phone the reason.
 Task<void> refuse(Exchange& exchange, int status) {
-    co_await exchange.answer(status, {{"content-type", "text/plain; charset=utf-8"}},
-                             "聊天迁移连接无效或已经过期。");
+    co_await exchange.respond(status, {{"content-type", "text/plain; charset=utf-8"}},
+                              "聊天迁移连接无效或已经过期。");
 }
 
-Task<void> answer_json(Exchange& exchange, std::string text) {
-    co_await exchange.answer(200, {{"content-type", "application/json"}}, std::move(text));
+Task<void> respond_json(Exchange& exchange, std::string text) {
+    co_await exchange.respond(200, {{"content-type", "application/json"}}, std::move(text));
 }
 
 // ---- What the phone fetches
 
 Task<void> send_manifest(Exchange& exchange, LanServerState& state, std::string) {
-    co_await answer_json(exchange,
-                         json::write(json::Object{{"version", 1},
-                                                  {"sessionId", state.session_id},
-                                                  {"expiresAt", state.expires_at},
-                                                  {"packages", json::encode(state.packages)}}));
+    co_await respond_json(exchange,
+                          json::write(json::Object{{"version", 1},
+                                                   {"sessionId", state.session_id},
+                                                   {"expiresAt", state.expires_at},
+                                                   {"packages", json::encode(state.packages)}}));
 }
 
 Task<void> send_package(Exchange& exchange, LanServerState& state, std::string id) {
@@ -53,7 +53,7 @@ Task<void> send_package(Exchange& exchange, LanServerState& state, std::string i
     auto expected = TransferPhase::waiting;
     state.phase.compare_exchange_strong(expected, TransferPhase::transferring);
 
-    co_await exchange.begin_answer(
+    co_await exchange.begin_response(
         200, {{"content-type", "application/octet-stream"}, {"x-korvel-sha256", package->sha256}},
         package->bytes);
     for (std::uint64_t place = 0; place < package->bytes;) {
@@ -76,7 +76,7 @@ Task<void> complete_package(Exchange& exchange, LanServerState& state, std::stri
         return ids.size();
     });
     if (count == state.packages.size()) state.phase = TransferPhase::completed;
-    co_await exchange.answer(204);
+    co_await exchange.respond(204);
 }
 
 // ---- What the phone sends
@@ -168,7 +168,7 @@ Task<void> receive_package(Exchange& exchange, LanServerState& state, std::strin
         inbox.received.with([&](const auto& packages) { return known_or_full(packages, id); });
     if (!received) received = co_await store_body(exchange, inbox, id);
     if (!received->package) co_return co_await refuse(exchange, received->problem);
-    co_await answer_json(exchange, json::to_text(*received->package));
+    co_await respond_json(exchange, json::to_text(*received->package));
 }
 
 // ---- Access
@@ -209,7 +209,7 @@ http::Handler lan_routes(LanServerState& state) {
                                       const http::Router::Parameters& parameters) -> Task<void> {
                 const Request request(state.running_requests);
                 const auto id = parameters.empty() ? "" : percent_decoded(parameters[0]);
-                if (!text::is_valid_utf8(id)) co_return co_await exchange.answer(400);
+                if (!text::is_valid_utf8(id)) co_return co_await exchange.respond(400);
                 if (const auto status = refusal(exchange, state, open)) {
                     co_return co_await refuse(exchange, *status);
                 }

@@ -1,4 +1,4 @@
-#include "commands/proxy/codex_http_proxy/answering.h"
+#include "commands/proxy/codex_http_proxy/response.h"
 
 #include "base/text.h"
 #include "commands/proxy/codex_http_proxy/forwarding.h"
@@ -14,7 +14,7 @@ std::optional<std::string> text_header(const http::Headers& headers, std::string
     return value ? std::optional<std::string>(*value) : std::nullopt;
 }
 
-http::Headers answer_headers(const http::Headers& received) {
+http::Headers response_headers(const http::Headers& received) {
     constexpr std::string_view framing[] = {"connection", "keep-alive", "content-length",
                                             "transfer-encoding"};
     http::Headers headers;
@@ -28,64 +28,65 @@ http::Headers answer_headers(const http::Headers& received) {
 
 // Reads what the headers of Korvel's service say about the account, and tells the page. Returns an
 // object that looks for the same in the response's body.
-RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known, const http::Stream& answer) {
-    const auto code = visible_header(answer.headers, "x-korvel-gate");
+RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known,
+                                const http::Stream& response) {
+    const auto code = visible_header(response.headers, "x-korvel-gate");
     if (code && proxy.gate_notice.observe(*code)) {
         ProxyGateEvent event{.code = std::string(*code), .request_id = known.request_id};
         if (auto other = parse_model_substitution(
-                visible_header(answer.headers, "x-korvel-model-substitution"))) {
+                visible_header(response.headers, "x-korvel-model-substitution"))) {
             event.from_model = std::move(other->from_model);
             event.to_model = std::move(other->to_model);
         }
         proxy.sink.emit_gate(event);
     }
-    if (const auto timing =
-            parse_gateway_timing(visible_header(answer.headers, "x-korvel-timing").value_or(""))) {
+    if (const auto timing = parse_gateway_timing(
+            visible_header(response.headers, "x-korvel-timing").value_or(""))) {
         known.gw_ms = timing->gw_ms;
         known.up_ms = timing->up_ms;
     }
-    const auto type = visible_header(answer.headers, "content-type").value_or("");
+    const auto type = visible_header(response.headers, "content-type").value_or("");
     const bool is_event_stream =
         http::same_name(text::trim(type.substr(0, type.find(';'))), "text/event-stream");
-    return {proxy.sink, proxy.gate_notice, RiskScanner(answer.status, is_event_stream),
+    return {proxy.sink, proxy.gate_notice, RiskScanner(response.status, is_event_stream),
             known.request_id, code.has_value()};
 }
 
 }  // namespace
 
-void take_head(EndEventGuard& running, const http::Stream& answer) {
+void take_head(EndEventGuard& running, const http::Stream& response) {
     auto& known = running.known;
     running.show_phase("receiving");
     running.answered = true;
-    known.status = answer.status;
-    known.request_id = text_header(answer.headers, "x-request-id");
-    known.upstream_request_id = text_header(answer.headers, "x-upstream-request-id");
+    known.status = response.status;
+    known.request_id = text_header(response.headers, "x-request-id");
+    known.upstream_request_id = text_header(response.headers, "x-upstream-request-id");
     known.phase = "receiving";
     known.bytes_out = 0;
     known.tokens_out = 0;
 }
 
-Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
-                       std::unique_ptr<http::Stream> answer, bool routed) {
+Task<void> pass_response(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
+                         std::unique_ptr<http::Stream> response, bool routed) {
     auto& known = running.known;
     std::optional<RiskNotice> notice;
-    if (!routed) notice.emplace(read_gateway_headers(proxy, known, *answer));
+    if (!routed) notice.emplace(read_gateway_headers(proxy, known, *response));
 
-    co_await exchange.begin_answer(answer->status, answer_headers(answer->headers));
+    co_await exchange.begin_response(response->status, response_headers(response->headers));
     Meter meter(running);
     std::optional<http::RequestError> failure;
     std::string_view last_piece;
     try {
-        while (const auto piece = co_await answer->read()) {
+        while (const auto piece = co_await response->read()) {
             // Hold the last piece back, to send it together with the end of the response.
-            if (answer->ended()) {
+            if (response->ended()) {
                 last_piece = *piece;
             } else {
                 co_await exchange.write(*piece);
             }
             meter.take(*piece);
             if (notice) notice->take(*piece);
-            if (answer->ended()) break;
+            if (response->ended()) break;
         }
     } catch (const http::RequestError& error) {
         failure = error;
@@ -104,12 +105,12 @@ Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchang
     co_await exchange.finish(last_piece);
 }
 
-Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
+Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& response,
                           const deepseek_compaction::Prepared& request) {
     std::optional<deepseek_compaction::ConvertedAnswer> converted;
     std::optional<Refusal> refusal;
     try {
-        converted = co_await deepseek_compaction::collect(answer, request);
+        converted = co_await deepseek_compaction::collect(response, request);
     } catch (const deepseek_compaction::CompactionFailure& failure) {
         const bool is_deepseek = request.service == deepseek_compaction::Service::deepseek;
         refusal = Refusal{502, failure.code,
@@ -119,7 +120,7 @@ Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http
     }
     if (refusal) co_return co_await end_with(running, exchange, std::move(*refusal));
 
-    auto headers = answer_headers(answer.headers);
+    auto headers = response_headers(response.headers);
     for (const auto* old : {"content-type", "content-encoding", "etag"}) headers.remove(old);
     headers.add("content-type", std::string(converted->content_type));
     auto& known = running.known;
@@ -128,7 +129,7 @@ Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http
     known.cached_tokens = converted->cached_tokens;
     known.tokens_out = converted->output_tokens.value_or(0);
     running.end();
-    co_await exchange.answer(answer.status, std::move(headers), std::move(converted->body));
+    co_await exchange.respond(response.status, std::move(headers), std::move(converted->body));
 }
 
 Task<void> end_with(EndEventGuard& running, http::Exchange& exchange, Refusal refusal) {

@@ -8,15 +8,15 @@
 namespace desktop_lib::commands::codex_http_proxy {
 
 // Adds the status and the request ids from the head of a response to the request's event.
-void take_head(EndEventGuard& running, const http::Stream& answer);
+void take_head(EndEventGuard& running, const http::Stream& response);
 
 // Forwards an upstream's response to the client while it arrives, and measures it. Ends `running`.
-Task<void> pass_answer(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
-                       std::unique_ptr<http::Stream> answer, bool routed);
+Task<void> pass_response(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
+                         std::unique_ptr<http::Stream> response, bool routed);
 
 // Like `pass_answer`, but for a model's summary of a thread: converts it into the compact form that
 // Codex expects.
-Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& answer,
+Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& response,
                           const deepseek_compaction::Prepared& request);
 
 // Ends a request with an error response from the proxy.
