@@ -60,11 +60,11 @@ struct CurlLoop::State {
 
     void act(curl_socket_t socket, int events);
     void collect_ended();
-    void tell();
+    void call_woken();
     curl_socket_t open_socket(const curl_sockaddr& address);
     void forget(curl_socket_t socket);
-    void end_given_up();
-    void listen_for_silence();
+    void end_dead_idle_connections();
+    void start_silence_check();
     void watch(CURL* handle, curl_socket_t socket, int what);
     void start_watching(curl_socket_t socket, int wanted);
     void wait(const std::shared_ptr<Watched>& watched);
@@ -77,7 +77,7 @@ struct CurlLoop::State {
     std::unordered_map<curl_socket_t, std::shared_ptr<Watched>> sockets;
     std::vector<CURL*> idle_handles;
     std::deque<CurlTransfer*> woken;
-    bool telling = false;
+    bool calling_woken = false;
     bool address_given_up = false;
 
     asio::steady_timer timer;
@@ -88,7 +88,7 @@ struct CurlLoop::State {
     std::chrono::nanoseconds asleep = time_asleep();
 
     asio::steady_timer silence_timer;  // Runs while there are requests.
-    bool is_listening = false;
+    bool checks_silence = false;
 };
 
 void CurlLoop::State::act(curl_socket_t socket, int events) {
@@ -123,21 +123,21 @@ void CurlLoop::State::collect_ended() {
 }
 
 // Calls `go_on` of all transfers that have ended or were woken.
-void CurlLoop::State::tell() {
+void CurlLoop::State::call_woken() {
     collect_ended();
-    telling = true;
+    calling_woken = true;
     while (!woken.empty()) {
         auto* transfer = woken.front();
         woken.pop_front();
         transfer->go_on();
     }
-    telling = false;
+    calling_woken = false;
 }
 
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
     // SOCK_CLOEXEC, because a program that is started meanwhile would keep the connection open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
-    if (!is_loopback(address)) silence::notice(socket);
+    if (!is_loopback(address)) silence::enable_keep_alive(socket);
     // After a failed attempt, libcurl closes the socket without telling us. If the new socket gets
     // the same number, libcurl believes that we already watch it.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
@@ -160,7 +160,7 @@ void CurlLoop::State::forget(curl_socket_t socket) {
 // closing the connection, or the data belongs to no request. With TLS, libcurl takes the server's
 // closing message for a sign of life and would lose the next request there; it does notice a closed
 // socket. Connections are also dead after the machine has slept or changed its network.
-void CurlLoop::State::end_given_up() {
+void CurlLoop::State::end_dead_idle_connections() {
     const auto asleep_before = std::exchange(asleep, time_asleep());
     const bool slept = asleep - asleep_before > std::chrono::seconds(1);
     std::vector<pollfd> idle;
@@ -170,7 +170,7 @@ void CurlLoop::State::end_given_up() {
     if (idle.empty()) return;
     poll(idle.data(), idle.size(), 0);
     for (const auto& [socket, events, spoken] : idle) {
-        if (!spoken && !slept && silence::may_go_on(socket)) continue;
+        if (!spoken && !slept && silence::is_reusable(socket)) continue;
         std::array<char, 4096> unasked;
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
@@ -183,20 +183,20 @@ void CurlLoop::State::end_given_up() {
 }
 
 // Breaks dead connections. Otherwise, their requests would wait for minutes.
-void CurlLoop::State::listen_for_silence() {
+void CurlLoop::State::start_silence_check() {
     using namespace std::chrono_literals;
-    if (std::exchange(is_listening, true)) return;
+    if (std::exchange(checks_silence, true)) return;
     silence_timer.expires_after(5s);
     silence_timer.async_wait([this](const boost::system::error_code& error) {
         if (error) return;
-        is_listening = false;
+        checks_silence = false;
         bool busy = false;
         for (const auto& [socket, watched] : sockets) {
             if (watched->idle) continue;
             busy = true;
             if (silence::length(socket) > silence::longest) silence::break_off(socket);
         }
-        if (busy) listen_for_silence();
+        if (busy) start_silence_check();
     });
 }
 
@@ -205,7 +205,7 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
     if (what != CURL_POLL_REMOVE) {
         start_watching(socket, what);
         if (transfer) transfer->waits_for(what);
-    } else if (transfer && transfer->answered() && sockets.contains(socket)) {
+    } else if (transfer && transfer->has_response_head() && sockets.contains(socket)) {
         // The connection may serve the next request. When it ends, libcurl calls `forget`.
         sockets[socket]->wanted = 0;
     } else {
@@ -239,7 +239,7 @@ void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
                 if (error || !(watched->wanted & CURL_POLL_IN)) return;
                 act(watched->descriptor.native_handle(), CURL_CSELECT_IN);
                 wait(watched);
-                tell();
+                call_woken();
             });
     }
     if ((watched->wanted & CURL_POLL_OUT) && !watched->writing) {
@@ -252,10 +252,11 @@ void CurlLoop::State::wait(const std::shared_ptr<Watched>& watched) {
                 // A server may respond and close before it has read the whole request. Then read
                 // the response first, since sending would fail.
                 pollfd readable{.fd = socket, .events = POLLIN};
-                const bool answered = (watched->wanted & CURL_POLL_IN) && poll(&readable, 1, 0) > 0;
-                act(socket, answered ? CURL_CSELECT_IN : CURL_CSELECT_OUT);
+                const bool has_input =
+                    (watched->wanted & CURL_POLL_IN) && poll(&readable, 1, 0) > 0;
+                act(socket, has_input ? CURL_CSELECT_IN : CURL_CSELECT_OUT);
                 wait(watched);
-                tell();
+                call_woken();
             });
     }
 }
@@ -293,7 +294,7 @@ void CurlLoop::State::start_timer() {
 void CurlLoop::State::timer_fired() {
     due = Clock::time_point::max();
     act(CURL_SOCKET_TIMEOUT, 0);
-    tell();
+    call_woken();
 }
 
 CurlLoop::CurlLoop(asio::io_context& io) : state_(std::make_unique<State>(io)) {
@@ -350,16 +351,16 @@ void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
             return close(socket);
         });
 
-    state->end_given_up();
-    state->listen_for_silence();
+    state->end_dead_idle_connections();
+    state->start_silence_check();
     // Send the request at once. `go_on` is called only after the caller of `start` has returned.
     state->starting = true;
     curl_multi_add_handle(state->multi, handle);
     state->starting = false;
     state->act(CURL_SOCKET_TIMEOUT, 0);
     state->collect_ended();
-    if (!state->woken.empty() && !state->telling) {
-        asio::post(state->io, [state] { state->tell(); });
+    if (!state->woken.empty() && !state->calling_woken) {
+        asio::post(state->io, [state] { state->call_woken(); });
     }
 }
 

@@ -17,7 +17,7 @@ class CurlTransfer {
     virtual void go_on() = 0;
 
     // libcurl's callbacks call the next two functions, so these must not start or end transfers.
-    virtual bool answered() const = 0;  // Returns whether the response's head has come.
+    virtual bool has_response_head() const = 0;
     // libcurl now waits until it can receive (CURL_POLL_IN), send (CURL_POLL_OUT) or both. Called
     // only when that changes.
     virtual void waits_for(int /*what*/) {}

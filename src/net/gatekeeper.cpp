@@ -61,9 +61,9 @@ struct Gatekeeper::Impl {
           listener(listening_socket("127.0.0.1", 0)),
           port(port_of(listener)),
           runtime(thread_name, 1),
-          running(runtime.start(attend())) {}
+          running(runtime.start(serve_clients())) {}
 
-    Task<void> attend();
+    Task<void> serve_clients();
     Task<void> serve(tcp::socket client);
     Task<std::optional<tcp::socket>> connect();
 
@@ -74,9 +74,9 @@ struct Gatekeeper::Impl {
     Running running;
 };
 
-Task<void> Gatekeeper::Impl::attend() {
+Task<void> Gatekeeper::Impl::serve_clients() {
     auto& context = co_await this_task();
-    Together tasks(context);
+    TaskGroup tasks(context);
     tasks.start(accept_connections(listener, [&](int socket) {
         tasks.start(serve(tcp::socket(context.worker.io(), tcp::v4(), socket)));
     }));
@@ -87,7 +87,7 @@ Task<void> Gatekeeper::Impl::serve(tcp::socket client) {
     const auto beginning = co_await read_beginning(client);
     if (!beginning) co_return;
     std::optional<std::string> head;
-    if (co_await may_connect(client.native_handle())) head = rules.admit(beginning->head);
+    if (co_await may_be_served(client.native_handle())) head = rules.admit(beginning->head);
     if (!head) {
         co_await write_all(
             client, "HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
@@ -108,7 +108,7 @@ Task<std::optional<tcp::socket>> Gatekeeper::Impl::connect() {
             const auto error = co_await asio_wait(
                 [&](auto done) { server.async_connect(place, std::move(done)); });
             // Another program may have taken the port since the first check.
-            if (!error && !co_await has_met_other_user(server.native_handle()) &&
+            if (!error && !co_await is_connected_to_other_user(server.native_handle()) &&
                 co_await blocking(rules.server_port) == server_port) {
                 co_return server;
             }

@@ -25,7 +25,7 @@ Guarded<std::map<std::uint16_t, Descriptor>>& held() {
 
 }  // namespace
 
-void keep_port_of(const std::string& address, int listener) {
+void hold_port_of(const std::string& address, int listener) {
     const auto port = port_of(listener);
     auto socket = bound_socket(address, port);
     held().with([&](auto& held) { held[port] = std::move(socket); });
@@ -35,7 +35,7 @@ bool hold_port(std::uint16_t port) {
     try {
         // Listen first: that fails if another program already listens there.
         const Descriptor listener(listening_socket("127.0.0.1", port));
-        keep_port_of("127.0.0.1", listener.number());
+        hold_port_of("127.0.0.1", listener.number());
         return true;
     } catch (const SystemFailure&) {
         return false;

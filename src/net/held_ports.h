@@ -20,6 +20,6 @@ bool is_taken_by_other_user(std::uint16_t port);
 void back_up_held_ports(const std::filesystem::path& folder);
 
 // For src/net only: reserves the port of a listening socket.
-void keep_port_of(const std::string& address, int listener);
+void hold_port_of(const std::string& address, int listener);
 
 }  // namespace korvel

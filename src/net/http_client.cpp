@@ -104,19 +104,20 @@ Request checked(Request request) {
     return request;
 }
 
-struct Way {
+struct ConnectionSetup {
     std::string proxy;  // Empty: no proxy.
     Authorities authorities;
 };
 
-Task<Way> way_to(const ClientOptions& options, const std::string& url) {
+Task<ConnectionSetup> setup_for(const ClientOptions& options, const std::string& url) {
     const auto target = target_of(url);
     const bool is_loopback = target.is_loopback();
-    if (is_loopback && target.scheme == "http") co_return Way();
+    if (is_loopback && target.scheme == "http") co_return ConnectionSetup();
     const bool may_take_proxy = options.proxy_for && !is_loopback;
     try {
         co_return co_await blocking([&] {
-            return Way{may_take_proxy ? options.proxy_for(url).url : "", trusted_authorities()};
+            return ConnectionSetup{may_take_proxy ? options.proxy_for(url).url : "",
+                                   trusted_authorities()};
         });
     } catch (const Failure& failure) {
         throw not_begun(failure.message());
@@ -154,15 +155,15 @@ namespace {
 
 class Transfer final : public Stream, CurlTransfer {
  public:
-    Transfer(Worker& worker, const ClientOptions& options, Request request, Way way)
+    Transfer(Worker& worker, const ClientOptions& options, Request request, ConnectionSetup setup)
         : request_(checked(std::move(request))),
           target_(target_of(request_.url)),
           lines_(header_lines(request_.headers, options.user_agent)),
-          way_(std::move(way)),
+          setup_(std::move(setup)),
           loop_(CurlLoop::of(worker)),
           handle_(loop_.take_handle()) {
-        furnish(options);
-        furnish_body();
+        set_options(options);
+        set_body();
         loop_.start(handle_, *this);
     }
     ~Transfer() { loop_.give_back(handle_, *this); }
@@ -170,7 +171,7 @@ class Transfer final : public Stream, CurlTransfer {
     Task<void> head_arrived() {
         while (!head_complete_) {
             if (failure_) std::rethrow_exception(failure_);
-            co_await News(*this);
+            co_await Progress(*this);
         }
     }
 
@@ -178,7 +179,7 @@ class Transfer final : public Stream, CurlTransfer {
         while (arrived_.empty()) {
             if (failure_) std::rethrow_exception(failure_);
             if (ended_) co_return std::nullopt;
-            co_await News(*this);
+            co_await Progress(*this);
         }
         given_.clear();
         std::swap(given_, arrived_);
@@ -192,11 +193,11 @@ class Transfer final : public Stream, CurlTransfer {
 
  private:
     // Waits until more of the response has arrived or the transfer has ended.
-    class News : public Wait {
+    class Progress : public Wait {
      public:
-        explicit News(Transfer& transfer) : transfer_(transfer) {}
+        explicit Progress(Transfer& transfer) : transfer_(transfer) {}
         void await_resume() const { check_stopped(); }
-        void come() { resume(); }
+        void notify() { resume(); }
         void cancel() override {
             if (transfer_.reader_ != this) return;
             transfer_.reader_ = nullptr;
@@ -212,8 +213,8 @@ class Transfer final : public Stream, CurlTransfer {
         Transfer& transfer_;
     };
 
-    void furnish(const ClientOptions& options);
-    void furnish_body();
+    void set_options(const ClientOptions& options);
+    void set_body();
 
     // libcurl calls these with parts of the response. They return how many bytes they have taken.
     std::size_t take_head_line(std::string_view line);
@@ -221,7 +222,7 @@ class Transfer final : public Stream, CurlTransfer {
     void forget_sent_body();
     bool may_be_sent();
     bool may_be_sent_again() const { return request_.method == "GET" || request_.method == "HEAD"; }
-    bool answered() const override { return head_complete_; }
+    bool has_response_head() const override { return head_complete_; }
     void waits_for(int what) override;
 
     void ended(CURLcode code) override;
@@ -235,7 +236,7 @@ class Transfer final : public Stream, CurlTransfer {
         // libcurl only waits to send, so the response is complete, and the rest of the request
         // needn't be sent.
         if (head_complete_ && !paused_ && waits_for_ == CURL_POLL_OUT) ended_ = true;
-        if (reader_) std::exchange(reader_, nullptr)->come();
+        if (reader_) std::exchange(reader_, nullptr)->notify();
     }
 
     // With more unread data than this, the transfer pauses, which holds the server back.
@@ -244,7 +245,7 @@ class Transfer final : public Stream, CurlTransfer {
     Request request_;
     Target target_;
     Lines lines_;
-    Way way_;
+    ConnectionSetup setup_;
     CurlLoop& loop_;
     CURL* handle_;
 
@@ -259,11 +260,11 @@ class Transfer final : public Stream, CurlTransfer {
     std::exception_ptr failure_;
     std::array<char, CURL_ERROR_SIZE> error_text_{};
 
-    News* reader_ = nullptr;
+    Progress* reader_ = nullptr;
     bool woken_ = false;
 };
 
-void Transfer::furnish(const ClientOptions& options) {
+void Transfer::set_options(const ClientOptions& options) {
     const auto set = [this](CURLoption option, auto value) {
         curl_easy_setopt(handle_, option, value);
     };
@@ -275,19 +276,19 @@ void Transfer::furnish(const ClientOptions& options) {
     set(CURLOPT_PATH_AS_IS, 1L);
     // Set the path separately, because libcurl would percent-encode some bytes. Not for plain HTTP
     // through a proxy, which needs the whole address.
-    if (way_.proxy.empty() || target_.scheme == "https") {
+    if (setup_.proxy.empty() || target_.scheme == "https") {
         set(CURLOPT_REQUEST_TARGET, target_.path.c_str());
     }
 
     // Unless both are set, libcurl uses the proxy variables of the environment.
-    set(CURLOPT_PROXY, way_.proxy.c_str());
+    set(CURLOPT_PROXY, setup_.proxy.c_str());
     set(CURLOPT_NOPROXY, "");
     set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     // Use our own certificate store: libcurl would load one for each worker, and reload it only
     // after a day.
     set(CURLOPT_CAINFO, static_cast<const char*>(nullptr));
     set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
-    set(CURLOPT_SSL_CTX_DATA, way_.authorities.get());
+    set(CURLOPT_SSL_CTX_DATA, setup_.authorities.get());
     set(
         CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* authorities) {
             SSL_CTX_set1_verify_cert_store(static_cast<SSL_CTX*>(context),
@@ -318,7 +319,7 @@ void Transfer::furnish(const ClientOptions& options) {
         });
 }
 
-void Transfer::furnish_body() {
+void Transfer::set_body() {
     const auto set = [this](CURLoption option, auto value) {
         curl_easy_setopt(handle_, option, value);
     };
@@ -461,8 +462,9 @@ RequestError Transfer::error_of(CURLcode code) const {
 // caller wants to try again.
 Task<std::unique_ptr<Stream>> try_to_open(const ClientOptions& options, Request& request) {
     auto& worker = (co_await this_task()).worker;
-    auto way = co_await way_to(options, request.url);
-    auto transfer = std::make_unique<Transfer>(worker, options, std::move(request), std::move(way));
+    auto setup = co_await setup_for(options, request.url);
+    auto transfer =
+        std::make_unique<Transfer>(worker, options, std::move(request), std::move(setup));
     try {
         co_await transfer->head_arrived();
     } catch (const RequestError& error) {
@@ -473,14 +475,14 @@ Task<std::unique_ptr<Stream>> try_to_open(const ClientOptions& options, Request&
     co_return transfer;
 }
 
-Task<std::unique_ptr<Stream>> ask(const ClientOptions& options, Request request) {
+Task<std::unique_ptr<Stream>> open_with_retries(const ClientOptions& options, Request request) {
     for (RetryPause pause;; co_await pause.next()) {
         if (auto stream = co_await try_to_open(options, request)) co_return stream;
     }
 }
 
 // Changes the request for a redirect as browsers do: only 307 and 308 keep the method and the body.
-void send_on(Request& request, int status, std::string url) {
+void prepare_redirect(Request& request, int status, std::string url) {
     request.url = std::move(url);
     if (status >= 307 || request.method == "GET" || request.method == "HEAD") return;
     request.method = "GET";
@@ -490,19 +492,19 @@ void send_on(Request& request, int status, std::string url) {
 
 Task<std::unique_ptr<Stream>> open_stream(std::shared_ptr<const ClientOptions> options,
                                           Request request) {
-    if (!request.follow) co_return co_await ask(*options, std::move(request));
+    if (!request.follow) co_return co_await open_with_retries(*options, std::move(request));
 
     const auto timeout = request.timeout ? request.timeout : options->timeout;
     const auto start = times::steady_now();
     for (int redirects = 0;; ++redirects) {
-        auto response = co_await ask(*options, request);
+        auto response = co_await open_with_retries(*options, request);
         const auto* location = redirect(response->status, response->headers);
         if (!location || redirects == request.most_redirects) co_return response;
         const auto from = Url::parse(request.url).value_or(Url());
         auto next = request.follow(from, from.join(*location).value_or(Url()));
         if (!next) co_return response;
 
-        send_on(request, response->status, std::move(*next));
+        prepare_redirect(request, response->status, std::move(*next));
         if (!timeout) continue;
         const auto taken =
             std::chrono::floor<std::chrono::milliseconds>(times::steady_now() - start);

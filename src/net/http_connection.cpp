@@ -52,7 +52,7 @@ class Connection::Arrival : public Wait {
         connection_.reader_ = nullptr;
         context_->worker.post([this] { resume(); });
     }
-    void notice() { resume(); }
+    void notify() { resume(); }
 
  private:
     bool begin() override {
@@ -88,7 +88,7 @@ class Connection::Pieces {
 };
 
 Connection::Connection(Worker& worker, int accepted_socket, ConnectionGroup& group)
-    : socket_(worker.io(), tcp::v4(), accepted_socket), look_again_(worker.io()), group_(group) {}
+    : socket_(worker.io(), tcp::v4(), accepted_socket), hangup_timer_(worker.io()), group_(group) {}
 
 // ---- From request to request
 
@@ -112,7 +112,7 @@ Task<void> serve(std::shared_ptr<Connection> connection) {
 }
 
 Task<void> Connection::serve_requests() {
-    if (!co_await may_connect(socket_.native_handle())) {
+    if (!co_await may_be_served(socket_.native_handle())) {
         // Codex shows this text to the user.
         co_await refuse(403,
                         "这里只接受当前用户的程序。如果连接经过了本机的代理，"
@@ -133,7 +133,7 @@ Task<void> Connection::serve_requests() {
 }
 
 bool Connection::end_if_idle(bool makes_room) {
-    const bool is_idle = !busy_ || (makes_room && answered_);
+    const bool is_idle = !busy_ || (makes_room && lingering_);
     if (is_idle) context_->stop();
     return is_idle;
 }
@@ -157,7 +157,7 @@ Task<bool> Connection::read_head() {
             input_.use(end + 4);
             length_left_ = head_.length;
             chunks_ = {};
-            invites_body_ = same_name(head_.headers.get("expect"), "100-continue");
+            expects_continue_ = same_name(head_.headers.get("expect"), "100-continue");
             response_state_ = ResponseState::none;
             co_return true;
         }
@@ -168,7 +168,7 @@ Task<bool> Connection::read_head() {
     }
 }
 
-Task<tcp::socket> Connection::take_socket() {
+Task<tcp::socket> Connection::release_socket() {
     if (response_state_ != ResponseState::none)
         throw std::logic_error("another protocol after the answer");
     if (receiving_) {
@@ -212,7 +212,7 @@ Task<void> Connection::handle() {
 // Closing the connection while the client still sends would reset it and lose the response.
 Task<void> Connection::let_client_read() {
     if (body_ended() && !malformed_) co_return;
-    answered_ = true;
+    lingering_ = true;
     ::shutdown(socket_.native_handle(), SHUT_WR);
     co_await within(10s, discard_input());
 }
@@ -248,7 +248,7 @@ void InputBuffer::move_to(std::size_t capacity) {
 // wouldn't notice that the client has left.
 void Connection::receive() {
     if (receiving_ || input_ended_ || !socket_.is_open()) return;
-    if (input_.full()) return look_behind_input();
+    if (input_.full()) return check_for_hangup();
     receiving_ = true;
     const auto space = input_.free_space();
     socket_.async_read_some(asio::buffer(space.data(), space.size()),
@@ -261,17 +261,17 @@ void Connection::received(const boost::system::error_code& error, std::size_t si
     receiving_ = false;
     input_.received(size);
     if (size == 0 && error != asio::error::operation_aborted) input_ended_ = true;
-    if (reader_) return std::exchange(reader_, nullptr)->notice();
+    if (reader_) return std::exchange(reader_, nullptr)->notify();
     if (!owes_response()) return;
     size == 0 ? client_left() : receive();
 }
 
 // Checks whether the client has left, which reading can't show while the input buffer is full.
-void Connection::look_behind_input() {
+void Connection::check_for_hangup() {
     pollfd state{.fd = socket_.native_handle(), .events = POLLRDHUP};
     if (::poll(&state, 1, 0) > 0) return client_left();
-    look_again_.expires_after(100ms);
-    look_again_.async_wait([self = shared_from_this()](const auto& error) {
+    hangup_timer_.expires_after(100ms);
+    hangup_timer_.async_wait([self = shared_from_this()](const auto& error) {
         if (!error && self->owes_response()) self->receive();
     });
 }
@@ -289,7 +289,7 @@ void Connection::client_left() {
 void Connection::close() {
     boost::system::error_code ignored;
     socket_.close(ignored);
-    look_again_.cancel();
+    hangup_timer_.cancel();
     input_ended_ = true;
 }
 
@@ -334,8 +334,8 @@ std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
     return 0;
 }
 
-Task<void> Connection::invite_body() {
-    invites_body_ = false;
+Task<void> Connection::send_continue() {
+    expects_continue_ = false;
     // Not needed if the client is already sending the body or already has its response.
     if (!input_.unused().empty() || response_state_ != ResponseState::none) co_return;
     Pieces pieces{"HTTP/1.1 100 Continue\r\n\r\n"};
@@ -348,7 +348,7 @@ Task<ReceivedBody> Connection::read_body(std::size_t limit) {
     std::string data;
     std::size_t size = 0;
     try {
-        if (invites_body_) co_await invite_body();
+        if (expects_continue_) co_await send_continue();
         while (!body_ended()) {
             if (size > limit) co_return {too_large, {}};
             // If the length is known, allocate it all at once: unused memory costs nothing.
@@ -373,7 +373,7 @@ Task<ReceivedBody> Connection::read_body(std::size_t limit) {
 }
 
 Task<std::optional<std::string>> Connection::read_piece() {
-    if (invites_body_) co_await invite_body();
+    if (expects_continue_) co_await send_continue();
     std::string piece;
     while (!body_ended()) {
         const auto size =

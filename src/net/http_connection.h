@@ -52,7 +52,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     bool end_if_idle(bool makes_room);
 
     // Hands the socket over to the caller, for another protocol that the request asks for.
-    Task<boost::asio::ip::tcp::socket> take_socket();
+    Task<boost::asio::ip::tcp::socket> release_socket();
 
     const std::string& method() const override { return head_.method; }
     const std::string& target() const override { return head_.target; }
@@ -84,7 +84,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     bool body_ended() const;
     std::uint64_t body_data_left() const;
     std::optional<std::size_t> take_body(char* into, std::size_t size);
-    Task<void> invite_body();
+    Task<void> send_continue();
 
     std::string start_response(int status, const Headers& headers,
                                std::optional<std::uint64_t> length);
@@ -95,18 +95,18 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
 
     void receive();
     void received(const boost::system::error_code& error, std::size_t size);
-    void look_behind_input();
+    void check_for_hangup();
     bool owes_response() const;
     void client_left();
     void close();
 
     boost::asio::ip::tcp::socket socket_;
-    boost::asio::steady_timer look_again_;
+    boost::asio::steady_timer hangup_timer_;
     ConnectionGroup& group_;
     TaskContext* context_ = nullptr;  // Of the task that serves this connection, while it runs.
 
     InputBuffer input_;
-    bool answered_ = false;   // The last request is answered, but the client still sends.
+    bool lingering_ = false;  // The last request has its response, but the client still sends.
     bool receiving_ = false;  // A read into `input_` is under way.
     bool input_ended_ = false;
     Arrival* reader_ = nullptr;  // Waits for more input.
@@ -116,7 +116,7 @@ class Connection final : public Exchange, public std::enable_shared_from_this<Co
     bool client_gone_ = false;  // The client left before it had its response.
     std::uint64_t length_left_ = 0;
     ChunkReader chunks_;
-    bool invites_body_ = false;  // The client waits for "100 Continue".
+    bool expects_continue_ = false;  // The client waits for "100 Continue".
     bool malformed_ = false;
 
     enum class ResponseState { none, begun, complete, cut, other_protocol };

@@ -38,20 +38,20 @@ std::size_t end_idle_ones(const ConnectionGroup& group, bool makes_room) {
 
 struct Server::Impl {
     // One worker with its connections.
-    struct Desk {
-        explicit Desk(const Handler& handler) : group{handler} {}
+    struct ServerWorker {
+        explicit ServerWorker(const Handler& handler) : connections{handler} {}
 
-        ConnectionGroup group;
-        Worker* worker = nullptr;
-        Together* tasks = nullptr;
+        ConnectionGroup connections;
+        Worker* thread = nullptr;
+        TaskGroup* tasks = nullptr;
         Signal closing;
         Running running;
     };
 
     Impl(const ServerOptions& options, Handler handler);
-    Task<void> attend(Desk& desk, std::latch& ready);
+    Task<void> run_worker(ServerWorker& worker, std::latch& ready);
     void take(int socket);
-    Task<void> cut_requests(std::chrono::milliseconds limit);
+    Task<void> cut_requests_after(std::chrono::milliseconds limit);
     bool stop(std::chrono::milliseconds limit);
 
     const Handler handler;
@@ -59,8 +59,8 @@ struct Server::Impl {
     const int listener;
     const std::uint16_t port;
     Runtime runtime;
-    std::vector<std::unique_ptr<Desk>> desks;
-    std::size_t next_desk = 0;
+    std::vector<std::unique_ptr<ServerWorker>> workers;
+    std::size_t next_worker = 0;
     Running accepting;
 };
 
@@ -70,57 +70,58 @@ Server::Impl::Impl(const ServerOptions& options, Handler handler)
       listener(listening_socket(options.address, options.port)),
       port(port_of(listener)),
       runtime(options.thread_name, options.workers) {
-    keep_port_of(options.address, listener);
+    hold_port_of(options.address, listener);
     const auto count = std::max(options.workers, 1u);
     std::latch ready(count);
     for (unsigned i = 0; i < count; ++i) {
-        auto& desk = *desks.emplace_back(std::make_unique<Desk>(this->handler));
-        desk.running = runtime.start(attend(desk, ready));
+        auto& worker = *workers.emplace_back(std::make_unique<ServerWorker>(this->handler));
+        worker.running = runtime.start(run_worker(worker, ready));
     }
     ready.wait();
     accepting = runtime.start(accept_connections(listener, [this](int socket) { take(socket); }));
 }
 
 // Owns the tasks of a worker's connections. Returns when the server closes and all have ended.
-Task<void> Server::Impl::attend(Desk& desk, std::latch& ready) {
+Task<void> Server::Impl::run_worker(ServerWorker& worker, std::latch& ready) {
     auto& context = co_await this_task();
-    Together tasks(context);
-    desk.tasks = &tasks;
-    desk.worker = &context.worker;
+    TaskGroup tasks(context);
+    worker.tasks = &tasks;
+    worker.thread = &context.worker;
     ready.count_down();
 
-    co_await desk.closing.wait();
-    desk.group.closing = true;
-    end_idle_ones(desk.group, false);
+    co_await worker.closing.wait();
+    worker.connections.closing = true;
+    end_idle_ones(worker.connections, false);
     co_await tasks.finished();
 }
 
 void Server::Impl::take(int socket) {
-    auto& desk = *desks[next_desk++ % desks.size()];
-    desk.worker->post([this, &desk, socket] {
-        const bool full = desk.group.open.size() >= most_connections;
-        if (full && end_idle_ones(desk.group, true) >= most_connections) {
+    auto& worker = *workers[next_worker++ % workers.size()];
+    worker.thread->post([this, &worker, socket] {
+        const bool full = worker.connections.open.size() >= most_connections;
+        if (full && end_idle_ones(worker.connections, true) >= most_connections) {
             ::close(socket);
             return;
         }
-        desk.tasks->start(serve(std::make_shared<Connection>(*desk.worker, socket, desk.group)));
+        worker.tasks->start(
+            serve(std::make_shared<Connection>(*worker.thread, socket, worker.connections)));
     });
 }
 
-Task<void> Server::Impl::cut_requests(std::chrono::milliseconds limit) {
+Task<void> Server::Impl::cut_requests_after(std::chrono::milliseconds limit) {
     co_await sleep_for(limit);
-    for (auto& desk : desks) desk->running.stop();
+    for (auto& worker : workers) worker->running.stop();
 }
 
 bool Server::Impl::stop(std::chrono::milliseconds limit) {
     accepting.stop();
     accepting.wait();
-    for (auto& desk : desks) desk->closing.give();
-    const auto at_the_limit = runtime.start(cut_requests(limit));
+    for (auto& worker : workers) worker->closing.give();
+    const auto cutting = runtime.start(cut_requests_after(limit));
     int cut = 0;
-    for (auto& desk : desks) {
-        desk->running.wait();
-        cut += std::exchange(desk->group.cut, 0);
+    for (auto& worker : workers) {
+        worker->running.wait();
+        cut += std::exchange(worker->connections.cut, 0);
     }
     return cut == 0;
 }

@@ -22,7 +22,7 @@ class ProgramEnded : public Failure {
 //     const auto response = co_await within(30s, codex.ask(1, "model/list", {{"limit", 10}}));
 //     if (!response) throw Failure("…");  // took too long
 //
-// Used only by the task that has started it, and by its concurrent tasks (Together, within).
+// Used only by the task that has started it, and by its concurrent tasks (TaskGroup, within).
 class JsonLines {
  public:
     // Throws a SystemFailure if the program can't be started. A line longer than `longest_line`

@@ -83,7 +83,7 @@ std::optional<TcpEndpoint> endpoint_of(int socket, decltype(::getsockname) end) 
 
 }  // namespace
 
-Task<bool> may_connect(int connection) {
+Task<bool> may_be_served(int connection) {
     const auto server = endpoint_of(connection, ::getsockname);
     const auto client = endpoint_of(connection, ::getpeername);
     if (!server || !client) co_return false;
@@ -102,7 +102,7 @@ Task<bool> may_connect(int connection) {
     co_return false;
 }
 
-Task<bool> has_met_other_user(int connection) {
+Task<bool> is_connected_to_other_user(int connection) {
     const auto client = endpoint_of(connection, ::getsockname);
     const auto server = endpoint_of(connection, ::getpeername);
     if (!server || !client) co_return false;

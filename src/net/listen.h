@@ -23,11 +23,11 @@ Task<void> accept_connections(int listener, std::function<void(int socket)> take
 
 // Returns whether an accepted connection may be served. On loopback, which every user of this
 // machine can reach, only this user and root may connect. Other addresses are open to all.
-Task<bool> may_connect(int connection);
+Task<bool> may_be_served(int connection);
 
 // Returns whether another user is at the other end of our connection on loopback. That can happen
 // even while the right server listens: TCP joins two sockets that connect to each other at the same
 // moment, and another user's socket may be bound to the server's port without listening.
-Task<bool> has_met_other_user(int connection);
+Task<bool> is_connected_to_other_user(int connection);
 
 }  // namespace korvel

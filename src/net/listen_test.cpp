@@ -41,5 +41,5 @@ TEST_CASE("who has a port without listening can answer its clients, but never ou
     call(client.number(), port);
     pollfd connected{.fd = client.number(), .events = POLLOUT};
     ::poll(&connected, 1, -1);
-    CHECK(Runtime::shared().run(has_met_other_user(client.number())));
+    CHECK(Runtime::shared().run(is_connected_to_other_user(client.number())));
 }

@@ -292,7 +292,7 @@ void task_detail::run_blocking(Job job, Worker& worker, Job done) {
 
 // ---- Concurrent tasks
 
-struct Together::State {
+struct TaskGroup::State {
     explicit State(TaskContext& parent) : worker(parent.worker) {}
 
     void ended(std::exception_ptr child_failure) {
@@ -311,7 +311,7 @@ struct Together::State {
 
 namespace {
 
-void stop_all(Together::State& state) {
+void stop_all(TaskGroup::State& state) {
     state.stopped = true;
     // Copy the list, because a stopped task may end at once and remove itself from it.
     const auto children = state.children;
@@ -320,7 +320,7 @@ void stop_all(Together::State& state) {
 
 class AllEnded : public Wait {
  public:
-    explicit AllEnded(Together::State& state)
+    explicit AllEnded(TaskGroup::State& state)
         : Wait(WhenStopped::wait_all_the_same), state_(state) {}
     void await_resume() const noexcept {}
     void cancel() override { stop_all(state_); }
@@ -333,20 +333,20 @@ class AllEnded : public Wait {
         return true;
     }
 
-    Together::State& state_;
+    TaskGroup::State& state_;
 };
 
 }  // namespace
 
-Together::Together(TaskContext& parent) : state_(std::make_shared<State>(parent)) {}
+TaskGroup::TaskGroup(TaskContext& parent) : state_(std::make_shared<State>(parent)) {}
 
-Together::~Together() {
+TaskGroup::~TaskGroup() {
     if (state_->running == 0) return;
     log_line("[task] tasks beside each other were left running");
     std::terminate();
 }
 
-void Together::start(Task<void> task) {
+void TaskGroup::start(Task<void> task) {
     auto context = std::make_shared<TaskContext>(state_->worker);
     context->stopping = state_->stopped;
     const auto place = state_->children.insert(state_->children.end(), context);
@@ -357,18 +357,18 @@ void Together::start(Task<void> task) {
     });
 }
 
-void Together::stop() {
+void TaskGroup::stop() {
     stop_all(*state_);
 }
 
-Task<void> Together::finished() {
+Task<void> TaskGroup::finished() {
     co_await AllEnded(*state_);
     if ((co_await this_task()).stopping) throw Cancelled();
     if (state_->failure) std::rethrow_exception(state_->failure);
 }
 
 Task<void> all_of(std::vector<Task<void>> tasks) {
-    const auto stop_at_failure = [](Task<void> task, Together& others) -> Task<void> {
+    const auto stop_at_failure = [](Task<void> task, TaskGroup& others) -> Task<void> {
         try {
             co_await std::move(task);
         } catch (...) {
@@ -376,7 +376,7 @@ Task<void> all_of(std::vector<Task<void>> tasks) {
             throw;
         }
     };
-    Together all(co_await this_task());
+    TaskGroup all(co_await this_task());
     for (auto& task : tasks) all.start(stop_at_failure(std::move(task), all));
     co_await all.finished();
 }

@@ -159,12 +159,12 @@ task_detail::Blocking<F> blocking(F work) {
 
 // A group of tasks that run concurrently on the worker of the task that waits for them. Prefer the
 // functions below, which always wait for all of their tasks.
-class Together {
+class TaskGroup {
  public:
-    explicit Together(TaskContext& parent);
-    Together(const Together&) = delete;
+    explicit TaskGroup(TaskContext& parent);
+    TaskGroup(const TaskGroup&) = delete;
     // Ends the process if a task is still running: it might use variables that no longer exist.
-    ~Together();
+    ~TaskGroup();
 
     // Runs the task at once, up to the first `co_await` at which it has to wait.
     void start(Task<void> task);

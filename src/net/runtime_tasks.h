@@ -21,7 +21,7 @@ Task<Plain<T>> plain_result(Task<T> task) {
 }
 
 template <std::size_t Index, class First, class T>
-Task<void> race(First& first, Together& others, Task<T> task) {
+Task<void> race(First& first, TaskGroup& others, Task<T> task) {
     try {
         auto result = co_await plain_result(std::move(task));
         if (!first) first.emplace(std::in_place_index<Index>, std::move(result));
@@ -63,7 +63,7 @@ auto first_of(Task<A> a, Task<B> b)
     -> Task<std::variant<std::conditional_t<std::is_void_v<A>, std::monostate, A>,
                          std::conditional_t<std::is_void_v<B>, std::monostate, B>>> {
     std::optional<std::variant<task_detail::Plain<A>, task_detail::Plain<B>>> first;
-    Together both(co_await this_task());
+    TaskGroup both(co_await this_task());
     both.start(task_detail::race<0>(first, both, std::move(a)));
     both.start(task_detail::race<1>(first, both, std::move(b)));
     co_await both.finished();

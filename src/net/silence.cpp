@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr std::chrono::seconds asked_after = 15s, asked_again_after = 5s;
+constexpr std::chrono::seconds first_probe_after = 15s, next_probe_after = 5s;
 
 union End {
     sockaddr any;
@@ -29,7 +29,7 @@ End end_of(int socket, decltype(getsockname) ask) {
 
 // Returns whether a new connection to the other end would start from another local address. That is
 // so after a change of network, or when a VPN has started or ended.
-bool has_another_way(int socket) {
+bool local_address_changed(int socket) {
     auto own = end_of(socket, getsockname);
     const auto other = end_of(socket, getpeername);
     const Descriptor probe(::socket(other.any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -40,7 +40,7 @@ bool has_another_way(int socket) {
     return std::memcmp(&own, &now, sizeof own) != 0;
 }
 
-bool is_noticed(int socket) {
+bool has_keep_alive(int socket) {
     int limit = 0;
     socklen_t size = sizeof limit;
     getsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, &size);
@@ -49,13 +49,13 @@ bool is_noticed(int socket) {
 
 }  // namespace
 
-void notice(int socket) {
+void enable_keep_alive(int socket) {
     const auto set = [&](int level, int option, int value) {
         setsockopt(socket, level, option, &value, sizeof value);
     };
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
-    set(IPPROTO_TCP, TCP_KEEPIDLE, asked_after.count());
-    set(IPPROTO_TCP, TCP_KEEPINTVL, asked_again_after.count());
+    set(IPPROTO_TCP, TCP_KEEPIDLE, first_probe_after.count());
+    set(IPPROTO_TCP, TCP_KEEPINTVL, next_probe_after.count());
     // Also ends connections whose other end has read nothing for two minutes.
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, 120'000);  // Milliseconds.
 }
@@ -63,7 +63,7 @@ void notice(int socket) {
 std::chrono::milliseconds length(int socket) {
     tcp_info info{};
     socklen_t size = sizeof info;
-    if (!is_noticed(socket) || getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0)
+    if (!has_keep_alive(socket) || getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0)
         return 0ms;
 
     constexpr auto established = 1;
@@ -72,10 +72,10 @@ std::chrono::milliseconds length(int socket) {
     return std::chrono::milliseconds(std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv));
 }
 
-bool may_go_on(int socket) {
-    if (!is_noticed(socket)) return true;
-    if (length(socket) > asked_after + 2s) return false;
-    return !has_another_way(socket);
+bool is_reusable(int socket) {
+    if (!has_keep_alive(socket)) return true;
+    if (length(socket) > first_probe_after + 2s) return false;
+    return !local_address_changed(socket);
 }
 
 void break_off(int socket) {

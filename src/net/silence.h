@@ -7,8 +7,8 @@
 namespace korvel::silence {
 
 // Turns on TCP keep-alive for a new socket, so that the other end has to confirm regularly that it
-// is there. `length` and `may_go_on` treat all other sockets as alive.
-void notice(int socket);
+// is there. `length` and `is_reusable` treat all other sockets as alive.
+void enable_keep_alive(int socket);
 
 // Returns how long nothing has arrived from the other end, not even a TCP acknowledgement. Returns
 // 0 while the other end is there but reads nothing: a busy server gets its time.
@@ -18,7 +18,7 @@ inline constexpr std::chrono::seconds longest{25};
 
 // Returns whether a kept connection can be used for another request: the other end isn't silent,
 // and a new connection would start from the same local address.
-bool may_go_on(int socket);
+bool is_reusable(int socket);
 
 // Breaks the connection, so that reading fails instead of reporting a regular end.
 void break_off(int socket);

@@ -18,7 +18,7 @@ TEST_CASE("a busy server that reads nothing is not silent") {
     tcp::acceptor server(io, {boost::asio::ip::address_v4::loopback(), 0});
     tcp::socket client(io);
     client.connect(server.local_endpoint());
-    silence::notice(client.native_handle());
+    silence::enable_keep_alive(client.native_handle());
     const auto is_silent = [&] {
         std::this_thread::sleep_for(20ms);
         return silence::length(client.native_handle()) > 0ms;

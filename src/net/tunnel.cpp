@@ -71,7 +71,7 @@ class Connecting final : public Wait, CurlTransfer {
     void go_on() override {
         if (std::exchange(waits_, false)) resume();
     }
-    bool answered() const override { return false; }
+    bool has_response_head() const override { return false; }
 
     Worker& worker_;
     CurlLoop& loop_;
@@ -82,7 +82,7 @@ class Connecting final : public Wait, CurlTransfer {
 
 // Tells the client that it may now speak to the server, and takes over the client's connection.
 Task<tcp::socket> take_client(Exchange& exchange) {
-    auto client = co_await dynamic_cast<Connection&>(exchange).take_socket();
+    auto client = co_await dynamic_cast<Connection&>(exchange).release_socket();
     constexpr std::string_view made = "HTTP/1.1 200 Connection established\r\n\r\n";
     co_await asio_wait<std::size_t>([&](auto done) {
         asio::async_write(client, asio::buffer(made.data(), made.size()), std::move(done));

@@ -136,7 +136,7 @@ Task<std::unique_ptr<WebSocket>> accept_websocket(Exchange& exchange, std::size_
         co_return nullptr;
     }
     auto socket =
-        std::make_unique<Socket<tcp::socket>>(co_await connection->take_socket(), message_limit);
+        std::make_unique<Socket<tcp::socket>>(co_await connection->release_socket(), message_limit);
     const auto error = co_await asio_wait(
         [&](auto done) { socket->stream().async_accept(request, std::move(done)); });
     if (error) co_return nullptr;

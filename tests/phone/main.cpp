@@ -41,7 +41,7 @@ std::string repeated(const json::Value& command) {
 
 class Phone {
  public:
-    Phone(std::unique_ptr<quic::Endpoint> endpoint, Together& work)
+    Phone(std::unique_ptr<quic::Endpoint> endpoint, TaskGroup& work)
         : endpoint_(std::move(endpoint)), work_(work) {}
 
     Task<void> obey(json::Value command) {
@@ -111,7 +111,7 @@ class Phone {
     }
 
     std::unique_ptr<quic::Endpoint> endpoint_;
-    Together& work_;
+    TaskGroup& work_;
     std::optional<quic::Connection> connection_;
     std::optional<quic::BothWays> control_;
     bool ignores_ = false;
@@ -119,7 +119,7 @@ class Phone {
 
 Task<void> run(SecretKey key) {
     tell({{"endpointId", key.public_key().text()}});
-    Together work(co_await this_task());
+    TaskGroup work(co_await this_task());
     Phone phone(co_await quic::Endpoint::bind(quic::Credentials(key), proto::protocol), work);
     while (true) {
         const auto line = co_await blocking([] {

@@ -174,7 +174,7 @@ TEST_CASE("phones get in while strangers begin one handshake after the other") {
         const auto begin = [&]() -> Task<void> {
             co_await phone->connect(astray, desktop_key.public_key());
         };
-        Together strangers(co_await this_task());
+        TaskGroup strangers(co_await this_task());
         for (int i = 0; i < 60; ++i) strangers.start(begin());
         co_await sleep_for(100ms);
 

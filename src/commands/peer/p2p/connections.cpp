@@ -145,8 +145,8 @@ Task<void> read_lines(Session& session, ControlReader reader) {
 }
 
 Task<void> run_session(Session& session, Handshake handshake) {
-    Together parts(co_await this_task());
-    const auto read = [](Session& session, ControlReader reader, Together& parts) -> Task<void> {
+    TaskGroup parts(co_await this_task());
+    const auto read = [](Session& session, ControlReader reader, TaskGroup& parts) -> Task<void> {
         co_await read_lines(session, std::move(reader));
         parts.stop();
     };
@@ -276,7 +276,7 @@ class StrangersHeard {
     double left_ = most_in_a_row;
 };
 
-Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phones,
+Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, TaskGroup& phones,
                          Served& served) {
     StrangersHeard strangers;
     const auto tell = [&](const node::Attempt& attempt) {
@@ -293,7 +293,7 @@ Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, Together& phon
 Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node) {
     const auto serve = [](App& app, std::shared_ptr<P2pNode> node) -> Task<void> {
         Served served;
-        Together phones(co_await this_task());
+        TaskGroup phones(co_await this_task());
         phones.start(accept_phones(app, std::move(node), phones, served));
         co_await phones.finished();
     };
