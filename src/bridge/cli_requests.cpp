@@ -22,7 +22,7 @@ void write_for_request(const std::string& id, const std::function<void()>& write
     // write.
     table->with([&](const auto& requests) {
         const auto request = requests.find(id);
-        if (request == requests.end() || !request->second.counts()) {
+        if (request == requests.end() || !request->second.is_valid()) {
             throw Failure("本次请求已结束，未继续执行操作。请检查 Desktop 当前状态。");
         }
         write();

@@ -30,7 +30,7 @@ struct Pending {
     std::shared_ptr<Reply> reply;
     bool accepted = false;  // The page has begun to carry out the request.
 
-    bool counts() const { return accepted && times::steady_now() < deadline; }
+    bool is_valid() const { return accepted && times::steady_now() < deadline; }
 };
 
 // The pending requests by their ids. Each start of the command line's server creates a new table.

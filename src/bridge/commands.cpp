@@ -23,17 +23,17 @@ void Arguments::refuse(std::string_view key, std::string_view cause) const {
     throw Failure(fmt::format("invalid args `{}` for command `{}`: {}", key, command_, cause));
 }
 
-void Commands::add(Way way, std::string name, Function function) {
-    if (function.task && way != Way::in_background) {
+void Commands::add(Dispatch dispatch, std::string name, Function function) {
+    if (function.task && dispatch != Dispatch::in_background) {
         throw std::logic_error(name + " gives a task, which runs in the background");
     }
-    function.way = way;
+    function.dispatch = dispatch;
     const auto [place, added] = functions_.emplace(std::move(name), std::move(function));
     if (!added) throw std::logic_error("two commands are called " + place->first);
 }
 
-void Commands::lost_job_text(const std::string& command, std::string text_with_cause) {
-    functions_.at(command).lost_text = std::move(text_with_cause);
+void Commands::set_failure_text(const std::string& command, std::string text_with_cause) {
+    functions_.at(command).failure_text = std::move(text_with_cause);
 }
 
 bool Commands::call(App& app, shell::Call call) const {
@@ -41,18 +41,18 @@ bool Commands::call(App& app, shell::Call call) const {
     if (found == functions_.end()) return false;
     const auto& function = found->second;
     auto& calls = app.shell().calls();
-    switch (function.way) {
-        case Way::in_order:
+    switch (function.dispatch) {
+        case Dispatch::in_order:
             calls.on_own_thread(
                 [&app, &function, call = std::move(call)] { answer(app, function, call); });
             break;
-        case Way::on_window_thread:
+        case Dispatch::on_window_thread:
             calls.on_window_thread([&app, &function, call = std::move(call)] {
                 const NoBlocking window_stands_still;
                 answer(app, function, call);
             });
             break;
-        case Way::in_background:
+        case Dispatch::in_background:
             calls.on_window_thread([&app, &function, call = std::move(call)]() mutable {
                 app.background().start(answer_later(app, function, std::move(call)));
             });
@@ -81,7 +81,7 @@ Task<void> Commands::answer_later(App& app, const Function& function, shell::Cal
     } catch (const Failure& error) {
         failure = error.message();
     } catch (const std::exception& error) {
-        failure = fmt::format(fmt::runtime(function.lost_text), error.what());
+        failure = fmt::format(fmt::runtime(function.failure_text), error.what());
     }
     call.reject(failure);
 }

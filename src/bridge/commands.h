@@ -58,14 +58,14 @@ class Commands {
     // databases and other programs.
     template <class F, class... Names>
     void in_order(std::string name, F function, Names... arguments) {
-        add(Way::in_order, std::move(name), Function::of(std::move(function), arguments...));
+        add(Dispatch::in_order, std::move(name), Function::of(std::move(function), arguments...));
     }
 
     // Only for commands that use windows, the tray or notifications. The window is frozen until the
     // command returns, so it must not wait for anything.
     template <class F, class... Names>
     void on_window_thread(std::string name, F function, Names... arguments) {
-        add(Way::on_window_thread, std::move(name),
+        add(Dispatch::on_window_thread, std::move(name),
             Function::of(std::move(function), arguments...));
     }
 
@@ -73,11 +73,12 @@ class Commands {
     // Task runs as a task, any other function on the thread pool for blocking work.
     template <class F, class... Names>
     void in_background(std::string name, F function, Names... arguments) {
-        add(Way::in_background, std::move(name), Function::of(std::move(function), arguments...));
+        add(Dispatch::in_background, std::move(name),
+            Function::of(std::move(function), arguments...));
     }
     // Sets what the page is told if the command throws anything but a Failure. A "{}" in the text
     // becomes the cause.
-    void lost_job_text(const std::string& command, std::string text_with_cause);
+    void set_failure_text(const std::string& command, std::string text_with_cause);
 
     template <class Payload>
     void event(Event<Payload> event) {
@@ -94,21 +95,21 @@ class Commands {
 
  private:
     using TypeOf = std::string (*)(Contract&);
-    enum class Way { in_order, on_window_thread, in_background };
+    enum class Dispatch { in_order, on_window_thread, in_background };
 
     struct Function {
         std::function<json::Value(App&, const Arguments&)> plain;
         std::function<Task<json::Value>(App&, const Arguments&)> task;
         std::vector<std::pair<std::string, TypeOf>> arguments;
         TypeOf result;
-        Way way;
-        std::string lost_text = "{}";
+        Dispatch dispatch;
+        std::string failure_text = "{}";
 
         template <class F, class... Names>
         static Function of(F function, Names... names);
     };
 
-    void add(Way way, std::string name, Function function);
+    void add(Dispatch dispatch, std::string name, Function function);
     static void answer(App& app, const Function& function, const shell::Call& call);
     static Task<void> answer_later(App& app, const Function& function, shell::Call call);
 

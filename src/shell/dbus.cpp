@@ -45,13 +45,13 @@ SessionBus& session_bus() {
     return bus;
 }
 
-using Done = std::function<void(GVariant* answer)>;
+using Done = std::function<void(GVariant* reply)>;
 
 void finish(GObject* connection, GAsyncResult* result, gpointer data) {
     const std::unique_ptr<Done> done(static_cast<Done*>(data));
-    const GValues answer(
+    const GValues reply(
         g_dbus_connection_call_finish(G_DBUS_CONNECTION(connection), result, nullptr));
-    (*done)(answer.get());
+    (*done)(reply.get());
 }
 
 using SignalHandler = std::function<void(std::string_view signal, GVariant* values)>;
@@ -65,7 +65,7 @@ Reference<GDBusConnection> connect_now(Bus bus) {
     GError* error = nullptr;
     Reference<GDBusConnection> connection(g_bus_get_sync(
         bus == Bus::system ? G_BUS_TYPE_SYSTEM : G_BUS_TYPE_SESSION, nullptr, &error));
-    if (!connection) throw Failure(GReason(error)->message);
+    if (!connection) throw Failure(GErrorOwner(error)->message);
     g_dbus_connection_set_exit_on_close(connection.get(), false);
     return connection;
 }
@@ -98,7 +98,8 @@ void watch_session_bus(const char* interface, SignalHandler handler) {
     });
 }
 
-BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const char* answer_type) {
+BusReply call_bus_and_wait(Bus bus, const BusMethod& method, GVariant* arguments,
+                           const char* reply_type) {
     const GValues sent(g_variant_ref_sink(arguments));
     check_may_block("a bus");
     const auto connection = connect_now(bus);
@@ -106,10 +107,10 @@ BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const c
     GUnixFDList* list = nullptr;
     GValues values(g_dbus_connection_call_with_unix_fd_list_sync(
         connection.get(), method.service, method.object, method.interface, method.name, arguments,
-        G_VARIANT_TYPE(answer_type), G_DBUS_CALL_FLAGS_NONE, waiting_patience_ms, nullptr, &list,
+        G_VARIANT_TYPE(reply_type), G_DBUS_CALL_FLAGS_NONE, waiting_patience_ms, nullptr, &list,
         nullptr, &error));
     if (!values) {
-        const GReason reason(error);
+        const GErrorOwner reason(error);
         if (g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN)) {
             throw NoSuchService(reason->message);
         }

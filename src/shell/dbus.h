@@ -18,10 +18,10 @@ struct BusMethod {
     const char* name;
 };
 
-// Calls a service of the user's desktop without waiting for it. `done` gets the answer, or null if
+// Calls a service of the user's desktop without waiting for it. `done` gets the reply, or null if
 // the call failed. Both happen on the window's thread. Takes ownership of `arguments`.
 void call_session_bus(const BusMethod& method, GVariant* arguments,
-                      std::function<void(GVariant* answer)> done);
+                      std::function<void(GVariant* reply)> done);
 
 // Finds out whether a service is running or can be started, without waiting. `done` gets the result
 // on the window's thread.
@@ -32,11 +32,11 @@ void find_session_service(const char* service, std::function<void(bool)> done);
 void watch_session_bus(const char* interface,
                        std::function<void(std::string_view signal, GVariant* values)> handler);
 
-// ---- Calls that wait for the answer
+// ---- Calls that wait for the reply
 
 enum class Bus { session, system };
 
-struct BusAnswer {
+struct BusReply {
     GValues values;
     Descriptor descriptor;  // Empty unless the service has sent one.
 };
@@ -46,9 +46,10 @@ class NoSuchService : public Failure {
     using Failure::Failure;
 };
 
-// Calls a service and waits for its answer, at most a second. Call it only on threads that may
-// wait. The answer must have the given D-Bus type, such as "(u)". Throws a Failure with the bus's
+// Calls a service and waits for its reply, at most a second. Call it only on threads that may
+// wait. The reply must have the given D-Bus type, such as "(u)". Throws a Failure with the bus's
 // own reason. Takes ownership of `arguments`.
-BusAnswer ask_bus(Bus bus, const BusMethod& method, GVariant* arguments, const char* answer_type);
+BusReply call_bus_and_wait(Bus bus, const BusMethod& method, GVariant* arguments,
+                           const char* reply_type);
 
 }  // namespace korvel::shell

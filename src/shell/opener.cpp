@@ -51,7 +51,7 @@ void open_address(const std::string& address) {
     GError* error = nullptr;
     if (g_app_info_launch_default_for_uri(address.c_str(), context, &error)) return;
 
-    const GReason reason(error);
+    const GErrorOwner reason(error);
     if (open_with_any_application(address)) return;
     log_line("[opener] {}", reason->message);
     throw Failure("没有可以打开该地址的应用");

@@ -138,7 +138,7 @@ struct Handlers {
     std::function<void(const std::string& window, Position)> moved;
     // Called when monitors or panels have been added or removed, or when the size of text has
     // changed, and with it that of the windows.
-    std::function<void()> rearranged;
+    std::function<void()> screen_changed;
     std::function<void(const std::string& item)> tray_item_chosen;
     // Called when the user starts the program while it is already running.
     std::function<void()> started_again;

@@ -174,13 +174,13 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
         auto* arguments =
             g_variant_new("(susss^as@a{sv}i)", deployment::product_name, 0, picture.c_str(),
                           title.c_str(), text.c_str(), actions, g_variant_dict_end(&hints), -1);
-        shell::call_session_bus(method("Notify"), arguments, [=](GVariant* answer) {
-            if (answer && g_variant_is_of_type(answer, G_VARIANT_TYPE("(u)"))) {
+        shell::call_session_bus(method("Notify"), arguments, [=](GVariant* reply) {
+            if (reply && g_variant_is_of_type(reply, G_VARIANT_TYPE("(u)"))) {
                 std::uint32_t notification = 0;
-                g_variant_get(answer, "(u)", &notification);
+                g_variant_get(reply, "(u)", &notification);
                 state().shown.insert_or_assign(notification, target);
             }
-            done(answer);
+            done(reply);
         });
     };
     shell::call_session_bus(method("GetCapabilities"), g_variant_new("()"), send);

@@ -34,8 +34,8 @@ class DesktopRequest {
         : release_(inhibit) {
         release_.name = release;
         try {
-            const auto answer = ask_bus(Bus::session, inhibit, arguments, "(u)");
-            g_variant_get(answer.values.get(), "(u)", &cookie_.emplace());
+            const auto reply = call_bus_and_wait(Bus::session, inhibit, arguments, "(u)");
+            g_variant_get(reply.values.get(), "(u)", &cookie_.emplace());
         } catch (const shell::NoSuchService&) {
         }
     }
@@ -43,7 +43,7 @@ class DesktopRequest {
     ~DesktopRequest() {
         if (!cookie_) return;
         try {
-            ask_bus(Bus::session, release_, g_variant_new("(u)", *cookie_), "()");
+            call_bus_and_wait(Bus::session, release_, g_variant_new("(u)", *cookie_), "()");
         } catch (const Failure& failure) {
             log_line("[power] {} isn't released: {}", release_.service, failure.message());
         }
@@ -60,12 +60,12 @@ class SystemAwake {
  public:
     SystemAwake() {
         try {
-            held_ = ask_bus(Bus::system,
-                            {"org.freedesktop.login1", "/org/freedesktop/login1",
-                             "org.freedesktop.login1.Manager", "Inhibit"},
-                            g_variant_new("(ssss)", "idle:sleep", deployment::product_name, reason,
-                                          "block"),
-                            "(h)")
+            held_ = call_bus_and_wait(Bus::system,
+                                      {"org.freedesktop.login1", "/org/freedesktop/login1",
+                                       "org.freedesktop.login1.Manager", "Inhibit"},
+                                      g_variant_new("(ssss)", "idle:sleep",
+                                                    deployment::product_name, reason, "block"),
+                                      "(h)")
                         .descriptor;
         } catch (const Failure&) {
             if (system_can_sleep()) throw;
@@ -105,8 +105,8 @@ Guarded<Held>& held() {
     return held;
 }
 
-// Keeps the system or the display awake, or lets them sleep again. Waits up to three seconds for the
-// desktop's services. Throws a Failure that the user can read; then nothing has changed.
+// Keeps the system or the display awake, or lets them sleep again. Waits up to three seconds for
+// the desktop's services. Throws a Failure that the user can read; then nothing has changed.
 void keep_awake(bool system, bool display) {
     held().with([&](Held& held) {
         Held taken;

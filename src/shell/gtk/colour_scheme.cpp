@@ -63,9 +63,9 @@ void follow_colour_scheme() {
     });
     const BusMethod read = {"org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                             interface, "Read"};
-    call_session_bus(read, g_variant_new("(ss)", group, key), [](GVariant* answer) {
-        if (!answer) return;
-        g_autoptr(GVariant) value = g_variant_get_child_value(answer, 0);
+    call_session_bus(read, g_variant_new("(ss)", group, key), [](GVariant* reply) {
+        if (!reply) return;
+        g_autoptr(GVariant) value = g_variant_get_child_value(reply, 0);
         take(value);
     });
 }

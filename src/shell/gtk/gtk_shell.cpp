@@ -87,8 +87,8 @@ class GtkShell final : public CommonShell {
         };
         gtk_accel_group_connect(keys_.get(), GDK_KEY_q, GDK_CONTROL_MASK, GtkAccelFlags(0),
                                 g_cclosure_new_swap(G_CALLBACK(on_quit), this, nullptr));
-        watch_arrangement([this] {
-            if (handlers().rearranged) handlers().rearranged();
+        watch_screen([this] {
+            if (handlers().screen_changed) handlers().screen_changed();
         });
         instance_->on_started_again = [this] {
             if (handlers().started_again) handlers().started_again();
@@ -241,7 +241,7 @@ class GtkShell final : public CommonShell {
     void leave_desktop() override {
         instance_->stop_listening();
         // Hide the windows: they don't react any more, so the program would seem to hang.
-        for (const auto& [label, window] : windows_) window->withdraw();
+        for (const auto& [label, window] : windows_) window->hide_completely();
         gdk_display_flush(gdk_display_get_default());
     }
 

@@ -38,18 +38,18 @@ std::vector<Monitor> all_monitors() {
 
 namespace {
 
-std::function<void()> rearranged;
-guint settling = 0;  // The timer that waits until a change is complete.
+std::function<void()> screen_changed;
+guint settle_timer = 0;  // The timer that waits until a change is complete.
 
 void note_change() {
     constexpr guint settling_ms = 1000;
-    if (settling) g_source_remove(settling);
+    if (settle_timer) g_source_remove(settle_timer);
     const auto on_settled = [](gpointer) -> gboolean {
-        settling = 0;
-        rearranged();
+        settle_timer = 0;
+        screen_changed();
         return G_SOURCE_REMOVE;
     };
-    settling = g_timeout_add(settling_ms, on_settled, nullptr);
+    settle_timer = g_timeout_add(settling_ms, on_settled, nullptr);
 }
 
 // Notices when panels appear or disappear, because GDK doesn't report that.
@@ -64,8 +64,8 @@ GdkFilterReturn look_for_panels(GdkXEvent* event, GdkEvent*, gpointer) {
 
 }  // namespace
 
-void watch_arrangement(std::function<void()> changed) {
-    rearranged = std::move(changed);
+void watch_screen(std::function<void()> changed) {
+    screen_changed = std::move(changed);
     auto* screen = gdk_screen_get_default();
     g_signal_connect(screen, "monitors-changed", G_CALLBACK(note_change), nullptr);
     g_signal_connect(gtk_settings_get_default(), "notify::gtk-xft-dpi", G_CALLBACK(note_change),

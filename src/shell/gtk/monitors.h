@@ -14,7 +14,7 @@ std::vector<Monitor> all_monitors();
 
 // Calls `changed` each time that monitors, the space that panels leave there, or the size of text
 // have changed.
-void watch_arrangement(std::function<void()> changed);
+void watch_screen(std::function<void()> changed);
 
 struct Pointer {
     Position position;

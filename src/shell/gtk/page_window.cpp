@@ -170,8 +170,8 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
 }
 
 PageWindow::~PageWindow() {
-    if (unplaced_) g_source_remove(unplaced_);
-    if (changing_) g_source_remove(changing_);
+    if (show_timer_) g_source_remove(show_timer_);
+    if (resize_timer_) g_source_remove(resize_timer_);
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
@@ -206,7 +206,7 @@ void PageWindow::take_page_colour() {
             const auto style = fmt::format("window {{ background: {}; }}", colour.get());
             gtk_css_provider_load_from_data(window.background_.get(), style.c_str(), -1, nullptr);
         }
-        if (window.unplaced_) window.show();
+        if (window.show_timer_) window.show();
     };
     webkit_web_view_evaluate_javascript(view_,
                                         "document.querySelector('meta[name=theme-color]')?.content",
@@ -217,11 +217,11 @@ void PageWindow::take_page_colour() {
 // the latest. Otherwise, the user would see the window grow and move.
 void PageWindow::show_once_placed() {
     constexpr guint longest_ms = 8000;
-    unplaced_ = g_timeout_add(
+    show_timer_ = g_timeout_add(
         longest_ms,
         [](gpointer self) -> gboolean {
             auto& window = *static_cast<PageWindow*>(self);
-            window.unplaced_ = 0;
+            window.show_timer_ = 0;
             window.show();
             return G_SOURCE_REMOVE;
         },
@@ -242,7 +242,7 @@ void PageWindow::connect_signals() {
     const auto on_configure = +[](GtkWidget*, GdkEvent*, gpointer self) -> gboolean {
         auto& window = *static_cast<PageWindow*>(self);
         window.note_position();
-        window.note_normal_frame();
+        window.note_unmaximised_frame();
         return false;
     };
     g_signal_connect(window_, "configure-event", G_CALLBACK(on_configure), this);
@@ -272,20 +272,20 @@ void PageWindow::note_position() {
     events_.moved(position());
 }
 
-void PageWindow::note_normal_frame() {
+void PageWindow::note_unmaximised_frame() {
     constexpr guint change_ms = 300;
     if (fixed_size_) return;
-    if (changing_) g_source_remove(changing_);
+    if (resize_timer_) g_source_remove(resize_timer_);
     const auto on_changed = [](gpointer self) -> gboolean {
         auto& window = *static_cast<PageWindow*>(self);
-        window.changing_ = 0;
+        window.resize_timer_ = 0;
         if (!window.in_sight() || gtk_window_is_maximized(window.window_)) return G_SOURCE_REMOVE;
-        auto& frame = window.normal_.emplace();
+        auto& frame = window.unmaximised_frame_.emplace();
         gtk_window_get_position(window.window_, &frame.x, &frame.y);
         gtk_window_get_size(window.window_, &frame.width, &frame.height);
         return G_SOURCE_REMOVE;
     };
-    changing_ = g_timeout_add(change_ms, on_changed, this);
+    resize_timer_ = g_timeout_add(change_ms, on_changed, this);
 }
 
 void PageWindow::name_actions(const char* bus_name, const char* path) {
@@ -298,12 +298,13 @@ void PageWindow::name_actions(const char* bus_name, const char* path) {
 
 void PageWindow::show() {
     put_away_ = false;
-    if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
-    if (!visible() && normal_) {
-        place_ = GdkPoint{normal_->x, normal_->y};
-        gtk_window_resize(window_, normal_->width, normal_->height);
+    if (show_timer_) g_source_remove(std::exchange(show_timer_, 0));
+    if (!visible() && unmaximised_frame_) {
+        place_ = GdkPoint{unmaximised_frame_->x, unmaximised_frame_->y};
+        gtk_window_resize(window_, unmaximised_frame_->width, unmaximised_frame_->height);
         // Call GDK, because GTK doesn't repeat a request that it has made before.
-        gdk_window_move(gtk_widget_get_window(GTK_WIDGET(window_)), normal_->x, normal_->y);
+        gdk_window_move(gtk_widget_get_window(GTK_WIDGET(window_)), unmaximised_frame_->x,
+                        unmaximised_frame_->y);
     }
     if (!visible() && place_) {
         gtk_window_set_position(window_, GTK_WIN_POS_NONE);
@@ -314,15 +315,15 @@ void PageWindow::show() {
 
 void PageWindow::hide() {
     put_away_ = true;
-    if (unplaced_) g_source_remove(std::exchange(unplaced_, 0));
+    if (show_timer_) g_source_remove(std::exchange(show_timer_, 0));
     if (has_tray_ || gtk_window_get_skip_taskbar_hint(window_) || !has_window_manager()) {
-        return withdraw();
+        return hide_completely();
     }
     gtk_window_iconify(window_);
     gtk_widget_show(GTK_WIDGET(window_));
 }
 
-void PageWindow::withdraw() {
+void PageWindow::hide_completely() {
     gtk_widget_hide(GTK_WIDGET(window_));
 }
 
@@ -356,7 +357,7 @@ void PageWindow::focus() {
 
 void PageWindow::center() {
     // GTK centres a new window by itself, on the monitor that the user is working on.
-    if (unplaced_) return take_page_colour();
+    if (show_timer_) return take_page_colour();
     const auto screen = monitor();
     if (!screen) return;
     const auto& area = screen->work_area;
@@ -390,7 +391,7 @@ void PageWindow::set_size(Size size) {
         frame,
         {frame.width + (width - width_now) * scale, frame.height + (height - height_now) * scale}};
 
-    normal_.reset();
+    unmaximised_frame_.reset();
     if (fixed_size_) {
         fixed_size_ = size;
         // Set limits, because a window that GTK calls "not resizable" grows with its page and never
@@ -405,7 +406,7 @@ void PageWindow::set_size(Size size) {
 }
 
 void PageWindow::set_position(Position position) {
-    normal_.reset();
+    unmaximised_frame_.reset();
     const auto scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
     place_ = GdkPoint{position.x / scale, position.y / scale};
     gtk_window_move(window_, place_->x, place_->y);

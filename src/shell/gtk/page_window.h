@@ -31,7 +31,7 @@ class PageWindow final : public Window {
     // Returns whether the window is neither hidden nor minimised.
     bool in_sight() const;
     // Hides the window, even if the desktop has no tray.
-    void withdraw();
+    void hide_completely();
 
     void send_event(std::string_view event, std::string_view json_payload) const {
         bridge_.send_event(view_, event, json_payload);
@@ -61,7 +61,7 @@ class PageWindow final : public Window {
     void take_page_colour();
     void connect_signals();
     void note_position();
-    void note_normal_frame();
+    void note_unmaximised_frame();
     void move(Position place);
     bool centre_is_on_monitor() const;
     // How much larger WebKit draws pages because the user wants large text. Windows grow with them.
@@ -77,14 +77,14 @@ class PageWindow final : public Window {
     // hidden window was.
     std::optional<GdkPoint> place_;
     // The place and size to which a maximised window returns. Kept here because window managers
-    // forget them too. The timer `changing_` waits until a change is complete.
-    std::optional<GdkRectangle> normal_;
-    guint changing_ = 0;
+    // forget them too. The timer `resize_timer_` waits until a change is complete.
+    std::optional<GdkRectangle> unmaximised_frame_;
+    guint resize_timer_ = 0;
     Position grip_;  // Where in the window the user has grabbed it.
     bool has_tray_ = true;
     bool put_away_ = false;
     // The timer that shows the window if its page doesn't set its position in time.
-    guint unplaced_ = 0;
+    guint show_timer_ = 0;
     std::optional<Size> fixed_size_;  // Only for a window that the user can't resize.
     // The window's size before and after the last request: it takes the new size only a moment
     // later.

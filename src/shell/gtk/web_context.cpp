@@ -42,7 +42,8 @@ void serve(WebKitURISchemeRequest* request, gpointer policy) {
     // Refuse other hosts: WebKit also calls this for their addresses in our scheme.
     const std::string_view address = webkit_uri_scheme_request_get_uri(request);
     if (!address.starts_with(own_origin)) {
-        const GReason reason(g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "no such page"));
+        const GErrorOwner reason(
+            g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "no such page"));
         webkit_uri_scheme_request_finish_error(request, reason.get());
         return;
     }
@@ -125,7 +126,8 @@ void refuse_local_http(WebKitUserContentManager* page, const Application& applic
             webkit_user_content_filter_store_save_finish(WEBKIT_USER_CONTENT_FILTER_STORE(store),
                                                          result, &error));
         if (!filter) {
-            log_line("[shell] local addresses stay open to the page: {}", GReason(error)->message);
+            log_line("[shell] local addresses stay open to the page: {}",
+                     GErrorOwner(error)->message);
             return;
         }
         webkit_user_content_manager_add_filter(page.get(), filter.get());

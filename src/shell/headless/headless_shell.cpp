@@ -77,7 +77,7 @@ void HeadlessShell::start_again() {
 
 void HeadlessShell::put_panel(std::uint32_t height) {
     monitor_in_memory.work_area.height = free_height - height;
-    if (handlers().rearranged) handlers().rearranged();
+    if (handlers().screen_changed) handlers().screen_changed();
 }
 
 void HeadlessShell::on_question(std::function<std::optional<std::size_t>(const Question&)> answer) {

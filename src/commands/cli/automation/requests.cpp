@@ -128,13 +128,13 @@ bool claim(const std::string& id) {
     return holds(id, [](Pending& request) {
         if (request.accepted) return false;
         request.accepted = true;
-        if (!request.counts()) request.accepted = false;
+        if (!request.is_valid()) request.accepted = false;
         return request.accepted;
     });
 }
 
 bool request_active(const std::string& id) {
-    return holds(id, [](Pending& request) { return request.counts(); });
+    return holds(id, [](Pending& request) { return request.is_valid(); });
 }
 
 void complete(const std::string& id, const std::string& method,

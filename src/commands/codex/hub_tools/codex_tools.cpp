@@ -22,7 +22,7 @@ constexpr auto entry_key = "korvel_hub";
 // The name of our entry in earlier versions, which didn't mark it as ours.
 constexpr auto old_entry_key = "ask_teammate";
 
-constexpr auto sync_lost_text = "配置团队查询工具的任务未能完成。";
+constexpr auto sync_failure_text = "配置团队查询工具的任务未能完成。";
 constexpr auto invalid_config_text = "本机配置格式无效，未写入团队查询工具。";
 
 struct HubCodexToolsStatus {
@@ -148,7 +148,7 @@ HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     if (!is_hub_key(key)) throw Failure("团队查询身份无效，请刷新连接后重试。");
     install_entry(key);
     // Codex passes the key on in an environment variable, which can't contain a null character.
-    if (key.contains('\0')) throw Failure(sync_lost_text);
+    if (key.contains('\0')) throw Failure(sync_failure_text);
     use_key(key);
 
     DirectoryResponse directory;
@@ -194,9 +194,9 @@ void cleanup_codex_tools() {
 
 void add_commands(Commands& commands) {
     commands.in_background("sync_hub_codex_tools", sync_codex_tools, "apiKey");
-    commands.lost_job_text("sync_hub_codex_tools", sync_lost_text);
+    commands.set_failure_text("sync_hub_codex_tools", sync_failure_text);
     commands.in_background("clear_hub_codex_tools", cleanup_codex_tools);
-    commands.lost_job_text("clear_hub_codex_tools", "清理团队查询工具的任务未能完成。");
+    commands.set_failure_text("clear_hub_codex_tools", "清理团队查询工具的任务未能完成。");
 }
 
 }  // namespace desktop_lib::hub_mcp
