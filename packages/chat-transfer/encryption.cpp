@@ -77,8 +77,8 @@ std::string header_of(std::string_view password, int log2_cost, std::string_view
     const auto text = fmt::format("{}{}{} {}\n{}\n{}", first_line, stanza_start,
                                   without_padding(crypto::to_base64(salt)), log2_cost,
                                   without_padding(crypto::to_base64(wrapped_key)), end_mark);
-    const auto mark = hmac(derive(file_key, "", "header"), text);
-    return fmt::format("{} {}\n", text, without_padding(crypto::to_base64(mark)));
+    const auto mac = hmac(derive(file_key, "", "header"), text);
+    return fmt::format("{} {}\n", text, without_padding(crypto::to_base64(mac)));
 }
 
 // The header's size, which doesn't depend on its content.
@@ -92,8 +92,8 @@ struct Stanza {
 
 struct Header {
     std::vector<Stanza> stanzas;
-    std::string_view text;  // the part that `mark` protects
-    std::string mark;
+    std::string_view text;  // the part that `mac` protects
+    std::string mac;
     std::size_t size = 0;
 };
 
@@ -116,10 +116,10 @@ std::optional<Header> parse_header(std::string_view file) {
         const auto line = next_line();
         if (!line) return {};
         if (line->starts_with("--- ")) {
-            const auto mark = from_unpadded(line->substr(4));
-            if (!mark || mark->size() != 32 || header.stanzas.empty()) return {};
+            const auto mac = from_unpadded(line->substr(4));
+            if (!mac || mac->size() != 32 || header.stanzas.empty()) return {};
             header.text = file.substr(0, start + end_mark.size());
-            header.mark = *mark;
+            header.mac = *mac;
             header.size = place;
             return header;
         }
@@ -161,8 +161,8 @@ std::optional<std::string> unlock(const Header& header, std::string_view passwor
     } catch (const Failure&) {
         return {};
     }
-    const auto mark = hmac(derive(file_key, "", "header"), header.text);
-    if (!crypto::same_secret(mark, header.mark)) return {};
+    const auto mac = hmac(derive(file_key, "", "header"), header.text);
+    if (!crypto::same_secret(mac, header.mac)) return {};
     return derive(file_key, nonce, "payload");
 }
 

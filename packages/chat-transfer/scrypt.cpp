@@ -30,7 +30,7 @@ Words rotate(Words words) {
     return (words << bits) | (words >> (32 - bits));
 }
 template <int count>
-Words turn(Words words) {
+Words rotate_lanes(Words words) {
     return __builtin_shufflevector(words, words, count, (count + 1) % 4, (count + 2) % 4,
                                    (count + 3) % 4);
 }
@@ -44,16 +44,16 @@ void mix(Block& block) {
         c ^= rotate<9>(b + a);
         d ^= rotate<13>(c + b);
         a ^= rotate<18>(d + c);
-        b = turn<3>(b);
-        c = turn<2>(c);
-        d = turn<1>(d);
+        b = rotate_lanes<3>(b);
+        c = rotate_lanes<2>(c);
+        d = rotate_lanes<1>(d);
         d ^= rotate<7>(a + b);
         c ^= rotate<9>(d + a);
         b ^= rotate<13>(c + d);
         a ^= rotate<18>(b + c);
-        b = turn<1>(b);
-        c = turn<2>(c);
-        d = turn<3>(d);
+        b = rotate_lanes<1>(b);
+        c = rotate_lanes<2>(c);
+        d = rotate_lanes<3>(d);
     }
     block.words[0] += a;
     block.words[1] += b;
@@ -61,7 +61,7 @@ void mix(Block& block) {
     block.words[3] += d;
 }
 
-void add(Block& block, const Block& other) {
+void xor_into(Block& block, const Block& other) {
     for (int i = 0; i < 4; ++i) block.words[i] ^= other.words[i];
 }
 
@@ -69,8 +69,8 @@ void add(Block& block, const Block& other) {
 void mix(const State& state, const State* other, State& result) {
     Block block{};
     const auto take = [&](int i) {
-        add(block, state.blocks[i]);
-        if (other) add(block, other->blocks[i]);
+        xor_into(block, state.blocks[i]);
+        if (other) xor_into(block, other->blocks[i]);
     };
     take(block_count - 1);
     for (int i = 0; i < block_count; ++i) {
@@ -82,14 +82,14 @@ void mix(const State& state, const State* other, State& result) {
 
 // Lets only a few threads derive a key at a time, because each needs much memory: a phone may send
 // many packages at once, and each is opened as it arrives.
-class Turn {
+class MemorySlot {
  public:
-    Turn() { free_places.acquire(); }
-    Turn(const Turn&) = delete;
-    ~Turn() { free_places.release(); }
+    MemorySlot() { free_slots.acquire(); }
+    MemorySlot(const MemorySlot&) = delete;
+    ~MemorySlot() { free_slots.release(); }
 
  private:
-    static inline std::counting_semaphore free_places{4};
+    static inline std::counting_semaphore free_slots{4};
 };
 
 class Memory {
@@ -115,7 +115,7 @@ class Memory {
 };
 
 void fill_and_mix(State& state, std::uint32_t cost) {
-    const Turn turn;
+    const MemorySlot slot;
     const Memory memory(cost);
     auto* const states = memory.states;
     const auto chosen = [&](const State& by) {

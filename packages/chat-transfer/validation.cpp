@@ -24,7 +24,7 @@ const PortableEvent* find(const Index& events, std::string_view id) {
 }
 
 // Returns whether an event has content that Codex can show, but not continue.
-bool is_native(const json::Value& payload) {
+bool is_view_only(const json::Value& payload) {
     const auto* object = payload.object();
     return object && (object->find("native") || object->find("contentBlocks"));
 }
@@ -122,7 +122,7 @@ void validate_conversation(const PortableConversation& conversation) {
     }
 
     if (conversation.compatibility != Compatibility::view_only &&
-        std::ranges::any_of(conversation.events, is_native, &PortableEvent::payload)) {
+        std::ranges::any_of(conversation.events, is_view_only, &PortableEvent::payload)) {
         throw Failure("conversation compatibility is inconsistent with its events");
     }
     if (snapshot_id(conversation.conversation_id, conversation.events, conversation.blobs) !=

@@ -1,7 +1,7 @@
 #include "p2p/auth.h"
 
 #include "base/files.h"
-#include "p2p/whole_file.h"
+#include "p2p/replace_file.h"
 
 namespace korvel_p2p::auth {
 

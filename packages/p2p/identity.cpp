@@ -3,7 +3,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "p2p/whole_file.h"
+#include "p2p/replace_file.h"
 
 namespace korvel_p2p::identity {
 

@@ -41,10 +41,10 @@ P2pNode::P2pNode(std::unique_ptr<quic::Endpoint> endpoint, std::string id,
       authorizer_(std::move(authorizer), "授权表锁中毒") {}
 
 Task<std::optional<quic::Connection>> P2pNode::accept_next(
-    std::function<void(const Attempt&)> tell) {
+    std::function<void(const Attempt&)> report) {
     while (auto attempt = co_await endpoint_->next_attempt()) {
         if (!attempt->connection) {
-            tell(Failed{attempt->failure});
+            report(Failed{attempt->failure});
             continue;
         }
         const auto& connection = *attempt->connection;
@@ -58,11 +58,11 @@ Task<std::optional<quic::Connection>> P2pNode::accept_next(
             told = "not_authorized";
         }
         if (!reason) {
-            tell(Accepted{peer});
+            report(Accepted{peer});
             co_return connection;
         }
         connection.close(refused_code, *reason);
-        tell(Refused{peer, *told});
+        report(Refused{peer, *told});
     }
     co_return std::nullopt;
 }
@@ -120,7 +120,7 @@ std::size_t P2pNode::replace_grants(const std::vector<Phone>& phones, std::uint6
     }
     if (path) next.save();
     authorizer_.with([&](auto& authorizer) { authorizer = std::move(next); });
-    end_refused();
+    disconnect_unauthorized();
     return count;
 }
 
@@ -130,7 +130,7 @@ void P2pNode::clear_grants() {
         authorizer.clear();
         return authorizer;
     });
-    end_refused();
+    disconnect_unauthorized();
     empty.save();
 }
 
@@ -142,7 +142,7 @@ std::size_t P2pNode::authorized_count() const {
     }
 }
 
-void P2pNode::end_refused() {
+void P2pNode::disconnect_unauthorized() {
     endpoint_->close_where(refused_code, [authorizer = authorizer_.copy()](const auto& peer) {
         return refusal(authorizer.check(peer));
     });

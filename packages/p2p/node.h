@@ -41,8 +41,8 @@ class P2pNode {
                                                 auth::Authorizer authorizer);
 
     // Returns the next connection of a phone that may connect, or nothing once the node is closed.
-    // Calls `tell` with the result of every attempt.
-    Task<std::optional<quic::Connection>> accept_next(std::function<void(const Attempt&)> tell);
+    // Calls `report` with the result of every attempt.
+    Task<std::optional<quic::Connection>> accept_next(std::function<void(const Attempt&)> report);
     Task<void> close();
 
     const std::string& endpoint_id() const { return id_; }
@@ -61,7 +61,7 @@ class P2pNode {
     P2pNode(std::unique_ptr<quic::Endpoint> endpoint, std::string id, auth::Authorizer authorizer);
 
     // Disconnects phones that are no longer authorized.
-    void end_refused();
+    void disconnect_unauthorized();
 
     const std::unique_ptr<quic::Endpoint> endpoint_;
     const std::string id_;

@@ -80,7 +80,7 @@ struct ConnectionCore::Callbacks {
         core.established.notify();
         if (core.side_ == TlsSession::Side::server) {
             --core.endpoint_->handshakes;
-            core.endpoint_->attempts.push_back({for_user(core.shared_from_this()), ""});
+            core.endpoint_->attempts.push_back({make_connection(core.shared_from_this()), ""});
             core.endpoint_->attempted.notify();
         }
         return 0;
@@ -278,12 +278,12 @@ void ConnectionCore::close(std::uint64_t code, const std::string& reason) {
     if (lost_) return;
     ngtcp2_ccerr error;
     ngtcp2_ccerr_set_application_error(&error, code, bytes_of(reason), reason.size());
-    say_goodbye(error);
-    lose(reason.empty() ? "closed by this side" : "closed by this side: " + reason);
+    send_close(error);
+    mark_lost(reason.empty() ? "closed by this side" : "closed by this side: " + reason);
 }
 
 void ConnectionCore::fail(int error) {
-    ngtcp2_ccerr words;
+    ngtcp2_ccerr close_error;
     switch (error) {
         case NGTCP2_ERR_DRAINING: {
             const auto& theirs = *ngtcp2_conn_get_ccerr(connection_);
@@ -291,48 +291,48 @@ void ConnectionCore::fail(int error) {
             if (theirs.reasonlen > 0) {
                 reason += ", " + text::to_valid_utf8(text_of(theirs.reason, theirs.reasonlen));
             }
-            lose(std::move(reason));
-            return leave();
+            mark_lost(std::move(reason));
+            return remove_from_endpoint();
         }
         case NGTCP2_ERR_IDLE_CLOSE:
         case NGTCP2_ERR_HANDSHAKE_TIMEOUT:
-            lose("timed out");
-            return leave();
+            mark_lost("timed out");
+            return remove_from_endpoint();
         case NGTCP2_ERR_DROP_CONN:
-            lose("given up");
-            return leave();
+            mark_lost("given up");
+            return remove_from_endpoint();
         case NGTCP2_ERR_CRYPTO: {
             const auto alert = ngtcp2_conn_get_tls_alert(connection_);
-            ngtcp2_ccerr_set_tls_alert(&words, alert, nullptr, 0);
-            say_goodbye(words);
+            ngtcp2_ccerr_set_tls_alert(&close_error, alert, nullptr, 0);
+            send_close(close_error);
             const auto* name =
                 gnutls_alert_get_name(static_cast<gnutls_alert_description_t>(alert));
-            return lose(fmt::format("refused: {} (alert {})", name ? name : "unknown", alert));
+            return mark_lost(fmt::format("refused: {} (alert {})", name ? name : "unknown", alert));
         }
         default:
-            ngtcp2_ccerr_set_liberr(&words, error, nullptr, 0);
-            say_goodbye(words);
-            return lose(ngtcp2_strerror(error));
+            ngtcp2_ccerr_set_liberr(&close_error, error, nullptr, 0);
+            send_close(close_error);
+            return mark_lost(ngtcp2_strerror(error));
     }
 }
 
-void ConnectionCore::say_goodbye(const ngtcp2_ccerr& error) {
+void ConnectionCore::send_close(const ngtcp2_ccerr& error) {
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
     ngtcp2_path_storage path;
     ngtcp2_path_storage_zero(&path);
     ngtcp2_pkt_info info;
     const auto size = ngtcp2_conn_write_connection_close(
         connection_, &path.path, &info, packet.data(), packet.size(), &error, now());
-    if (size <= 0) return leave();
-    goodbye_ = text_of(packet.data(), size);
-    endpoint_->send(path.path, goodbye_);
+    if (size <= 0) return remove_from_endpoint();
+    close_packet_ = text_of(packet.data(), size);
+    endpoint_->send(path.path, close_packet_);
     // Keep the connection until the alarm rings: a peer that doesn't know yet that it is closed may
     // send more packets, and gets the closing packet again.
     alarm_.set(std::chrono::steady_clock::now() +
                std::chrono::nanoseconds(3 * ngtcp2_conn_get_pto(connection_)));
 }
 
-void ConnectionCore::lose(std::string reason) {
+void ConnectionCore::mark_lost(std::string reason) {
     lost_ = std::move(reason);
     closed = true;
     if (side_ == TlsSession::Side::server && !ready) {
@@ -349,7 +349,7 @@ void ConnectionCore::lose(std::string reason) {
     }
 }
 
-void ConnectionCore::leave() {
+void ConnectionCore::remove_from_endpoint() {
     const auto ids = std::exchange(ids_, {});
     for (const auto& id : ids) endpoint_->connections.erase(id);
     endpoint_->left.notify();
@@ -361,7 +361,7 @@ void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
     // Keep a client's own address as ngtcp2 knows it: the system has chosen the real one.
     if (side_ == TlsSession::Side::client) path.local = ngtcp2_conn_get_path(connection_)->local;
     received_bytes += datagram.size();
-    if (!goodbye_.empty()) return endpoint_->send(path, goodbye_);
+    if (!close_packet_.empty()) return endpoint_->send(path, close_packet_);
     if (lost_) return;
     const ngtcp2_pkt_info info{};
     const auto error =
@@ -372,7 +372,7 @@ void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
 
 void ConnectionCore::ring() {
     const auto alive = shared_from_this();
-    if (lost_) return leave();
+    if (lost_) return remove_from_endpoint();
     if (const auto error = ngtcp2_conn_handle_expiry(connection_, now())) return fail(error);
     flush();
 }
@@ -523,7 +523,7 @@ void ConnectionCore::allow_another_after(Stream& stream) {
 
 // ---- The public interface
 
-Connection for_user(std::shared_ptr<ConnectionCore> core) {
+Connection make_connection(std::shared_ptr<ConnectionCore> core) {
     auto* const connection = core.get();
     return Connection(Handle(connection, [core = std::move(core)](ConnectionCore*) mutable {
         auto& worker = core->worker();

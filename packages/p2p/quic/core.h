@@ -123,9 +123,9 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     void ring();
     // Ends the connection after an error of ngtcp2.
     void fail(int error);
-    void say_goodbye(const ngtcp2_ccerr& error);
-    void lose(std::string reason);
-    void leave();
+    void send_close(const ngtcp2_ccerr& error);
+    void mark_lost(std::string reason);
+    void remove_from_endpoint();
     void allow_another_after(Stream& stream);
 
     const std::shared_ptr<EndpointCore> endpoint_;
@@ -140,7 +140,7 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     korvel::Alarm alarm_;
     bool flush_posted_ = false;
     std::optional<std::string> lost_;
-    std::string goodbye_;  // The closing packet, sent again if the peer has missed it.
+    std::string close_packet_;  // The closing packet, sent again if the peer has missed it.
 };
 
 class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
@@ -174,9 +174,9 @@ class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
     void receive(const udp::Address& from, const udp::Address& to, std::string_view datagram);
     void accept(const ngtcp2_path& path, std::string_view datagram);
     void demand_token(const ngtcp2_path& path, const ngtcp2_pkt_hd& head);
-    void name_versions(const ngtcp2_path& path, const ngtcp2_version_cid& head);
+    void send_supported_versions(const ngtcp2_path& path, const ngtcp2_version_cid& head);
 };
 
-Connection for_user(std::shared_ptr<ConnectionCore> core);
+Connection make_connection(std::shared_ptr<ConnectionCore> core);
 
 }  // namespace korvel_p2p::quic

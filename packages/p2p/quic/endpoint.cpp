@@ -70,7 +70,7 @@ void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
     ngtcp2_version_cid head;
     const auto error =
         ngtcp2_pkt_decode_version_cid(&head, bytes_of(datagram), datagram.size(), id_size);
-    if (error == NGTCP2_ERR_VERSION_NEGOTIATION) return name_versions(path, head);
+    if (error == NGTCP2_ERR_VERSION_NEGOTIATION) return send_supported_versions(path, head);
     if (error != 0) return;
 
     const auto found = connections.find(Id(text_of(head.dcid, head.dcidlen)));
@@ -80,7 +80,8 @@ void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
     connection->receive(path, datagram);
 }
 
-void EndpointCore::name_versions(const ngtcp2_path& path, const ngtcp2_version_cid& head) {
+void EndpointCore::send_supported_versions(const ngtcp2_path& path,
+                                           const ngtcp2_version_cid& head) {
     const std::uint32_t known = NGTCP2_PROTO_VER_V1;
     std::array<std::uint8_t, NGTCP2_MAX_UDP_PAYLOAD_SIZE> packet;
     const auto size = ngtcp2_pkt_write_version_negotiation(
@@ -187,7 +188,7 @@ Task<Connection> Endpoint::connect(udp::Address address, PublicKey peer) {
                                                     .path = path_of(own, address),
                                                     .peer_id = new_id(),
                                                     .expected = std::move(peer)});
-    auto connection = for_user(core);
+    auto connection = make_connection(core);
     core->flush_soon();
     while (!core->ready) {
         if (core->lost()) throw Lost(*core->lost());

@@ -1,4 +1,4 @@
-#include "p2p/whole_file.h"
+#include "p2p/replace_file.h"
 
 #include "base/files.h"
 
