@@ -8,9 +8,9 @@ interface Motion {
   /** Starts again after the last frame. Otherwise, the last frame stays. */
   loops?: boolean;
   /** Another motion can interrupt this one at once. Otherwise, it first plays to a frame that looks right. */
-  hasty?: boolean;
+  interruptible?: boolean;
   /** From how many of the last frames another motion can follow. One by default. */
-  exits?: number;
+  exitFrames?: number;
 }
 
 const times = (ms: number, count: number) => Array<number>(count).fill(ms);
@@ -21,13 +21,13 @@ const motions = {
   "drag-left": { row: 2, frames: [...times(120, 7), 220], still: 3, loops: true },
   greet: { row: 3, frames: [160, 160, 160, 360], still: 2 },
   "play-yarn": { row: 4, frames: [...times(140, 4), 280], still: 2 },
-  failure: { row: 5, frames: [...times(140, 7), 240], still: 4, hasty: true },
+  failure: { row: 5, frames: [...times(140, 7), 240], still: 4, interruptible: true },
   waiting: { row: 6, frames: [...times(150, 5), 260], still: 2, loops: true },
   working: {
     row: 7,
     frames: [180, 180, 180, 190, 190, 200, 210, 220, 230, 260, 320, 360],
     still: 11,
-    exits: 2,
+    exitFrames: 2,
   },
   success: { row: 8, frames: [...times(150, 5), 280], still: 2 },
 } satisfies Record<string, Motion>;
@@ -92,8 +92,8 @@ export class Player {
   }
 
   private canLeave() {
-    const { hasty, exits = 1, frames }: Motion = motions[this.name];
-    return hasty === true || this.column >= frames.length - exits;
+    const { interruptible, exitFrames = 1, frames }: Motion = motions[this.name];
+    return interruptible === true || this.column >= frames.length - exitFrames;
   }
 
   /** Goes on to the next frame or motion. Returns false if the new frame can't be over yet. */
