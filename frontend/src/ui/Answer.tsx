@@ -4,8 +4,8 @@ import { t } from "../i18n";
 import { Problem, textOf } from "../problem";
 import { Boundary } from "./Boundary";
 import { classes } from "./classes";
-import { Held } from "./Held";
 import { Notice } from "./Notice";
+import { ReservedSpace } from "./ReservedSpace";
 import { Failed, Loading } from "./states";
 
 interface Props<Data> {
@@ -17,7 +17,7 @@ interface Props<Data> {
   /** The text while the account service can't be reached. */
   offline?: string;
   /** Set this if something below would jump when the data arrives. The height is stored under this name. */
-  held?: string;
+  heightKey?: string;
   firstHeight?: number;
   /** Shown while the data is being read, instead of grey lines. */
   outline?: ReactNode;
@@ -30,7 +30,7 @@ export function Answer<Data>({
   failed,
   instead,
   offline,
-  held,
+  heightKey,
   firstHeight,
   outline,
   children,
@@ -46,7 +46,7 @@ export function Answer<Data>({
     data === undefined &&
     error &&
     (toldOnce ? (
-      <p className={classes("text-center text-ink-faint", held ? "m-auto" : "py-10")}>
+      <p className={classes("text-center text-ink-faint", heightKey ? "m-auto" : "py-10")}>
         {offline ?? t("common.notYet")}
       </p>
     ) : (
@@ -65,11 +65,16 @@ export function Answer<Data>({
     </>
   );
   const content = failure || shown;
-  if (!held) return content || <Loading />;
+  if (!heightKey) return content || <Loading />;
   return (
-    <Held name={held} firstHeight={firstHeight} makeshift={Boolean(failure)} outline={outline}>
+    <ReservedSpace
+      heightKey={heightKey}
+      firstHeight={firstHeight}
+      temporary={Boolean(failure)}
+      outline={outline}
+    >
       {content || undefined}
-    </Held>
+    </ReservedSpace>
   );
 }
 

@@ -10,8 +10,8 @@ import { Answer } from "../../ui/Answer";
 import { TextButton } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { Figure } from "../../ui/Figure";
-import { Held } from "../../ui/Held";
 import { Page } from "../../ui/Page";
+import { ReservedSpace } from "../../ui/ReservedSpace";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { Empty } from "../../ui/states";
 import { BoostDialog } from "./BoostDialog";
@@ -57,7 +57,7 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
   return (
     <>
       <Card>
-        <Held name="billing">
+        <ReservedSpace heightKey="billing">
           {overview.isPending ? undefined : (
             <Status
               subscription={subscription}
@@ -65,7 +65,7 @@ function PersonalShelves({ target, openOrder, onOrder }: Props) {
               onBoost={() => setBoosting(true)}
             />
           )}
-        </Held>
+        </ReservedSpace>
       </Card>
       {openOrder || (
         <PersonalTabs
@@ -167,7 +167,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
             query={plans}
             failed={t("sub.failed")}
             offline={t("sub.offline")}
-            held="plans"
+            heightKey="plans"
             // With a running plan there is also a notice, and a line below each button.
             firstHeight={current && !subscription?.isTrial ? 374 : 290}
           >

@@ -66,7 +66,7 @@ export function TeamShelves({ team, target, openOrder, onOrder }: Props) {
             <Recharge team onBought={(purchase) => onOrder({ kind: "wallet", purchase, team: true })} />
           ) : (
             <Card title={t("teamBilling.tabSeats")}>
-              <Answer query={billing} failed={t("sub.failed")} offline={t("sub.offline")} held="seats">
+              <Answer query={billing} failed={t("sub.failed")} offline={t("sub.offline")} heightKey="seats">
                 {() => <SeatShelf active={active} end={end} onOrder={onOrder} />}
               </Answer>
             </Card>
@@ -93,7 +93,7 @@ function SeatShelf({ active, end, onOrder }: SeatShelfProps) {
   const [paying, setPaying] = useState(false);
   const operation: SeatOperation = end === null ? "initial" : renews ? "renew" : "add";
   return (
-    <Answer query={query} failed={t("sub.failed")} offline={t("sub.offline")} held="seatPlans">
+    <Answer query={query} failed={t("sub.failed")} offline={t("sub.offline")} heightKey="seatPlans">
       {(all) => {
         const plans = seatPlans(all);
         const seats =

@@ -8,8 +8,8 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { copyText } from "../../ui/copy";
-import { Held } from "../../ui/Held";
 import { Notice } from "../../ui/Notice";
+import { ReservedSpace } from "../../ui/ReservedSpace";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { useWatched } from "../../watched";
 import { useSelfCheck } from "./check";
@@ -64,7 +64,7 @@ export function CheckCard() {
         </div>
       }
     >
-      <Held name="check" makeshift={busy}>
+      <ReservedSpace heightKey="check" temporary={busy}>
         <div className="min-h-10.5">
           <Result checks={checks} busy={busy} />
         </div>
@@ -129,7 +129,7 @@ export function CheckCard() {
             <p>{t("check.pacDivergeDesc")}</p>
           </Notice>
         )}
-      </Held>
+      </ReservedSpace>
     </Card>
   );
 }

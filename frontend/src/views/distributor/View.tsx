@@ -89,7 +89,7 @@ export default function Distributor() {
       }
     >
       <Card>
-        <Answer query={summary} failed={t("distributor.failed")} held="distributor.summary">
+        <Answer query={summary} failed={t("distributor.failed")} heightKey="distributor.summary">
           {({ unsettledFen, settledFen, downlines }) => (
             <dl className="grid grid-cols-3 gap-4">
               <Figure name={t("distributor.unsettled")} value={yuan(unsettledFen)} />
@@ -100,7 +100,7 @@ export default function Distributor() {
         </Answer>
       </Card>
       <Card title={t("distributor.codes")}>
-        <Answer query={codes} failed={t("distributor.failed")} held="distributor.codes">
+        <Answer query={codes} failed={t("distributor.failed")} heightKey="distributor.codes">
           {({ codes }) => (
             <Rows
               label={t("distributor.codes")}
@@ -131,7 +131,7 @@ export default function Distributor() {
         </Answer>
       </Card>
       <Card title={t("distributor.downlines")}>
-        <Answer query={downlines} failed={t("distributor.failed")} held="distributor.downlines">
+        <Answer query={downlines} failed={t("distributor.failed")} heightKey="distributor.downlines">
           {({ downlines }) => (
             <Rows
               label={t("distributor.downlines")}

@@ -35,7 +35,7 @@ export function AccountCard() {
       title={t("account.title")}
       action={overview.data && <Badge tone={active ? "accent" : "neutral"}>{t(state)}</Badge>}
     >
-      <Answer query={overview} failed={t("account.failed")} held="account">
+      <Answer query={overview} failed={t("account.failed")} heightKey="account">
         {(data) => <Account {...data} />}
       </Answer>
     </Card>

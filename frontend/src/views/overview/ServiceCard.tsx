@@ -10,7 +10,7 @@ import { summaryOf } from "../../service/summary";
 import { putRight } from "../../service/switching";
 import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
-import { Held } from "../../ui/Held";
+import { ReservedSpace } from "../../ui/ReservedSpace";
 import { Spinner } from "../../ui/Spinner";
 import { storedTexts, useWatched } from "../../watched";
 
@@ -35,7 +35,7 @@ export function ServiceCard() {
   const details = state.status?.configReadable === false ? "codexconfig" : "connection";
   const { colours, icon } = looks[look];
   return (
-    <Held name="service" makeshift={look === "busy"}>
+    <ReservedSpace heightKey="service" temporary={look === "busy"}>
       <section
         aria-label={t("service.title")}
         className="flex flex-1 flex-wrap items-center gap-x-4 gap-y-3 rounded-xl border border-line bg-surface p-5 shadow-card"
@@ -69,7 +69,7 @@ export function ServiceCard() {
           </Button>
         )}
       </section>
-    </Held>
+    </ReservedSpace>
   );
 }
 

@@ -23,7 +23,7 @@ export function TodayCard() {
         </Button>
       }
     >
-      <Answer query={overview} failed={t("today.failed")} held="today">
+      <Answer query={overview} failed={t("today.failed")} heightKey="today">
         {({ usage }) =>
           usage?.totalTokens ? (
             <Today {...usage} />

@@ -33,7 +33,7 @@ export function AccountCard() {
           {t("settings.team.create")}
         </Button>
       </Row>
-      <Answer query={teams} failed={t("team.failed")} held="settings.teams">
+      <Answer query={teams} failed={t("team.failed")} heightKey="settings.teams">
         {({ workspaces }) => (
           <ul className="mt-1 flex flex-col gap-1 empty:hidden">
             {workspaces.map((team) => (

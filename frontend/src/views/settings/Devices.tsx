@@ -51,7 +51,12 @@ export function DevicesCard() {
       }
     >
       <p className="-mt-3 mb-2 text-sm text-ink-faint">{t("settings.devices.most", { most })}</p>
-      <Answer query={devices} failed={t("settings.devices.failed")} held="settings.devices" firstHeight={54}>
+      <Answer
+        query={devices}
+        failed={t("settings.devices.failed")}
+        heightKey="settings.devices"
+        firstHeight={54}
+      >
         {({ devices }) => (
           <div className="divide-y divide-line">
             {devices.map((device) => (

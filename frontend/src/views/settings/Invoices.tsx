@@ -44,7 +44,7 @@ export function InvoicesCard({ ref }: { ref?: Ref<HTMLDivElement> }) {
         }
         action={<Button onClick={() => setEditing("new")}>{t("settings.invoice.add")}</Button>}
       >
-        <Answer query={overview} failed={t("settings.invoice.failed")} held="settings.invoices">
+        <Answer query={overview} failed={t("settings.invoice.failed")} heightKey="settings.invoices">
           {() =>
             titles.length === 0 ? (
               <Empty icon={<ReceiptText size={20} aria-hidden />} title={t("settings.invoice.none")}>

@@ -21,7 +21,7 @@ export function AccountUsage({ range }: { range: string }) {
   const place = {
     failed: t("usage.failed"),
     offline: t("usage.offline"),
-    held: "usage",
+    heightKey: "usage",
     outline: <Placeholder />,
   };
   const shown = (usage: UsageSummary | null) =>

@@ -5,7 +5,7 @@ import { call, on } from "../../native";
 import type { ProxyEvent } from "../../native/contract";
 import { Card } from "../../ui/Card";
 import { Badge } from "../../ui/Notice";
-import { Held } from "../../ui/Held";
+import { ReservedSpace } from "../../ui/ReservedSpace";
 import { Empty } from "../../ui/states";
 import { RequestRow } from "./RequestRow";
 import { mostShown, type Request, sentPlain, withEvent } from "./requests";
@@ -23,7 +23,9 @@ export function LiveRequests() {
         </div>
       }
     >
-      <Held name="requests">{requests ? <List requests={requests} /> : undefined}</Held>
+      <ReservedSpace heightKey="requests">
+        {requests ? <List requests={requests} /> : undefined}
+      </ReservedSpace>
     </Card>
   );
 }

@@ -50,7 +50,7 @@ export function PhoneCard({ running }: { running: boolean }) {
 
   return (
     <Card title={t("remote.phone")}>
-      <Answer query={pairings} failed={t("remote.phone.failed")} held="phone" firstHeight={232}>
+      <Answer query={pairings} failed={t("remote.phone.failed")} heightKey="phone" firstHeight={232}>
         {([phone]) =>
           phone ? (
             <>

@@ -72,7 +72,7 @@ export function ProjectsCard({ allowed }: { allowed: readonly Project[] }) {
         />
       </Row>
       <h3 className="mt-4 mb-1 text-sm text-ink-faint">{t("remote.projects.local")}</h3>
-      <Answer query={local} failed={t("remote.projects.failed")} held="projects" firstHeight={38}>
+      <Answer query={local} failed={t("remote.projects.failed")} heightKey="projects" firstHeight={38}>
         {(projects) =>
           projects.length === 0 ? (
             <p className="py-2 text-ink-soft">{t("remote.projects.none")}</p>

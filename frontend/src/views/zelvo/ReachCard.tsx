@@ -19,8 +19,8 @@ import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { classes } from "../../ui/classes";
 import { Switch } from "../../ui/fields";
-import { Held } from "../../ui/Held";
 import { ask } from "../../ui/questions";
+import { ReservedSpace } from "../../ui/ReservedSpace";
 import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toasts";
 import { syncGrants } from "../../zelvo/grants";
@@ -122,7 +122,7 @@ export function ReachCard({ now }: { now: Situation }) {
   const [tone, Icon] = icons[reach];
   return (
     <Card>
-      <Held name="reach" makeshift={reach === "checking" || reach === "starting"}>
+      <ReservedSpace heightKey="reach" temporary={reach === "checking" || reach === "starting"}>
         <div className="flex items-start gap-4">
           <div className={classes("grid size-11 shrink-0 place-items-center rounded-full", looks[tone])}>
             {Icon ? <Icon size={20} aria-hidden /> : <Spinner />}
@@ -165,7 +165,7 @@ export function ReachCard({ now }: { now: Situation }) {
             </Tile>
           </dl>
         )}
-      </Held>
+      </ReservedSpace>
       {open === "service" && <ServiceDialog onClose={() => setOpen(null)} onStart={start} />}
       {open === "readiness" && readiness && (
         <ReadinessDialog

@@ -2,12 +2,12 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { t } from "../i18n";
 
 interface Props {
-  /** The name under which the height is stored. */
-  name: string;
+  /** The key under which the height is stored. */
+  heightKey: string;
   /** The usual height of the content, for the first time. The default suits a list that is often empty. */
   firstHeight?: number;
   /** The children only stand in for the content, as an error message does. Their height isn't stored. */
-  makeshift?: boolean;
+  temporary?: boolean;
   /** Shown while there are no children, instead of grey lines. */
   outline?: ReactNode;
   children: ReactNode | undefined;
@@ -17,14 +17,14 @@ interface Props {
 const emptyHeight = 184;
 
 /** Reserves the last known height for content that is still being read, so that nothing below jumps. */
-export function Held({ name, firstHeight = emptyHeight, makeshift, outline, children }: Props) {
+export function ReservedSpace({ heightKey, firstHeight = emptyHeight, temporary, outline, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
-  const key = `korvel.height.${name}`;
+  const storageKey = `korvel.height.${heightKey}`;
   const nothing = children === undefined;
-  const holds = nothing || makeshift;
-  const height = Number(localStorage.getItem(key) ?? (nothing ? firstHeight : 0));
+  const holds = nothing || temporary;
+  const height = Number(localStorage.getItem(storageKey) ?? (nothing ? firstHeight : 0));
   useEffect(() => {
-    if (!holds) localStorage.setItem(key, String(place.current!.offsetHeight));
+    if (!holds) localStorage.setItem(storageKey, String(place.current!.offsetHeight));
   });
   return (
     <div ref={place} className="flex flex-1 flex-col" style={{ minHeight: holds ? height : undefined }}>
