@@ -10,7 +10,7 @@ import { openView, place, useLeaveGuard } from "../navigation";
 import { queries } from "../queries";
 import { workspaceId } from "../session/session";
 import { restoreSession } from "../signin/lifecycle";
-import { reportUndrawn } from "./ErrorBoundary";
+import { reportRenderError } from "./ErrorBoundary";
 import { keepWindowFitted } from "./windowSize";
 
 const heading = (name: string) => screen.findByRole("heading", { level: 1, name });
@@ -78,7 +78,7 @@ test("a team and its owner's entries in the side bar are known before the servic
 test("an answer that can't be drawn costs a card, a view that can't be drawn leaves the others within reach", async () => {
   service.answer("GET /api/announcements", { items: [null] });
   bridge.answer("read_proxy_usage_rollups", () => [null!]);
-  render(<App />, { onCaughtError: reportUndrawn });
+  render(<App />, { onCaughtError: reportRenderError });
   await screen.findByText("暂时读不到公告");
   await screen.findByText("账户");
   expect(service.reports).toContainEqual(expect.objectContaining({ kind: "render" }));

@@ -8,7 +8,7 @@ import { Button } from "../ui/Button";
 const longestDetail = 4_000;
 
 /** Reports an error that React met while drawing, whichever boundary caught it. */
-export function reportUndrawn(error: unknown, { componentStack }: ErrorInfo) {
+export function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {
   const { message, stack } = error instanceof Error ? error : new Error(String(error));
   report({ kind: "render", message, detail: `${stack}\n${componentStack}`.slice(0, longestDetail) });
 }

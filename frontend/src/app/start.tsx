@@ -6,7 +6,7 @@ import { codexAppQuery } from "../codex/restart";
 import { codexCliQuery } from "../codex/target";
 import { queries } from "../queries";
 import { App } from "./App";
-import { reportUndrawn } from "./ErrorBoundary";
+import { reportRenderError } from "./ErrorBoundary";
 import { restoreSleepPreference } from "../desktop/sleep";
 import { startTheme } from "../desktop/theme";
 import { call } from "../native";
@@ -35,7 +35,7 @@ export function startMain() {
     .catch(reportFrom("routes.start"));
   restoreSleepPreference().catch(reportFrom("sleep.restore"));
 
-  createRoot(document.getElementById("root")!, { onCaughtError: reportUndrawn }).render(
+  createRoot(document.getElementById("root")!, { onCaughtError: reportRenderError }).render(
     <StrictMode>
       <App />
     </StrictMode>,
