@@ -17,11 +17,11 @@ const [a, b] = ["https://a.korvel-service.example", "https://b.korvel-service.ex
 /** The state of the network routes, as the native side keeps it. */
 let native: RouteState;
 /** How many of the next changes come too late, because something else has changed the state. */
-let rivals: number;
+let conflictingChanges: number;
 
 beforeEach(() => {
   native = { origin: null, origins: [], revision: 0, preferences: null, catalog: null, manualId: null };
-  rivals = 0;
+  conflictingChanges = 0;
   bridge.answer("network_route_is_dev", () => false);
   bridge.answer("network_route_snapshot", () => native);
   bridge.answer("fetch_relay_route_catalog", ({ source }) => {
@@ -29,8 +29,8 @@ beforeEach(() => {
     return catalog;
   });
   bridge.answer("configure_network_route", ({ origin, preferences, expectedRevision }) => {
-    if (rivals > 0) {
-      rivals--;
+    if (conflictingChanges > 0) {
+      conflictingChanges--;
       native = { ...native, revision: native.revision + 1 };
     }
     if (expectedRevision !== native.revision) return { status: "superseded", state: native };
@@ -45,21 +45,21 @@ beforeEach(() => {
 });
 
 test("the first start takes over what older versions stored", async () => {
-  const own = { id: "custom:1", name: "自建", baseUrl: "https://own.example.org/v1", primary: false };
-  const foreign = { id: "own", name: "没有前缀", baseUrl: "https://x.example.org/v1" };
-  localStorage.setItem("korvel.networkRoutes.custom", JSON.stringify([own, foreign]));
+  const customRoute = { id: "custom:1", name: "自建", baseUrl: "https://own.example.org/v1", primary: false };
+  const withoutPrefix = { id: "own", name: "没有前缀", baseUrl: "https://x.example.org/v1" };
+  localStorage.setItem("korvel.networkRoutes.custom", JSON.stringify([customRoute, withoutPrefix]));
   localStorage.setItem("korvel.selectedRelayRoute", "b");
   await routes.start();
-  expect(native.preferences).toEqual({ catalog, custom: [own], manualId: null });
+  expect(native.preferences).toEqual({ catalog, custom: [customRoute], manualId: null });
   expect(routes.origin()).toBe(b);
 });
 
 test("a start that is overtaken tries again, and gives up after the fourth time", async () => {
-  rivals = 3;
+  conflictingChanges = 3;
   await routes.start();
   expect(native.preferences?.catalog).toEqual(catalog);
 
-  rivals = 4;
+  conflictingChanges = 4;
   await expect(routes.start()).rejects.toThrow("线路清单提交持续被并发切线顶掉");
 });
 
@@ -76,17 +76,17 @@ test("the user's own routes", async () => {
     await expect(routes.addCustom(name, address)).rejects.toThrow(problem);
 
   await routes.addCustom(" 自建 ", "https://own.example.org/");
-  const own = native.preferences!.custom[0]!;
-  expect(own).toMatchObject({ name: "自建", baseUrl: "https://own.example.org/v1" });
-  expect([native.origin, native.manualId]).toEqual(["https://own.example.org", own.id]);
+  const customRoute = native.preferences!.custom[0]!;
+  expect(customRoute).toMatchObject({ name: "自建", baseUrl: "https://own.example.org/v1" });
+  expect([native.origin, native.manualId]).toEqual(["https://own.example.org", customRoute.id]);
   // The user has left this route. It hasn't failed, so no failure is noted.
   expect(routes.view.get().measurements).toEqual({});
 
-  await routes.removeCustom(own.id);
+  await routes.removeCustom(customRoute.id);
   expect([native.origin, native.manualId]).toEqual([a, null]);
-  await expect(routes.removeCustom(own.id)).rejects.toThrow("此自定义线路已不存在。");
+  await expect(routes.removeCustom(customRoute.id)).rejects.toThrow("此自定义线路已不存在。");
 
-  rivals = 1;
+  conflictingChanges = 1;
   await expect(routes.choose("b")).rejects.toThrow("线路状态已更新，请重试此次操作。");
 });
 
