@@ -55,19 +55,19 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
   useLeaveGuard({ busy: deleting });
   useEffect(() => on("codex-cleanup", ({ done, total }) => setProgress({ done, total })), []);
 
-  const remove = async (name: string, sessions: readonly ArchiveItem[], isGroup: boolean) => {
-    if (!(await askToDelete(name, sessions, isGroup))) return;
+  const remove = async (name: string, threads: readonly ArchiveItem[], isGroup: boolean) => {
+    if (!(await askToDelete(name, threads, isGroup))) return;
     setDeleting(true);
     setProgress(undefined);
     setOutcome(undefined);
     try {
-      const ids = sessions.map(({ id }) => id);
+      const ids = threads.map(({ id }) => id);
       const result = await call("delete_codex_archives", { ids });
       // `deletedIds` lacks threads that the user has taken out of the archive meanwhile.
       const isWhole = !result.failed && !result.cancelled;
       const gone = isWhole ? ids.filter((id) => !result.forkedIds.includes(id)) : result.deletedIds;
       client.setQueryData<ArchiveScan>(scanQuery.queryKey, (scan) => scan && withoutDeleted(scan, gone));
-      setOutcome(outcomeOf(result, sessions));
+      setOutcome(outcomeOf(result, threads));
     } catch (error) {
       setOutcome({ text: failureText(error, "delete_codex_archives"), tone: "danger" });
     } finally {
@@ -145,9 +145,9 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
   );
 }
 
-function askToDelete(name: string, sessions: readonly ArchiveItem[], isGroup: boolean) {
-  const size = freedSize(sessions.reduce((sum, { bytes }) => sum + bytes, 0));
-  const memory = memoryLine(sessions);
+function askToDelete(name: string, threads: readonly ArchiveItem[], isGroup: boolean) {
+  const size = freedSize(threads.reduce((sum, { bytes }) => sum + bytes, 0));
+  const memory = memoryLine(threads);
   const names = { name: shortName(name), size };
   return ask({
     title: t(isGroup ? "cleanup.confirm.group" : "cleanup.confirm.one"),
@@ -155,7 +155,7 @@ function askToDelete(name: string, sessions: readonly ArchiveItem[], isGroup: bo
       <div className="flex flex-col gap-3">
         <p>
           {isGroup
-            ? t("cleanup.confirm.groupText", { ...names, count: sessions.length })
+            ? t("cleanup.confirm.groupText", { ...names, count: threads.length })
             : t("cleanup.confirm.oneText", names)}
           {t("cleanup.confirm.forever")}
         </p>
@@ -170,10 +170,10 @@ function askToDelete(name: string, sessions: readonly ArchiveItem[], isGroup: bo
 
 function outcomeOf(
   { deleted, freedBytes, cancelled, failed, forkedIds }: ArchiveCleanupReport,
-  sessions: readonly ArchiveItem[],
+  threads: readonly ArchiveItem[],
 ): { text: string; tone: Tone } {
   const values = { count: deleted, size: freedSize(freedBytes) };
-  const kept = keptLine(sessions.filter(({ id }) => forkedIds.includes(id)));
+  const kept = keptLine(threads.filter(({ id }) => forkedIds.includes(id)));
   if (!failed)
     return {
       text: (deleted || !kept ? t(cancelled ? "cleanup.stopped" : "cleanup.done", values) : "") + kept,
@@ -279,7 +279,7 @@ interface GroupsProps {
   groups: readonly ProjectGroup[];
   /** Nothing can be deleted at the moment. */
   locked: boolean;
-  onDelete: (name: string, sessions: readonly ArchiveItem[], isGroup: boolean) => void;
+  onDelete: (name: string, threads: readonly ArchiveItem[], isGroup: boolean) => void;
 }
 
 function Groups({ groups, locked, onDelete }: GroupsProps) {
@@ -289,8 +289,8 @@ function Groups({ groups, locked, onDelete }: GroupsProps) {
     <LongList itemHeight={54} className="flow-root">
       {groups.flatMap((group) => [
         <GroupHead key={`group ${group.cwd}`} group={group} locked={locked} onDelete={onDelete} />,
-        ...group.sessions.map((session) => (
-          <Session key={session.id} session={session} locked={locked} onDelete={onDelete} />
+        ...group.sessions.map((thread) => (
+          <ArchivedThread key={thread.id} thread={thread} locked={locked} onDelete={onDelete} />
         )),
       ])}
     </LongList>
@@ -318,12 +318,12 @@ function GroupHead({ group, locked, onDelete }: Omit<GroupsProps, "groups"> & { 
   );
 }
 
-interface SessionProps extends Omit<GroupsProps, "groups"> {
-  session: ArchiveItem;
+interface ArchivedThreadProps extends Omit<GroupsProps, "groups"> {
+  thread: ArchiveItem;
 }
 
-function Session({ session, locked, onDelete }: SessionProps) {
-  const { title, lastActiveMs, memory, bytes } = session;
+function ArchivedThread({ thread, locked, onDelete }: ArchivedThreadProps) {
+  const { title, lastActiveMs, memory, bytes } = thread;
   const name = title || t("cleanup.untitled");
   return (
     <li>
@@ -339,7 +339,7 @@ function Session({ session, locked, onDelete }: SessionProps) {
           label={t("cleanup.deleteOne", { name })}
           disabled={locked}
           icon={<Trash2 size={16} aria-hidden />}
-          onClick={() => onDelete(name, [session], false)}
+          onClick={() => onDelete(name, [thread], false)}
         />
       </Row>
     </li>

@@ -20,12 +20,12 @@ export function activeTime(ms: number): string {
   return t("sessions.at", { year: at.getFullYear(), month: at.getMonth() + 1, day: at.getDate(), time });
 }
 
-const bytesOf = (sessions: readonly ArchiveItem[]) => sessions.reduce((sum, { bytes }) => sum + bytes, 0);
+const bytesOf = (threads: readonly ArchiveItem[]) => threads.reduce((sum, { bytes }) => sum + bytes, 0);
 
-const withSessions = (group: ProjectGroup, sessions: ArchiveItem[]): ProjectGroup => ({
+const withThreads = (group: ProjectGroup, threads: ArchiveItem[]): ProjectGroup => ({
   ...group,
-  sessions,
-  totalBytes: bytesOf(sessions),
+  sessions: threads,
+  totalBytes: bytesOf(threads),
 });
 
 /** Returns the scan without the threads that were deleted. */
@@ -33,7 +33,7 @@ export function withoutDeleted(scan: ArchiveScan, ids: readonly string[]): Archi
   const gone = new Set(ids);
   const projects = scan.projects
     .map((group) =>
-      withSessions(
+      withThreads(
         group,
         group.sessions.filter(({ id }) => !gone.has(id)),
       ),
@@ -92,7 +92,7 @@ export function shownGroups(projects: readonly ProjectGroup[], { search, sorting
     .map((group) =>
       !words || fits(group.projectName) || fits(group.displayCwd)
         ? group
-        : withSessions(
+        : withThreads(
             group,
             group.sessions.filter(({ title }) => fits(title)),
           ),
@@ -102,17 +102,17 @@ export function shownGroups(projects: readonly ProjectGroup[], { search, sorting
 }
 
 /** Says what Codex's long-term memory will lack if these threads are deleted. */
-export function memoryLine(sessions: readonly ArchiveItem[]): {
+export function memoryLine(threads: readonly ArchiveItem[]): {
   text: string;
   tone: "warn" | "accent" | "neutral";
 } {
-  const count = (state: ArchiveItem["memory"]) => sessions.filter(({ memory }) => memory === state).length;
+  const count = (state: ArchiveItem["memory"]) => threads.filter(({ memory }) => memory === state).length;
   const pending = count("pending");
   if (pending) return { text: t("cleanup.confirm.memoryPending", { n: pending }), tone: "warn" };
   if (count("unknown")) return { text: t("cleanup.confirm.memoryUnknown"), tone: "neutral" };
   const merged = count("merged");
   if (!merged) return { text: t("cleanup.confirm.memoryNone"), tone: "neutral" };
-  if (merged < sessions.length)
+  if (merged < threads.length)
     return { text: t("cleanup.confirm.memoryMixed", { n: merged }), tone: "neutral" };
   return { text: t("cleanup.confirm.memoryMerged"), tone: "accent" };
 }
