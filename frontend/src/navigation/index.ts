@@ -69,7 +69,7 @@ export async function openView(
   if (leaves) {
     const pages = [...openPages].map((page) => page.current);
     if (pages.some((page) => page.busy)) {
-      void tell({ title: t("feature.busyTitle"), text: t("feature.busyBody"), unasked: false });
+      void tell({ title: t("feature.busyTitle"), text: t("feature.busyBody"), opensByItself: false });
       return "busy";
     }
     if (pages.some((page) => page.unsaved) && !(await askToDiscard())) return "kept";

@@ -42,7 +42,7 @@ export function MenuPrompt() {
       action={t("restart.button")}
       running={t("restart.running")}
       cancel={t("restart.later")}
-      unasked
+      opensByItself
       onCancel={() => menuChanges.clear(models)}
       onAction={restartCodex}
     >

@@ -45,7 +45,7 @@ function RestartDialog({ reason }: { reason: RestartReason }) {
       action={t("restart.button")}
       running={t("restart.running")}
       cancel={t("restart.later")}
-      unasked={reason !== "open"}
+      opensByItself={reason !== "open"}
       onCancel={() => codexRestart.dialog.set(null)}
       onAction={restartCodex}
     >

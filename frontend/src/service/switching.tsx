@@ -39,7 +39,7 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
       title: t("service.stop.title"),
       text: <StopText byCommandLine={byCommandLine} switcher={status?.thirdPartySwitcher ?? false} />,
       yes: t("service.stop.confirm"),
-      unasked: byCommandLine,
+      opensByItself: byCommandLine,
     });
   } finally {
     askingToStop = false;

@@ -21,7 +21,7 @@ interface Props {
   /**
    * The dialog opens by itself. No button gets the focus, so that a key meant for the page can't press it.
    */
-  unasked?: boolean;
+  opensByItself?: boolean;
   /** The action changes nothing, so the user may close the dialog while it runs. */
   harmless?: boolean;
   /** The action isn't possible yet, for example because a field is empty. */
@@ -33,7 +33,14 @@ interface Props {
 /**
  * A dialog for one action, with what the user reads or fills in first. The action closes it after success.
  */
-export function ActionDialog({ title, danger, unasked, failureText = textOf, children, ...props }: Props) {
+export function ActionDialog({
+  title,
+  danger,
+  opensByItself,
+  failureText = textOf,
+  children,
+  ...props
+}: Props) {
   const [busy, setBusy] = useState(false);
   const [stays, setStays] = useState(false);
   const [failure, setFailure] = useState<string>();
@@ -59,12 +66,16 @@ export function ActionDialog({ title, danger, unasked, failureText = textOf, chi
       actions={
         <>
           {props.cancel !== null && (
-            <Button data-first={(danger && !unasked) || undefined} disabled={stays} onClick={props.onCancel}>
+            <Button
+              data-first={(danger && !opensByItself) || undefined}
+              disabled={stays}
+              onClick={props.onCancel}
+            >
               {props.cancel ?? t("common.cancel")}
             </Button>
           )}
           <Button
-            data-first={(!danger && !unasked) || undefined}
+            data-first={(!danger && !opensByItself) || undefined}
             type="submit"
             look={danger ? "danger" : "primary"}
             busy={busy}

@@ -25,7 +25,7 @@ test("a key that was meant for the page answers nothing that came by itself", as
 test("nor does a key that was meant for the question in whose place it came", async () => {
   show(null);
   act(() => void ask({ title: "移除手机？", yes: "移除" }));
-  act(() => void ask({ title: "关闭服务？", yes: "关闭服务", unasked: true }));
+  act(() => void ask({ title: "关闭服务？", yes: "关闭服务", opensByItself: true }));
   await userEvent.keyboard("{Enter} ");
   screen.getByRole("dialog", { name: "关闭服务？" });
   await userEvent.click(screen.getByRole("button", { name: "关闭服务" }));

@@ -16,7 +16,7 @@ interface Question {
    * The question appears by itself. No button gets the focus, so that a key meant for the page can't answer
    * it.
    */
-  unasked?: boolean;
+  opensByItself?: boolean;
 }
 
 const open = new Watched<(Question & { number: number; answer: (yes: boolean) => void }) | null>(null);
@@ -31,11 +31,11 @@ export function ask(question: Question): Promise<boolean> {
 let forgotten = 0;
 
 /** Shows a message once no question is open. Returns whether the user has confirmed it. */
-export async function tell(message: Pick<Question, "title" | "text" | "unasked">): Promise<boolean> {
+export async function tell(message: Pick<Question, "title" | "text" | "opensByItself">): Promise<boolean> {
   const before = forgotten;
   while (open.get()) await nextChange(open);
   if (forgotten !== before) return false;
-  return ask({ unasked: true, ...message, yes: t("common.gotIt"), no: null });
+  return ask({ opensByItself: true, ...message, yes: t("common.gotIt"), no: null });
 }
 
 export function closeQuestion(yes = false) {
@@ -54,13 +54,13 @@ export function forgetQuestions() {
 export function Questions() {
   const question = useWatched(open);
   if (!question) return null;
-  const { number, title, text, yes, no, danger, unasked } = question;
+  const { number, title, text, yes, no, danger, opensByItself } = question;
   return (
     <ActionDialog
       key={number} // A new dialog for each question, so that no button keeps its focus.
       title={title}
       danger={danger}
-      unasked={unasked}
+      opensByItself={opensByItself}
       action={yes}
       cancel={no}
       onCancel={() => closeQuestion()}
