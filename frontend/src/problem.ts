@@ -4,7 +4,7 @@ import { t } from "./i18n";
 export class Problem extends Error {
   override name = "Problem";
   /** The page reports this error in one central place, so the views don't show it. */
-  readonly toldOnce: boolean = false;
+  readonly shownCentrally: boolean = false;
 }
 
 /**

@@ -54,7 +54,7 @@ test("a request that alone gets no answer is no outage", async () => {
   });
   service.answer("GET /api/status", {});
   bridge.answer("failover_network_route", () => ({ ...backup, revision: ++revision }));
-  await expect(request("GET", "/api/distributor")).rejects.toMatchObject({ toldOnce: false });
+  await expect(request("GET", "/api/distributor")).rejects.toMatchObject({ shownCentrally: false });
   expect(outage.get()).toBe(false);
 });
 

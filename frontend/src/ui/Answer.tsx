@@ -36,7 +36,7 @@ export function Answer<Data>({
   children,
 }: Props<Data>) {
   const { data, error } = query;
-  const toldOnce = error instanceof Problem && error.toldOnce;
+  const shownCentrally = error instanceof Problem && error.shownCentrally;
   const failedFor = (reason: string) => (
     <Failed title={failed} reason={reason} onRetry={() => query.refetch()}>
       {instead}
@@ -45,7 +45,7 @@ export function Answer<Data>({
   const failure =
     data === undefined &&
     error &&
-    (toldOnce ? (
+    (shownCentrally ? (
       <p className={classes("text-center text-ink-faint", heightKey ? "m-auto" : "py-10")}>
         {offline ?? t("common.notYet")}
       </p>
@@ -54,7 +54,7 @@ export function Answer<Data>({
     ));
   const shown = data !== undefined && (
     <>
-      {error && !toldOnce && (
+      {error && !shownCentrally && (
         <Notice tone="warn" className="mb-3">
           {t("common.notRefreshed", { reason: textOf(error) })}
         </Notice>
