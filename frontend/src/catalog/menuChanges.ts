@@ -34,7 +34,7 @@ class MenuChanges {
 export const menuChanges = new MenuChanges();
 
 /** Restarts the ChatGPT application, so that its menu shows every model. */
-export async function restartCodex() {
+export async function restartChatGptApp() {
   await codexRestart.restart();
   menuChanges.clear();
 }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { menuChanges, restartCodex } from "../catalog/menuChanges";
+import { menuChanges, restartChatGptApp } from "../catalog/menuChanges";
 import { useCodex } from "../codex/target";
 import { t } from "../i18n";
 import { call } from "../native";
@@ -44,7 +44,7 @@ export function MenuPrompt() {
       cancel={t("restart.later")}
       opensByItself
       onCancel={() => menuChanges.clear(models)}
-      onAction={restartCodex}
+      onAction={restartChatGptApp}
     >
       <p>{t("catalogUpdate.text")}</p>
       <ul className="mt-2 flex max-h-40 flex-col gap-1 overflow-y-auto">

@@ -1,5 +1,5 @@
 import { failureText } from "../account/reporter";
-import { restartCodex } from "../catalog/menuChanges";
+import { restartChatGptApp } from "../catalog/menuChanges";
 import { codexRestart, type RestartReason } from "../codex/restart";
 import { useLaunchAtLogin } from "../desktop/launchAtLogin";
 import { t } from "../i18n";
@@ -47,7 +47,7 @@ function RestartDialog({ reason }: { reason: RestartReason }) {
       cancel={t("restart.later")}
       opensByItself={reason !== "open"}
       onCancel={() => codexRestart.dialog.set(null)}
-      onAction={restartCodex}
+      onAction={restartChatGptApp}
     >
       <p>{t(restartTexts[reason])}</p>
       {reason === "open" && (
