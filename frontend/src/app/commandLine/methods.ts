@@ -30,7 +30,7 @@ export interface Job extends Operation {
 
 const korvel = "korvel";
 
-function checkCalm() {
+function checkNotSwitching() {
   if (korvelService.isChanging()) throw new Problem(t("desktopCli.serviceChanging"));
 }
 
@@ -45,14 +45,14 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     if (!page || !views[page]) throw new Problem(t("desktopCli.noPage"));
     await showMainWindow();
     checkRequest();
-    const outcome = await whileItCounts(ended, () => openFromOutside(page));
+    const outcome = await askDuringRequest(ended, () => openFromOutside(page));
     if (outcome === "busy") throw new Problem(t("desktopCli.pageBusy"));
     if (outcome !== "opened") throw new Problem(t("desktopCli.pageRefused"));
     return { page };
   },
 
   "desktop.service.start": async ({ check, ended }) => {
-    checkCalm();
+    checkNotSwitching();
     if (korvelService.state.get().phase !== "active") {
       check();
       if ((await switchOn(() => !ended.aborted)) !== "done") throw new Problem(t("desktopCli.notStarted"));
@@ -61,7 +61,7 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   },
 
   "desktop.service.stop": async (job) => {
-    checkCalm();
+    checkNotSwitching();
     if (isAskingToStop()) throw new Problem(t("desktopCli.serviceChanging"));
     await showMainWindow();
     job.check();
@@ -69,7 +69,7 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
     if (!(await counts())) throw new Problem(t("desktopCli.requestEnded"));
     job.check();
 
-    const sure = await whileItCounts(job.ended, () => askToStop({ byCommandLine: true }));
+    const sure = await askDuringRequest(job.ended, () => askToStop({ byCommandLine: true }));
     if (job.ended.aborted || (sure && !((await counts()) && job.isValid())))
       throw new Problem(t("desktopCli.stopEnded"));
     if (!sure) throw new Problem(t("desktopCli.stopCancelled"));
@@ -93,7 +93,7 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   }),
 
   "desktop.providers.use": async ({ params: { id }, check }) => {
-    checkCalm();
+    checkNotSwitching();
     if (typeof id !== "string") throw new Problem(t("desktopCli.noProvider"));
     check();
     if (id === korvel) {
@@ -119,7 +119,7 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   },
 
   "desktop.settings.set": async (job) => {
-    checkCalm();
+    checkNotSwitching();
     const { key, value } = job.params;
     if (key === "networkProxy") return setNetworkProxy(job, value);
     if (typeof value !== "object" || value === null) throw new Problem(t("desktopCli.noSettings"));
@@ -135,7 +135,7 @@ const pages: readonly ViewKey[] = [
 ];
 
 /** Asks the user a question, and closes it if the request ends first. */
-async function whileItCounts<Outcome>(ended: AbortSignal, question: () => Promise<Outcome>) {
+async function askDuringRequest<Outcome>(ended: AbortSignal, question: () => Promise<Outcome>) {
   const close = () => closeQuestion();
   ended.addEventListener("abort", close);
   try {
