@@ -115,7 +115,7 @@ test.each<[string, () => void, string]>([
   const before = Date.now();
   expect(await korvelService.start()).toBe("failed");
   expect(Date.now() - before).toBeGreaterThan(550);
-  expect(state()).toMatchObject({ phase: "error", failure: { text }, leftover: null });
+  expect(state()).toMatchObject({ phase: "error", failure: { text }, restoreFailure: null });
   expect(summaryOf(state()).note).toContain("Codex 暂时使用它自己的账号和设置。");
   expect(codex.way).toBe("own");
 });

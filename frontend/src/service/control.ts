@@ -27,7 +27,7 @@ export interface ServiceState {
   /** What Codex's configuration contained when it was last read. */
   status: RelayStatus | null;
   /** Why Codex's configuration couldn't be restored when the service was switched off, or null. */
-  leftover: string | null;
+  restoreFailure: string | null;
 }
 
 /**
@@ -221,7 +221,7 @@ class ServiceControl {
     if (this.running?.isValid()) return "busy";
     const transition = (this.running = serviceGate.transition());
     this.operations++;
-    this.update({ phase: during, failure: null, leftover: null });
+    this.update({ phase: during, failure: null, restoreFailure: null });
     // Don't report a failure at once: it would look as if nothing had been tried.
     const earliest = pause(shortestFailureMs);
     try {
@@ -301,7 +301,7 @@ class ServiceControl {
     } catch (error) {
       if (error instanceof Cancelled) throw error;
       reportFrom("stopService.clearRelayConfig")(error);
-      this.update({ leftover: textOf(error) });
+      this.update({ restoreFailure: textOf(error) });
     }
   }
 
@@ -328,8 +328,8 @@ class ServiceControl {
   private async giveWay(seen: rules.Ownership) {
     if (!this.isActive()) {
       if (seen === "externalTookOver")
-        this.update({ phase: "stopped", enabled: false, failure: null, leftover: null });
-      if (seen === "externalCleared") this.update({ leftover: null });
+        this.update({ phase: "stopped", enabled: false, failure: null, restoreFailure: null });
+      if (seen === "externalCleared") this.update({ restoreFailure: null });
       return;
     }
     if (seen === "ours" || seen === "unknown") return;
@@ -353,7 +353,7 @@ const stateAtFirst = (): ServiceState => ({
   failure: null,
   enabled: storedEnabled(),
   status: null,
-  leftover: null,
+  restoreFailure: null,
 });
 
 const readRelayConfig = async () =>

@@ -16,7 +16,7 @@ interface Summary {
 }
 
 export function summaryOf(state: ServiceState): Summary {
-  const { phase, failure, status, leftover } = state;
+  const { phase, failure, status, restoreFailure } = state;
   if (phase === "starting")
     return { look: "busy", title: t("service.starting"), text: t("service.startingText"), action: null };
   if (phase === "stopping")
@@ -26,16 +26,17 @@ export function summaryOf(state: ServiceState): Summary {
       look: "failed",
       title: t(failure?.during === "stopping" ? "provision.stopFailedTitle" : "provision.failedTitle"),
       text:
-        t("provision.failed", { error: failure?.text ?? "" }) + (leftover ? t("service.leftoverToo") : ""),
-      note: failure?.during === "starting" && !leftover ? noteOf(state) : undefined,
+        t("provision.failed", { error: failure?.text ?? "" }) +
+        (restoreFailure ? t("service.leftoverToo") : ""),
+      note: failure?.during === "starting" && !restoreFailure ? noteOf(state) : undefined,
       action: t("common.retry"),
     };
-  if (leftover)
+  if (restoreFailure)
     return {
       look: "failed",
       title: t("service.leftoverTitle"),
       short: t("service.leftoverTitle.short"),
-      text: leftoverText(leftover),
+      text: restoreFailureText(restoreFailure),
       action: t("common.retry"),
     };
   if (phase === "active" && status?.configReadable === false)
@@ -77,7 +78,8 @@ export function summaryOf(state: ServiceState): Summary {
 }
 
 /** Returns the text for a configuration that couldn't be restored, with the reason and the consequence. */
-export const leftoverText = (reason: string) => t("service.leftover", { reason: reason.replace(/。$/, "") });
+export const restoreFailureText = (reason: string) =>
+  t("service.leftover", { reason: reason.replace(/。$/, "") });
 
 function noteOf(state: ServiceState) {
   // Codex can't read its configuration file either, so it doesn't start.

@@ -69,14 +69,14 @@ export async function giveCodexBack(): Promise<Outcome> {
   if (place.get().view === "connection") await openView("overview");
   const outcome = await korvelService.stop();
   // Only say that the service is off if Codex's configuration could be restored.
-  if (outcome === "done" && !korvelService.state.get().leftover) await tellAfterSwitch("off");
+  if (outcome === "done" && !korvelService.state.get().restoreFailure) await tellAfterSwitch("off");
   return outcome;
 }
 
 /** Repeats the last start or stop if it has failed; otherwise switches the service on. */
 export function putRight(): Promise<Outcome> {
-  const { phase, failure, leftover } = korvelService.state.get();
-  const off = failure ? failure.during === "stopping" : phase === "stopped" && leftover;
+  const { phase, failure, restoreFailure } = korvelService.state.get();
+  const off = failure ? failure.during === "stopping" : phase === "stopped" && restoreFailure;
   return off ? korvelService.stop() : switchOn();
 }
 

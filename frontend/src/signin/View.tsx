@@ -4,7 +4,7 @@ import { ApiError } from "../account/client";
 import { failureText } from "../account/reporter";
 import { t } from "../i18n";
 import mark from "../images/logo-mark.svg";
-import { leftoverText } from "../service/summary";
+import { restoreFailureText } from "../service/summary";
 import { Button } from "../ui/Button";
 import { TextField } from "../ui/fields";
 import { Notice } from "../ui/Notice";
@@ -13,7 +13,7 @@ import { useWatched } from "../watched";
 import { CodeField } from "./CodeField";
 import { DeviceDialog } from "./DeviceDialog";
 import { InvitationDialog } from "./InvitationDialog";
-import { leftover, restoreCodex, signIn } from "./lifecycle";
+import { restoreFailure, restoreCodex, signIn } from "./lifecycle";
 import * as rules from "./rules";
 import * as service from "./service";
 
@@ -211,7 +211,7 @@ function useRequirement(phone: string): rules.Form["requirement"] {
 
 /** Warns that Codex still depends on Korvel although nobody is signed in, and offers to change that. */
 function Leftover() {
-  const reason = useWatched(leftover);
+  const reason = useWatched(restoreFailure);
   const [busy, setBusy] = useState(false);
   if (!reason) return null;
   const retry = async () => {
@@ -229,7 +229,7 @@ function Leftover() {
       }
     >
       <strong className="font-medium">{t("service.leftoverTitle")}</strong>
-      <p>{leftoverText(reason)}</p>
+      <p>{restoreFailureText(reason)}</p>
     </Notice>
   );
 }

@@ -24,7 +24,7 @@ import { within } from "../waiting";
 const revokeLimitMs = 8_000;
 
 /** Why Codex's configuration still leads to Korvel after signing out, or null. Codex can't work like that. */
-export const leftover = new Watched<string | null>(null);
+export const restoreFailure = new Watched<string | null>(null);
 
 /** Restores the session of the last run, if there is one. */
 export async function restoreSession() {
@@ -45,7 +45,7 @@ export function signIn(next: Session) {
 
 function enter(next: Session) {
   serviceGate.open();
-  leftover.set(null);
+  restoreFailure.set(null);
   session.set({ phase: "signedIn", current: next });
   tellWorkBuddy(next).catch((error) => {
     const text = failureText(error, "workbuddy.restore");
@@ -111,7 +111,7 @@ async function stopService(during: string, before?: Promise<unknown>) {
     await attempt(`${during}.clearRelayConfig`, async () => {
       const failure = await call("clear_relay_config", {}).then(() => null, textOf);
       // If a user has signed in since, Codex uses the service again, and nothing is left over.
-      if (!session.get().current || leaving) leftover.set(failure);
+      if (!session.get().current || leaving) restoreFailure.set(failure);
       if (failure) throw failure;
     });
   });

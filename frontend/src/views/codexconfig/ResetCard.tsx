@@ -17,8 +17,8 @@ export function ResetCard({ plan }: { plan: ResetPlan }) {
   const reset = async () => {
     const outcome = await giveCodexBack();
     await readAgain();
-    const { failure, leftover } = korvelService.state.get();
-    const reason = outcome === "busy" ? t("codexConfig.reset.busy") : (failure?.text ?? leftover);
+    const { failure, restoreFailure } = korvelService.state.get();
+    const reason = outcome === "busy" ? t("codexConfig.reset.busy") : (failure?.text ?? restoreFailure);
     if (outcome !== "cancelled" && reason) throw new Problem(reason);
     setAsking(false);
   };
