@@ -23,7 +23,7 @@ export class FakeCodex {
   /** The program that wrote the provider that Codex uses. Null if Codex uses its own. */
   owner: string | null = null;
   /** The name of a provider that Codex uses, if the program that wrote it left no mark. */
-  foreign: string | null = null;
+  unmarkedProvider: string | null = null;
   baseUrl: string | null = null;
   drift: Drift[] = [];
   readable = true;
@@ -94,14 +94,14 @@ export class FakeCodex {
   }
 
   /** Where Codex's requests go: to Korvel's proxy, past Korvel, or nowhere, after an unfinished switch. */
-  get way(): "korvel" | "own" | "broken" {
-    if (!this.proxy && this.owner !== "desktop") return "own";
-    return this.proxy && this.baseUrl === `http://127.0.0.1:${this.proxy.port}/v1` ? "korvel" : "broken";
+  get requestsGoTo(): "korvel" | "elsewhere" | "nowhere" {
+    if (!this.proxy && this.owner !== "desktop") return "elsewhere";
+    return this.proxy && this.baseUrl === `http://127.0.0.1:${this.proxy.port}/v1` ? "korvel" : "nowhere";
   }
 
   private status(): RelayStatus {
     return {
-      activeProvider: this.owner ? "custom" : this.foreign,
+      activeProvider: this.owner ? "custom" : this.unmarkedProvider,
       baseUrl: this.baseUrl,
       hasApiKey: this.owner !== null,
       configPath: "/home/me/.codex/config.toml",

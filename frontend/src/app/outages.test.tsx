@@ -42,7 +42,7 @@ test("whoever gets an answer ends the outage for all", async () => {
   mode = "system";
   await request("GET", "/api/status");
   await screen.findByRole("heading", { name: "服务已开启" });
-  expect(codex.way).toBe("korvel");
+  expect(codex.requestsGoTo).toBe("korvel");
   await screen.findByText("新的备用线路已上线");
   expect(screen.queryByText(/^暂时连不上 Korvel 服务/)).toBeNull();
 });
@@ -57,7 +57,7 @@ test("who turns the service off is heard also when the network comes back before
   await request("GET", "/api/status");
   await userEvent.click(await screen.findByRole("button", { name: "关闭服务" }));
   await screen.findByRole("heading", { name: "服务已关闭" });
-  expect(codex.way).toBe("own");
+  expect(codex.requestsGoTo).toBe("elsewhere");
 });
 
 test.each([

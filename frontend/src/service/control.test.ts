@@ -24,7 +24,7 @@ const state = () => korvelService.state.get();
 
 test("the first start leads Codex through the proxy; stopping gives it its own setup back", async () => {
   await korvelService.startAtFirst();
-  expect([state().phase, codex.way]).toEqual(["active", "korvel"]);
+  expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
   expect(codex.proxy!.upstream).toMatchObject({ baseUrl: "http://127.0.0.1:8787/v1", apiKey: "qoz-key" });
   expect(bridge.callsOf("apply_relay_config")[0]!.config).toMatchObject({
     baseUrl: "http://127.0.0.1:43127/v1",
@@ -33,22 +33,22 @@ test("the first start leads Codex through the proxy; stopping gives it its own s
   });
 
   expect(await korvelService.stop()).toBe("done");
-  expect([state().phase, codex.way]).toEqual(["stopped", "own"]);
+  expect([state().phase, codex.requestsGoTo]).toEqual(["stopped", "elsewhere"]);
   expect(bridge.callsOf("clear_relay_config")).toEqual([{ providerId: "custom" }]);
 });
 
 test.each([
-  ["43127", "own"],
-  ["50001", "broken"],
+  ["43127", "elsewhere"],
+  ["50001", "nowhere"],
 ])(
   "ended in the middle of switching off, the next start goes on with it; last port %s",
-  async (port, way) => {
+  async (port, requestsGoTo) => {
     localStorage.setItem("korvel.serviceEnabled", "0");
     localStorage.setItem("korvel.codexProxy.port", port);
     Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
     korvelService.reset();
     await korvelService.startAtFirst();
-    expect([state().phase, codex.way]).toEqual(["stopped", way]);
+    expect([state().phase, codex.requestsGoTo]).toEqual(["stopped", requestsGoTo]);
   },
 );
 
@@ -117,7 +117,7 @@ test.each<[string, () => void, string]>([
   expect(Date.now() - before).toBeGreaterThan(550);
   expect(state()).toMatchObject({ phase: "error", failure: { text }, restoreFailure: null });
   expect(summaryOf(state()).note).toContain("Codex 暂时使用它自己的账号和设置。");
-  expect(codex.way).toBe("own");
+  expect(codex.requestsGoTo).toBe("elsewhere");
 });
 
 function failing(
@@ -181,7 +181,7 @@ test("a session that ends in the middle ends the start without a word", async ()
   expect([session.get().phase, state().phase, state().failure]).toEqual(["expired", "starting", null]);
   // Ending the session loads Zelvo's code first, which takes time.
   await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1), 10_000);
-  expect(codex.way).toBe("own");
+  expect(codex.requestsGoTo).toBe("elsewhere");
 });
 
 test("another port than before makes the ChatGPT application start anew", async () => {
@@ -195,7 +195,7 @@ test("another port than before makes the ChatGPT application start anew", async 
   codex.freePort = 50_001;
   await korvelService.start();
   await vi.waitFor(() => expect(codexRestart.dialog.get()).toBe("port"));
-  expect([codex.way, localStorage.getItem("korvel.codexProxy.port")]).toEqual(["korvel", "50001"]);
+  expect([codex.requestsGoTo, localStorage.getItem("korvel.codexProxy.port")]).toEqual(["korvel", "50001"]);
 });
 
 /** What other programs may do to Codex's configuration while the service runs. */
@@ -217,7 +217,7 @@ test.each<[string, () => void, phase: string, storedAfter: boolean]>([
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
 });
 
-test.each([{ owner: "cli" }, { owner: null, foreign: "ccswitch" }])(
+test.each([{ owner: "cli" }, { owner: null, unmarkedProvider: "ccswitch" }])(
   "the card names a takeover: %j",
   async (by) => {
     await korvelService.start();
@@ -237,7 +237,7 @@ test("a change that is gone after two seconds changes nothing", async () => {
   await vi.advanceTimersByTimeAsync(100);
   await look;
   vi.useRealTimers();
-  expect([state().phase, codex.way]).toEqual(["active", "korvel"]);
+  expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
 });
 
 test("a proxy that died is started again", async () => {
@@ -246,5 +246,5 @@ test("a proxy that died is started again", async () => {
   expect(bridge.callsOf("start_codex_proxy")).toHaveLength(1);
   codex.proxy = null;
   await korvelService.lookAtHealth();
-  expect([state().phase, codex.way]).toEqual(["active", "korvel"]);
+  expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
 });

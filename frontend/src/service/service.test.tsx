@@ -27,15 +27,15 @@ test("the tray's menu turns the service off after a question, and on again", asy
   bridge.emit("tray-service-toggle", null);
   bridge.emit("tray-service-toggle", null);
   await click("取消");
-  expect(codex.way).toBe("korvel");
+  expect(codex.requestsGoTo).toBe("korvel");
   bridge.emit("tray-service-toggle", null);
   await click("关闭服务");
   await screen.findByRole("heading", { name: "服务已关闭" });
-  expect(codex.way).toBe("own");
+  expect(codex.requestsGoTo).toBe("elsewhere");
 
   bridge.emit("tray-service-toggle", null);
   await screen.findByRole("heading", { name: "服务已开启" });
-  expect(codex.way).toBe("korvel");
+  expect(codex.requestsGoTo).toBe("korvel");
   await screen.findByText("已开启 Korvel 中转");
   expect(screen.queryByText("已关闭 Korvel 中转")).toBeNull();
   expect(bridge.callsOf("set_tray_active").map(({ active }) => active)).toEqual([true, false, true]);

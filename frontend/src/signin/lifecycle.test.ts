@@ -38,7 +38,7 @@ test("a session that makes no sense counts as none, and Codex needs none either"
   localStorage.setItem("korvel.codexProxy.port", "43127");
   bridge.files["session.json"] = { session: { token: "" } };
   await restoreSession();
-  expect([session.get().phase, codex.way]).toEqual(["signedOut", "own"]);
+  expect([session.get().phase, codex.requestsGoTo]).toEqual(["signedOut", "elsewhere"]);
 });
 
 test("why WorkBuddy can't answer is told, after what is being asked", async () => {

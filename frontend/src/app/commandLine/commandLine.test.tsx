@@ -63,12 +63,12 @@ test("the service goes off by the command line only when the user agrees in time
   const refused = begin("desktop.service.stop");
   await userEvent.click(await screen.findByRole("button", { name: "取消" }));
   await waitFor(() => expect(outcomeOf(refused)!.error).toBe("停止服务操作已取消。"));
-  expect(codex.way).toBe("korvel");
+  expect(codex.requestsGoTo).toBe("korvel");
 
   const agreed = begin("desktop.service.stop");
   await userEvent.click(await screen.findByRole("button", { name: "关闭服务" }));
   await waitFor(() => expect(outcomeOf(agreed)!.result).toEqual({ active: false }));
-  expect(codex.way).toBe("own");
+  expect(codex.requestsGoTo).toBe("elsewhere");
 
   // The caller stops waiting while the service is being switched on.
   bridge.answer("read_codex_config_snapshot", () => {
@@ -77,10 +77,10 @@ test("the service goes off by the command line only when the user agrees in time
   });
   const abandoned = begin("desktop.service.start");
   await screen.findByText(/本次请求已结束，请检查服务当前状态后再操作。/);
-  expect(codex.way).toBe("own");
+  expect(codex.requestsGoTo).toBe("elsewhere");
 
   expect(await ask("desktop.service.start")).toEqual({ active: true });
-  expect(codex.way).toBe("korvel");
+  expect(codex.requestsGoTo).toBe("korvel");
 });
 
 test("providers change only to what the user has agreed to", async () => {

@@ -79,7 +79,7 @@ test("a reset gives Codex its own setup back, also when only remains of Korvel's
     await userEvent.click(within(dialog).getByRole("button", { name: "恢复官方配置" }));
   };
   await reset();
-  await waitFor(() => expect(codex.way).toBe("own"));
+  await waitFor(() => expect(codex.requestsGoTo).toBe("elsewhere"));
   codex.owner = "desktop";
   bridge.answer("clear_relay_config", () => {
     throw "配置正被其他程序修改";
