@@ -5,7 +5,7 @@ const layers = [
   ...["styles.css", "images", "watched", "json", "waiting", "useCountdown", "useMedia"],
   ...["shell", "native", "deployment", "i18n", "problem", "format", "ui"],
   ...["session", "account", "queries", "desktop", "codex", "navigation"],
-  ...["providers", "catalog", "service", "zelvo", "signin", "views", "pet", "app", "main"],
+  ...["relays", "catalog", "service", "zelvo", "signin", "views", "pet", "app", "main"],
 ];
 
 const layerOf = (file: string) => file.split("/")[0]!.replace(/\.tsx?$/, "");

@@ -5,9 +5,9 @@ import type { FakeCodex } from "../../test/fakeCodex";
 import { fillSamples, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { show } from "../../test/show";
-import { chooseService, setInjections, setRelayMode } from "../providers/choice";
-import { noInjection } from "../providers/injection";
 import { queries } from "../queries";
+import { chooseRelayService, setInjections, setRelayMode } from "../relays/choice";
+import { noInjection } from "../relays/injection";
 import { korvelService } from "../service/control";
 import { MenuPrompt } from "../service/MenuPrompt";
 import { serviceGate } from "../session/gate";
@@ -153,7 +153,7 @@ test("a running ChatGPT application is restarted for new models, unless it has b
 
 test("a service of the user's own answers Codex in Korvel's place, but not while several do", async () => {
   const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
-  chooseService({ id: relays[0]!.id, label: "实验室" });
+  chooseRelayService({ id: relays[0]!.id, label: "实验室" });
   await korvelService.start();
   expect(upstream()).toMatchObject({
     baseUrl: "https://studio.example/v1",

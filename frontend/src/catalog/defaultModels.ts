@@ -1,8 +1,8 @@
 import { queryOptions } from "@tanstack/react-query";
 import { request } from "../account/client";
 import { parseJson } from "../json";
-import { modelNames } from "../providers/injection";
 import { queries } from "../queries";
+import { modelNames } from "../relays/injection";
 
 const key = "korvel.catalogDefaultModels";
 

@@ -2,9 +2,9 @@ import { reportFrom } from "../account/reporter";
 import { codexRestart } from "../codex/restart";
 import { call } from "../native";
 import type { CatalogInjectionSpec, CatalogRoute } from "../native/contract";
-import { injections, relayMode } from "../providers/choice";
-import { injectedModels, writeInjections } from "../providers/injection";
-import { isRetired, nameOf, owner } from "../providers/services";
+import { injections, relayMode } from "../relays/choice";
+import { injectedModels, writeInjections } from "../relays/injection";
+import { isRetired, nameOf, signedInUserId } from "../relays/services";
 import type { Operation } from "../session/gate";
 import { oneByOne } from "../waiting";
 import { Watched } from "../watched";
@@ -75,7 +75,7 @@ async function hasOwnWindows() {
 /** Returns the relay services whose models belong in Codex's menu, each with its catalog route. */
 async function injectedServices(defaultModels: string[]) {
   const stored = injections();
-  const { services } = await call("read_custom_relay_config", { ownerUserId: owner() });
+  const { services } = await call("read_custom_relay_config", { ownerUserId: signedInUserId() });
   const found: { spec: CatalogInjectionSpec; route: CatalogRoute }[] = [];
   for (const service of services) {
     const { id, slugKey: relayKey } = service;
@@ -105,7 +105,7 @@ async function injectedServices(defaultModels: string[]) {
 /** Returns a service's address and key, or null if it can't be used. The other services work without it. */
 async function readSecret(id: string) {
   try {
-    return await call("read_custom_relay_secret", { ownerUserId: owner(), id });
+    return await call("read_custom_relay_secret", { ownerUserId: signedInUserId(), id });
   } catch (problem) {
     reportFrom("catalog.service")(problem);
     return null;

@@ -8,7 +8,7 @@ const texts = {
   "service.title": "Korvel 服务",
   "service.active": "服务已开启",
   "service.activeText": "Codex 的请求经由 Korvel 发送。打开 Codex，就能开始工作。",
-  "service.activeOwn": "Codex 的请求由“{name}”回答，不使用你的 Korvel 算力。",
+  "service.activeRelay": "Codex 的请求由“{name}”回答，不使用你的 Korvel 算力。",
   "service.activeMixed": "Codex 的请求按所选的模型，由 Korvel 或你自己的服务回答。",
   "service.activeWithoutCodex": "安装 Codex 后，就能开始工作。",
   "service.stopped": "服务已关闭",
@@ -98,7 +98,7 @@ const texts = {
   "gate.risk.requestId": "请求编号",
 
   "notify.failed": "[notify] 系统通知发送失败",
-  "provider.ownName": "自定义 OpenAI API",
+  "service.relayProviderName": "自定义 OpenAI API",
   "tray.signedIn": "已登录",
 } as const;
 

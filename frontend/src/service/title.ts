@@ -1,11 +1,11 @@
 import { t } from "../i18n";
-import { chosenService, injections, relayMode } from "../providers/choice";
+import { chosenRelayService, injections, relayMode } from "../relays/choice";
 import { ownWindow } from "../shell";
 import { storedTexts } from "../watched";
 import { korvelService } from "./control";
 
 /** Says in the window's title if relay services answer Codex, until the returned function is called. */
-export function showProviderInTitle(): () => void {
+export function showRelayServiceInTitle(): () => void {
   let shown = "Korvel";
   const show = (title: string, custom: boolean) => {
     if (title === shown) return;
@@ -18,7 +18,7 @@ export function showProviderInTitle(): () => void {
   const look = () => {
     if (korvelService.isChanging()) return;
     const active = korvelService.isActive();
-    const chosen = chosenService();
+    const chosen = chosenRelayService();
     if (active && relayMode() === "inject" && Object.keys(injections()).length > 0)
       show(t("relayMode.windowTitleInject"), true);
     else if (active && relayMode() === "exclusive" && chosen)

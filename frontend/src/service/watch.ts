@@ -12,7 +12,7 @@ import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
 import { isAskingToStop, toggle } from "./switching";
 import { followUsage } from "./usage";
-import { showProviderInTitle } from "./title";
+import { showRelayServiceInTitle } from "./title";
 
 const ownershipEveryMs = 10_000;
 const healthEveryMs = 30_000;
@@ -44,7 +44,7 @@ export function runService(): () => void {
     followGateNotices(),
     refreshCatalog(),
     followUsage(),
-    showProviderInTitle(),
+    showRelayServiceInTitle(),
     on("tray-service-toggle", () => void toggle()),
     // Once a request arrives at the proxy, Codex uses the service, so it needn't be restarted.
     runWhile(

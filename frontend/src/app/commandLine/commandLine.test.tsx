@@ -6,7 +6,7 @@ import type { FakeCodex } from "../../../test/fakeCodex";
 import { fillSamples } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { place } from "../../navigation";
-import { giveConsent } from "../../providers/choice";
+import { giveConsent } from "../../relays/choice";
 import { restoreSession } from "../../signin/lifecycle";
 
 let codex: FakeCodex;

@@ -8,11 +8,11 @@ import { call } from "../../native";
 import type { Arguments } from "../../native";
 import { openFromOutside, type ViewKey } from "../../navigation";
 import { Problem } from "../../problem";
-import { chosenService, hasConsent, relayMode } from "../../providers/choice";
-import { nameOf, owner } from "../../providers/services";
 import { queries } from "../../queries";
+import { chosenRelayService, hasConsent, relayMode } from "../../relays/choice";
+import { nameOf, signedInUserId } from "../../relays/services";
 import { korvelService } from "../../service/control";
-import { applySettings, switchTo, type Taken } from "../../service/switchProvider";
+import { applySettings, switchUpstream, type Taken } from "../../service/switchUpstream";
 import { askToStop, giveCodexBack, isAskingToStop, switchOn } from "../../service/switching";
 import { Cancelled, type Operation } from "../../session/gate";
 import { showMainWindow } from "../../shell";
@@ -34,7 +34,8 @@ function checkNotSwitching() {
   if (korvelService.isChanging()) throw new Problem(t("desktopCli.serviceChanging"));
 }
 
-const readServices = async () => (await call("read_custom_relay_config", { ownerUserId: owner() })).services;
+const readServices = async () =>
+  (await call("read_custom_relay_config", { ownerUserId: signedInUserId() })).services;
 
 /**
  * The actions of the command line, by their method names. The caller reads the message of what they throw.
@@ -78,7 +79,7 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   },
 
   "desktop.providers.list": async () => ({
-    activeId: chosenService()?.id ?? korvel,
+    activeId: chosenRelayService()?.id ?? korvel,
     mode: relayMode(),
     providers: [
       { id: korvel, kind: "built_in", name: "Korvel" },
@@ -145,8 +146,10 @@ async function askDuringRequest<Outcome>(ended: AbortSignal, question: () => Pro
   }
 }
 
-async function use(service: Parameters<typeof switchTo>[0]) {
-  const taken = await switchTo(service).catch((error) => void failureText(error, "desktopCli.providers"));
+async function use(service: Parameters<typeof switchUpstream>[0]) {
+  const taken = await switchUpstream(service).catch(
+    (error) => void failureText(error, "desktopCli.providers"),
+  );
   if (!taken || taken === "cancelled") throw new Problem(t("desktopCli.notSwitched"));
 }
 

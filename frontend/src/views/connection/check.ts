@@ -6,7 +6,7 @@ import { clientHeaders, RouteFailure, send } from "../../account/transport";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CodexDoctorSummary } from "../../native/contract";
-import { chosenService, relayMode } from "../../providers/choice";
+import { chosenRelayService, relayMode } from "../../relays/choice";
 import { queries } from "../../queries";
 import { korvelService } from "../../service/control";
 import { workspaceId } from "../../session/session";
@@ -40,7 +40,7 @@ export function useSelfCheck() {
     const change = (next: (run: Run) => Run) => {
       if (number === latest.current) setRun(next);
     };
-    const ownService = chosenService() !== null && relayMode() === "exclusive";
+    const ownService = chosenRelayService() !== null && relayMode() === "exclusive";
     change(({ doctor }) => ({
       atMs: Date.now(),
       busy: true,

@@ -10,7 +10,7 @@ import { call } from "../../native";
 import type { ContextWindowSetting, ModelWindow, ModelWindows, WindowConfig } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
 import { queries } from "../../queries";
-import { applySettings } from "../../service/switchProvider";
+import { applySettings } from "../../service/switchUpstream";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";

@@ -5,7 +5,7 @@ import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
 import { askToDiscard, useLeaveGuard } from "../../navigation";
-import { nameOf, owner } from "../../providers/services";
+import { nameOf, signedInUserId } from "../../relays/services";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { IconButton } from "../../ui/Button";
 import { TextField } from "../../ui/fields";
@@ -34,7 +34,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
   useEffect(() => {
     if (!service?.hasApiKey) return;
     // Ignore failures: the field then stays empty, and saving keeps the old key.
-    void call("read_custom_relay_secret", { ownerUserId: owner(), id: service.id })
+    void call("read_custom_relay_secret", { ownerUserId: signedInUserId(), id: service.id })
       .then(({ apiKey }) => {
         setStoredKey(apiKey);
         setKey((typed) => typed || apiKey);
@@ -50,7 +50,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
   const save = async () => {
     const apiKey = key.trim() && key !== storedKey ? key : null;
     const config = { id: service?.id ?? null, ...form, apiKey };
-    const { id, summary } = await call("save_custom_relay_config", { ownerUserId: owner(), config });
+    const { id, summary } = await call("save_custom_relay_config", { ownerUserId: signedInUserId(), config });
     showServices(summary);
     onClose();
     const saved = summary.services.find((each) => each.id === id);

@@ -3,7 +3,7 @@ import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CcSwitchImport, CcSwitchScan } from "../../native/contract";
-import { owner } from "../../providers/services";
+import { signedInUserId } from "../../relays/services";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Checkbox } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
@@ -19,7 +19,7 @@ export function ImportDialog({ scan, onClose }: { scan: CcSwitchScan; onClose: (
 
   const run = async () => {
     const items = chosen.map(({ id, name, baseUrl }) => ({ id, name, baseUrl }));
-    const result = await call("import_cc_switch_codex_providers", { ownerUserId: owner(), items });
+    const result = await call("import_cc_switch_codex_providers", { ownerUserId: signedInUserId(), items });
     showServices(result.summary);
     if (result.imported) toast(t("customRelay.importDone", { count: result.imported }), "accent");
     if (result.skipped.length) setSkipped(result.skipped);

@@ -4,7 +4,7 @@ import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, LoginStart, SavedCustomRelay } from "../../native/contract";
-import { nameOf, servicesQuery } from "../../providers/services";
+import { nameOf, relayServicesQuery } from "../../relays/services";
 import { queries } from "../../queries";
 import { openAddress } from "../../desktop/openAddress";
 import { ActionDialog } from "../../ui/ActionDialog";
@@ -27,7 +27,7 @@ interface Props {
 
 /** Signs in a ChatGPT account: the user types a code into a page of OpenAI. */
 export function SignInDialog({ service, onClose }: Props) {
-  const known = queries.getQueryData(servicesQuery.queryKey)?.services ?? [];
+  const known = queries.getQueryData(relayServicesQuery.queryKey)?.services ?? [];
   const [name, setName] = useState(() => (service ? nameOf(service) : accountName(known.map(nameOf))));
   const [login, setLogin] = useState<LoginStart | null>(null);
   const closed = useRef(false);

@@ -4,7 +4,7 @@ import { failureText } from "../../account/reporter";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, CustomRelayTestReport } from "../../native/contract";
-import { nameOf, owner } from "../../providers/services";
+import { nameOf, signedInUserId } from "../../relays/services";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Select, TextField } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
@@ -12,7 +12,7 @@ import { Loading } from "../../ui/states";
 
 export const offeredModelsQuery = (id: string) => ({
   queryKey: ["customRelay", "models", id],
-  queryFn: () => call("list_custom_relay_models", { ownerUserId: owner(), id }),
+  queryFn: () => call("list_custom_relay_models", { ownerUserId: signedInUserId(), id }),
 });
 
 /** Sends a test request to one of a service's models. */
@@ -33,7 +33,11 @@ export function TestDialog({
   const run = async () => {
     setReport(null);
     setReport(
-      await call("test_custom_relay_service", { ownerUserId: owner(), id: service.id, model: model.trim() }),
+      await call("test_custom_relay_service", {
+        ownerUserId: signedInUserId(),
+        id: service.id,
+        model: model.trim(),
+      }),
     );
   };
   const problem = error ? failureText(error, "customRelay.models") : data && !data.ok ? data.message : null;

@@ -6,7 +6,7 @@ import { refusal } from "../../../test/fakeService";
 import { fillSamples, user } from "../../../test/samples";
 import { bridge, service } from "../../../test/setup";
 import { show } from "../../../test/show";
-import { chosenService, relayMode, setRelayMode } from "../../providers/choice";
+import { chosenRelayService, relayMode, setRelayMode } from "../../relays/choice";
 import { korvelService } from "../../service/control";
 import { signIn } from "../../signin/lifecycle";
 import { FakeRelays, quota, relays } from "./samples";
@@ -59,7 +59,7 @@ test("a service that can't be used leaves Codex where it was", async () => {
   await click("使用“我的账号”");
   await click("使用");
   expect((await screen.findByRole("alert")).textContent).toContain("无法启动账号连接服务");
-  expect([chosenService(), upstream(), codex.requestsGoTo]).toEqual([null, null, "korvel"]);
+  expect([chosenRelayService(), upstream(), codex.requestsGoTo]).toEqual([null, null, "korvel"]);
 });
 
 test("a service of the user's own takes over while Korvel's service doesn't answer", async () => {

@@ -9,9 +9,9 @@ import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
-import { chosenService, giveConsent, hasConsent, injections, relayMode } from "../../providers/choice";
-import { injectedModels, writeInjections } from "../../providers/injection";
-import { hostOf, isRetired, nameOf, servicesQuery } from "../../providers/services";
+import { chosenRelayService, giveConsent, hasConsent, injections, relayMode } from "../../relays/choice";
+import { injectedModels, writeInjections } from "../../relays/injection";
+import { hostOf, isRetired, nameOf, relayServicesQuery } from "../../relays/services";
 import { korvelService } from "../../service/control";
 import { Cancelled } from "../../session/gate";
 import { ActionDialog } from "../../ui/ActionDialog";
@@ -49,7 +49,7 @@ export default function CustomRelay() {
   useState(openAccounts);
   useWatched(storedTexts);
   const mode = relayMode();
-  const services = useQuery(servicesQuery);
+  const services = useQuery(relayServicesQuery);
   const importable = useQuery({
     queryKey: ["customRelay", "scan"],
     queryFn: () => call("scan_cc_switch_codex_providers"),
@@ -201,7 +201,7 @@ interface ListProps {
 function List({ services, busy, onUse, onOpen, onSorted }: ListProps) {
   const ids = services.map(({ id }) => id);
   const { movingId, handle, row } = useSorting(ids, onSorted);
-  const chosen = chosenService();
+  const chosen = chosenRelayService();
   return (
     <>
       <ul className="flex flex-col">

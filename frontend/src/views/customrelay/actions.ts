@@ -5,20 +5,20 @@ import { t } from "../../i18n";
 import { call } from "../../native";
 import type { CustomRelayServiceSummary, CustomRelaySummary } from "../../native/contract";
 import { Problem, textOf } from "../../problem";
+import { queries } from "../../queries";
 import {
-  chooseService,
-  chosenService,
+  chooseRelayService,
+  chosenRelayService,
   injections,
   type RelayMode,
   relayMode,
   setInjections,
   setRelayMode,
-} from "../../providers/choice";
-import type { Injection } from "../../providers/injection";
-import { isRetired, nameOf, owner, servicesQuery } from "../../providers/services";
-import { queries } from "../../queries";
+} from "../../relays/choice";
+import type { Injection } from "../../relays/injection";
+import { isRetired, nameOf, relayServicesQuery, signedInUserId } from "../../relays/services";
 import { korvelService } from "../../service/control";
-import { applySettings, switchTo } from "../../service/switchProvider";
+import { applySettings, switchUpstream } from "../../service/switchUpstream";
 import { Cancelled, serviceGate } from "../../session/gate";
 import { workspaceId } from "../../session/session";
 import type { Tone } from "../../ui/Notice";
@@ -26,7 +26,7 @@ import { toast } from "../../ui/toasts";
 import { mayUseKorvel } from "./rules";
 
 export const showServices = (summary: CustomRelaySummary) =>
-  queries.setQueryData(servicesQuery.queryKey, summary);
+  queries.setQueryData(relayServicesQuery.queryKey, summary);
 
 /** Shows a message in place of the last one about the service, so that "done" replaces "in progress". */
 const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
@@ -38,7 +38,7 @@ const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
   if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
-  const taken = await switchTo(service && { id: service.id, label: name });
+  const taken = await switchUpstream(service && { id: service.id, label: name });
   if (taken === "applied")
     tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
   if (taken === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
@@ -47,8 +47,8 @@ export async function use(service: CustomRelayServiceSummary | null) {
 /** Applies the new address, key or name of a service if Codex uses the service. */
 export async function followEdit(service: CustomRelayServiceSummary) {
   const label = nameOf(service);
-  const chosen = chosenService()?.id === service.id;
-  if (chosen) chooseService({ id: service.id, label });
+  const chosen = chosenRelayService()?.id === service.id;
+  if (chosen) chooseRelayService({ id: service.id, label });
   const concerned = relayMode() === "inject" ? injections()[service.slugKey] : chosen;
   if (!concerned || isOff()) return;
   tell(t("customRelay.editApplying"));
@@ -60,7 +60,7 @@ export async function followEdit(service: CustomRelayServiceSummary) {
 }
 
 export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
-  showServices(await call("delete_custom_relay_config", { ownerUserId: owner(), id }));
+  showServices(await call("delete_custom_relay_config", { ownerUserId: signedInUserId(), id }));
   setModels(slugKey, null);
   codexRestart.needed.set("settings");
   if (relayMode() !== "inject") return;
@@ -74,14 +74,14 @@ export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
 }
 
 export async function sort(ids: string[]) {
-  const { services } = queries.getQueryData(servicesQuery.queryKey)!;
+  const { services } = queries.getQueryData(relayServicesQuery.queryKey)!;
   const byId = new Map(services.map((service) => [service.id, service]));
   showServices({ korvelPosition: 0, services: ids.map((id) => byId.get(id)!) });
   try {
     const order = { korvelPosition: 0, ids };
-    showServices(await call("reorder_custom_relay_services", { ownerUserId: owner(), order }));
+    showServices(await call("reorder_custom_relay_services", { ownerUserId: signedInUserId(), order }));
   } catch (error) {
-    await queries.invalidateQueries(servicesQuery);
+    await queries.invalidateQueries(relayServicesQuery);
     throw error;
   }
 }
@@ -95,7 +95,7 @@ export function setModels(slugKey: string, injection: Injection | null) {
 export async function changeMode(mode: RelayMode) {
   if (mode === "inject") {
     await checkAccess();
-    if (chosenService()) await switchBack();
+    if (chosenRelayService()) await switchBack();
     setRelayMode("inject");
     toast(t("catalogInject.switchedInject"));
     return;
@@ -120,7 +120,7 @@ async function renewService() {
 
 async function switchBack() {
   try {
-    if ((await switchTo(null)) === "cancelled") throw new Cancelled();
+    if ((await switchUpstream(null)) === "cancelled") throw new Cancelled();
   } catch (error) {
     if (error instanceof Cancelled) throw error;
     throw new Problem(t("catalogInject.switchBackFailed", { reason: textOf(error) }));
@@ -130,7 +130,7 @@ async function switchBack() {
 /** Puts the chosen models into Codex's menu. */
 export async function applyModels() {
   await checkAccess();
-  const { services } = await queries.fetchQuery(servicesQuery);
+  const { services } = await queries.fetchQuery(relayServicesQuery);
   const chosen = injections();
   const isEmpty = !services.some((service) => chosen[service.slugKey] && !isRetired(service));
   // Choosing no models is fine if the menu still has old ones, which have to be removed.

@@ -4,7 +4,7 @@ import { codexAppQuery, codexRestart } from "../../codex/restart";
 import { useCodex } from "../../codex/target";
 import { t } from "../../i18n";
 import { openView } from "../../navigation";
-import { chosenService, injections, relayMode } from "../../providers/choice";
+import { chosenRelayService, injections, relayMode } from "../../relays/choice";
 import { korvelService } from "../../service/control";
 import { summaryOf } from "../../service/summary";
 import { putRight } from "../../service/switching";
@@ -77,6 +77,6 @@ export function ServiceCard() {
 function answersText() {
   if (relayMode() === "inject")
     return t(Object.keys(injections()).length > 0 ? "service.activeMixed" : "service.activeText");
-  const own = chosenService();
-  return own ? t("service.activeOwn", { name: own.label }) : t("service.activeText");
+  const relayService = chosenRelayService();
+  return relayService ? t("service.activeRelay", { name: relayService.label }) : t("service.activeText");
 }

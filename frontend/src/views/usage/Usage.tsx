@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { t } from "../../i18n";
 import mark from "../../images/logo-mark-flat.svg";
 import type { UsageRollupDay } from "../../native/contract";
-import { servicesQuery } from "../../providers/services";
+import { relayServicesQuery } from "../../relays/services";
 import { useRollups } from "../../service/usage";
 import { Page } from "../../ui/Page";
 import { SegmentedControl } from "../../ui/SegmentedControl";
@@ -73,7 +73,7 @@ const chooseSource = (source: string) => stored.set(source === korvel ? null : s
 
 function useSource(days: UsageRollupDay[] = [], daysRead: boolean, span: Span | null) {
   const source = useWatched(stored);
-  const services = useQuery(servicesQuery);
+  const services = useQuery(relayServicesQuery);
   const relays = relaySources(services.data?.services ?? [], days, span, source);
   const gone =
     source !== korvel && daysRead && !services.isPending && !relays.some(({ id }) => id === source);

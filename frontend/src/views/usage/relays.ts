@@ -1,5 +1,5 @@
 import type { CustomRelayServiceSummary, UsageRollupDay, UsageRollupLine } from "../../native/contract";
-import { nameOf } from "../../providers/services";
+import { nameOf } from "../../relays/services";
 import { datesIn, type Span } from "./dates";
 
 /** The id of Korvel's service, among the ids of relay services. */

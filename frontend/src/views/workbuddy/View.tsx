@@ -7,8 +7,8 @@ import { t } from "../../i18n";
 import { call } from "../../native";
 import type { WorkBuddyStatus } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
-import { giveConsent, hasConsent, injections } from "../../providers/choice";
-import { hostOf, owner, servicesQuery } from "../../providers/services";
+import { giveConsent, hasConsent, injections } from "../../relays/choice";
+import { hostOf, relayServicesQuery, signedInUserId } from "../../relays/services";
 import { queries } from "../../queries";
 import { dialogs } from "../../shell";
 import { Answer } from "../../ui/Answer";
@@ -33,7 +33,7 @@ export default function WorkBuddy() {
   const query = useQuery({
     queryKey: [...statusKey, folder],
     queryFn: () =>
-      call("workbuddy_status", { ownerUserId: owner(), configDirectory: folder }).catch((error) => {
+      call("workbuddy_status", { ownerUserId: signedInUserId(), configDirectory: folder }).catch((error) => {
         failureText(error, "workbuddy.status");
         throw error;
       }),
@@ -71,7 +71,7 @@ interface Props {
 }
 
 function Integration({ status, onStatus, reload }: Props) {
-  const services = useQuery(servicesQuery);
+  const services = useQuery(relayServicesQuery);
   const defaults = useQuery({ ...defaultModelsQuery, staleTime: 0 });
   const stored = storedModels();
   const providers = providersOf({
@@ -98,7 +98,7 @@ function Integration({ status, onStatus, reload }: Props) {
   useLeaveGuard({ busy, unsaved: choice !== null && plan.changed });
 
   const place = {
-    ownerUserId: owner(),
+    ownerUserId: signedInUserId(),
     configDirectory: status.directory,
     expectedRevision: status.revision,
   };
@@ -155,7 +155,7 @@ function Integration({ status, onStatus, reload }: Props) {
       const configDirectory = await chosenFolder();
       // This throws if the folder isn't suitable, and the view keeps the current one.
       if (configDirectory)
-        onStatus(await call("workbuddy_status", { ownerUserId: owner(), configDirectory }));
+        onStatus(await call("workbuddy_status", { ownerUserId: signedInUserId(), configDirectory }));
     });
   const toggle = (id: string, on: boolean) =>
     setChoice(new Set(on ? [...selected, id] : [...selected].filter((other) => other !== id)));

@@ -1,6 +1,6 @@
 import type { CustomRelayServiceSummary, ModelBinding, WorkBuddyStatus } from "../../native/contract";
-import { injectedModels, type Injections, noInjection } from "../../providers/injection";
-import { nameOf } from "../../providers/services";
+import { injectedModels, type Injections, noInjection } from "../../relays/injection";
+import { nameOf } from "../../relays/services";
 
 type Reason = "oauthPending" | "keyRequired" | "catalogUnavailable" | "configureModels";
 

@@ -1,4 +1,4 @@
-import { type ChosenService, chooseService, chosenService } from "../providers/choice";
+import { type ChosenRelayService, chooseRelayService, chosenRelayService } from "../relays/choice";
 import { Cancelled } from "../session/gate";
 import { korvelService } from "./control";
 
@@ -20,13 +20,13 @@ export async function applySettings(): Promise<Taken> {
  * Makes this relay service answer Codex, or Korvel's service if it is null. If that fails, restores the
  * previous choice.
  */
-export async function switchTo(service: ChosenService | null): Promise<Taken> {
-  const before = chosenService();
-  chooseService(service);
+export async function switchUpstream(service: ChosenRelayService | null): Promise<Taken> {
+  const before = chosenRelayService();
+  chooseRelayService(service);
   try {
     return await applySettings();
   } catch (error) {
-    chooseService(before);
+    chooseRelayService(before);
     // The proxy may already use the new service, so apply the previous choice again.
     if (korvelService.isActive()) await korvelService.renew().catch(() => {});
     throw error;

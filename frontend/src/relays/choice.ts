@@ -10,7 +10,7 @@ import { type Injections, readInjections, writeInjections } from "./injection";
 export type RelayMode = "exclusive" | "inject";
 
 /** The relay service that the user has chosen instead of Korvel's service. */
-export interface ChosenService {
+export interface ChosenRelayService {
   id: string;
   label: string;
 }
@@ -27,12 +27,12 @@ export const relayMode = (): RelayMode => (read("mode") === "inject" ? "inject" 
 export const setRelayMode = (mode: RelayMode) => write("mode", mode === "inject" ? mode : "");
 
 /** Returns the chosen relay service, or null for Korvel's service. */
-export function chosenService(): ChosenService | null {
+export function chosenRelayService(): ChosenRelayService | null {
   const id = read("activeId");
   return read("source") === "custom" && id ? { id, label: read("activeLabel") || id } : null;
 }
 
-export function chooseService(service: ChosenService | null) {
+export function chooseRelayService(service: ChosenRelayService | null) {
   write("source", service ? "custom" : "");
   write("activeId", service?.id ?? "");
   write("activeLabel", service?.label ?? "");

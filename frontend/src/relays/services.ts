@@ -6,16 +6,16 @@ import { Problem } from "../problem";
 import { session } from "../session/session";
 
 /** Returns the signed-in user's id, which the native side needs to find the relay services. */
-export function owner(): string {
+export function signedInUserId(): string {
   const user = session.get().current?.user;
-  if (!user) throw new Problem(t("provider.signInFirst"));
+  if (!user) throw new Problem(t("relays.signInFirst"));
   return user.id;
 }
 
 /** The relay services that the user has added. */
-export const servicesQuery = queryOptions({
+export const relayServicesQuery = queryOptions({
   queryKey: ["customRelay", "read"],
-  queryFn: () => call("read_custom_relay_config", { ownerUserId: owner() }),
+  queryFn: () => call("read_custom_relay_config", { ownerUserId: signedInUserId() }),
 });
 
 type Named = Pick<CustomRelayServiceSummary, "name" | "baseUrl">;

@@ -1,5 +1,5 @@
 const texts = {
-  "provider.signInFirst": "请先登录后再配置自定义中转站",
+  "relays.signInFirst": "请先登录后再配置自定义中转站",
 } as const;
 
 export default texts;
