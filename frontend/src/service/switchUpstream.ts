@@ -3,10 +3,10 @@ import { Cancelled } from "../session/gate";
 import { korvelService } from "./control";
 
 /** The result of applying changed settings. A stopped service uses them from its next start on. */
-export type Taken = "applied" | "stopped" | "cancelled";
+export type ApplyOutcome = "applied" | "stopped" | "cancelled";
 
 /** Applies changed settings to the service, if it is on. Throws if that fails. */
-export async function applySettings(): Promise<Taken> {
+export async function applySettings(): Promise<ApplyOutcome> {
   try {
     if (!(await korvelService.settled())) return "stopped";
     return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
@@ -20,7 +20,7 @@ export async function applySettings(): Promise<Taken> {
  * Makes this relay service answer Codex, or Korvel's service if it is null. If that fails, restores the
  * previous choice.
  */
-export async function switchUpstream(service: ChosenRelayService | null): Promise<Taken> {
+export async function switchUpstream(service: ChosenRelayService | null): Promise<ApplyOutcome> {
   const before = chosenRelayService();
   chooseRelayService(service);
   try {

@@ -12,7 +12,7 @@ import { queries } from "../../queries";
 import { chosenRelayService, hasConsent, relayMode } from "../../relays/choice";
 import { nameOf, signedInUserId } from "../../relays/services";
 import { korvelService } from "../../service/control";
-import { applySettings, switchUpstream, type Taken } from "../../service/switchUpstream";
+import { applySettings, switchUpstream, type ApplyOutcome } from "../../service/switchUpstream";
 import { askToStop, giveCodexBack, isAskingToStop, switchOn } from "../../service/switching";
 import { Cancelled, type Operation } from "../../session/gate";
 import { showMainWindow } from "../../shell";
@@ -147,10 +147,10 @@ async function askDuringRequest<Outcome>(ended: AbortSignal, question: () => Pro
 }
 
 async function use(service: Parameters<typeof switchUpstream>[0]) {
-  const taken = await switchUpstream(service).catch(
+  const outcome = await switchUpstream(service).catch(
     (error) => void failureText(error, "desktopCli.providers"),
   );
-  if (!taken || taken === "cancelled") throw new Problem(t("desktopCli.notSwitched"));
+  if (!outcome || outcome === "cancelled") throw new Problem(t("desktopCli.notSwitched"));
 }
 
 async function setNetworkProxy({ id, write }: Job, mode: unknown) {
@@ -177,7 +177,7 @@ async function setContextWindow({ id, check, isValid, write }: Job, value: objec
   check();
   const config = value as Arguments<"save_context_window_setting">["config"];
   let saved = false;
-  let applied: Taken = "cancelled";
+  let applied: ApplyOutcome = "cancelled";
   try {
     await write(async () => {
       await call("save_context_window_setting", { config, menuModels, cliRequestId: id });

@@ -158,9 +158,9 @@ async function saveWindows(config: WindowConfig) {
   await call("save_context_window_setting", { config, menuModels: await readDefaultModels() });
   codexRestart.needed.set("settings");
   try {
-    const taken = await applySettings();
-    if (taken === "applied") toast(t("ctxwin.savedApplied"), "accent");
-    if (taken === "stopped") toast(t("ctxwin.savedWhileStopped"));
+    const outcome = await applySettings();
+    if (outcome === "applied") toast(t("ctxwin.savedApplied"), "accent");
+    if (outcome === "stopped") toast(t("ctxwin.savedWhileStopped"));
   } catch (error) {
     toast(t("ctxwin.savedNotApplied", { reason: failureText(error, "ctxwin.apply") }), "warn");
   }

@@ -38,10 +38,10 @@ const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
   if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
-  const taken = await switchUpstream(service && { id: service.id, label: name });
-  if (taken === "applied")
+  const outcome = await switchUpstream(service && { id: service.id, label: name });
+  if (outcome === "applied")
     tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
-  if (taken === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
+  if (outcome === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
 }
 
 /** Applies the new address, key or name of a service if Codex uses the service. */
@@ -113,9 +113,9 @@ export async function changeMode(mode: RelayMode) {
 
 /** Applies changed settings to the running service. Returns false if the service is off. */
 async function renewService() {
-  const taken = await applySettings();
-  if (taken === "cancelled") throw new Cancelled();
-  return taken === "applied";
+  const outcome = await applySettings();
+  if (outcome === "cancelled") throw new Cancelled();
+  return outcome === "applied";
 }
 
 async function switchBack() {
