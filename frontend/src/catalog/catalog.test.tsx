@@ -107,9 +107,9 @@ test("a look whether something is due writes only when it is, and with the model
 });
 
 test("one runs after the other; what the switch has overtaken writes nothing", async () => {
-  const operation = serviceGate.capture();
-  const done = syncCatalog(operation);
-  expect(syncCatalog(operation)).toBe(done);
+  const permit = serviceGate.capture();
+  const done = syncCatalog(permit);
+  expect(syncCatalog(permit)).toBe(done);
   const next = syncCatalog(serviceGate.capture());
   await Promise.all([done, next]);
   expect(writes()).toEqual([

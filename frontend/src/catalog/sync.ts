@@ -5,13 +5,13 @@ import type { CatalogInjectionSpec, CatalogRoute } from "../native/contract";
 import { injections, relayMode } from "../relays/choice";
 import { injectedModels, writeInjections } from "../relays/injection";
 import { isRetired, nameOf, signedInUserId } from "../relays/services";
-import type { Operation } from "../session/gate";
+import type { WritePermit } from "../session/gate";
 import { oneByOne } from "../waiting";
 import { Watched } from "../watched";
 import { readDefaultModels } from "./defaultModels";
 import { menuChanges } from "./menuChanges";
 
-const running = new Map<Operation, Promise<number | null>>();
+const running = new Map<WritePermit, Promise<number | null>>();
 const inTurn = oneByOne();
 /** The default models that Codex was last told about, as JSON. */
 let applied: string | null = null;
@@ -21,17 +21,17 @@ export const menuHas = new Watched({ choice: "", models: 0 });
 /**
  * Tells Codex which models it can use, and the proxy which service answers for each of them. Returns the
  * number of models from relay services, or null if nothing had to be done. Calls run one after the other.
- * While a call for an operation is running, further calls for it share its result.
+ * While a call with a permit is running, further calls with the same permit share its result.
  */
-export function syncCatalog(operation: Operation, { onlyWhenDue = false } = {}): Promise<number | null> {
-  const same = running.get(operation);
+export function syncCatalog(permit: WritePermit, { onlyWhenDue = false } = {}): Promise<number | null> {
+  const same = running.get(permit);
   if (same) return same;
-  const done = inTurn(() => sync(operation, onlyWhenDue)).finally(() => running.delete(operation));
-  running.set(operation, done);
+  const done = inTurn(() => sync(permit, onlyWhenDue)).finally(() => running.delete(permit));
+  running.set(permit, done);
   return done;
 }
 
-async function sync({ check, write }: Operation, onlyWhenDue: boolean): Promise<number | null> {
+async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promise<number | null> {
   const menuModels = await readDefaultModels();
   const models = JSON.stringify(menuModels);
   check();

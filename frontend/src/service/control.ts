@@ -9,7 +9,7 @@ import { call } from "../native";
 import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/contract";
 import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
-import { Cancelled, type Operation, serviceGate, type Transition } from "../session/gate";
+import { Cancelled, serviceGate, type Transition, type WritePermit } from "../session/gate";
 import { tell } from "../ui/questions";
 import { pause } from "../waiting";
 import { nextChange, Watched } from "../watched";
@@ -67,13 +67,13 @@ class ServiceControl {
   /** Identifies the proxy that was started last. */
   private generation: string | null = null;
   /** Increases with every start and stop, so that a slow check notices that its result is outdated. */
-  private operations = 0;
+  private revision = 0;
   private running: Transition | null = null;
   private looking = false;
 
   /** Forgets the previous user's state. Called when a user has signed in. */
   reset() {
-    this.operations++;
+    this.revision++;
     this.relay = null;
     this.state.set(stateAtFirst());
   }
@@ -84,9 +84,9 @@ class ServiceControl {
 
   /** Starts the service if it is enabled, unless another program has set up Codex's current provider. */
   async startAtFirst() {
-    const operation = this.operations;
+    const revision = this.revision;
     const status = await call("read_relay_status").catch(() => null);
-    if (operation !== this.operations) return;
+    if (revision !== this.revision) return;
     this.update({ status });
     if (rules.outsideOwner(status)) this.update({ phase: "stopped", enabled: false });
     else if (this.state.get().enabled) await this.start();
@@ -98,7 +98,7 @@ class ServiceControl {
    */
   start(stillWanted = () => true): Promise<Outcome> {
     return this.change("starting", "active", async (transition) => {
-      const operation: Operation = {
+      const permit: WritePermit = {
         ...transition,
         write: (run) =>
           transition.write(async () => {
@@ -108,7 +108,7 @@ class ServiceControl {
       };
       try {
         await noticeOlderSetup();
-        await this.connect(operation);
+        await this.connect(permit);
       } catch (error) {
         transition.check();
         await this.takeBack(transition, error);
@@ -147,15 +147,15 @@ class ServiceControl {
     if (this.looking || this.isChanging()) return;
     this.looking = true;
     try {
-      const operation = this.operations;
+      const revision = this.revision;
       let seen = await this.ownership();
       if (this.isActive() && (seen === "takenOver" || seen === "linkDrift")) {
         // The other program may not have finished writing the file, so look again.
         await pause(secondLookMs);
-        if (operation !== this.operations) return;
+        if (revision !== this.revision) return;
         seen = await this.ownership();
       }
-      if (operation === this.operations) await this.giveWay(seen);
+      if (revision === this.revision) await this.giveWay(seen);
     } finally {
       this.looking = false;
     }
@@ -164,8 +164,8 @@ class ServiceControl {
   /** Sets up the proxy and Codex's configuration again if the proxy no longer works. */
   async lookAtHealth() {
     if (this.state.get().phase !== "active") return;
-    const operation = serviceGate.capture();
-    if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(operation);
+    const permit = serviceGate.capture();
+    if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(permit);
   }
 
   /** Returns the address of Korvel's service and the key for it, even while the service is off. */
@@ -176,12 +176,12 @@ class ServiceControl {
   /** Gets a new key for this computer, which makes the old one invalid. */
   async refreshKey() {
     await this.settled();
-    const operation = serviceGate.capture();
+    const permit = serviceGate.capture();
     const body = { deviceId: await deviceId() };
     const relay = withActiveRoute(await request<RelayConfig>("POST", "/api/relay/refresh-key", { body }));
     this.relay = relay;
     if (this.state.get().phase !== "active") return;
-    await operation.write(() => call("update_codex_proxy_upstream", { config: upstreamOf(relay) }));
+    await permit.write(() => call("update_codex_proxy_upstream", { config: upstreamOf(relay) }));
     void this.followWorkspace();
   }
 
@@ -205,10 +205,10 @@ class ServiceControl {
    * then. Throws `Cancelled` if the user signs out.
    */
   async settled(): Promise<boolean> {
-    const stay = serviceGate.stay();
+    const permit = serviceGate.captureForSession();
     while (this.isChanging()) {
       await nextChange(this.state);
-      stay.check();
+      permit.check();
     }
     return this.isActive();
   }
@@ -216,11 +216,11 @@ class ServiceControl {
   private async change(
     during: "starting" | "stopping",
     after: "active" | "stopped",
-    steps: (transition: Operation) => Promise<void>,
+    steps: (transition: WritePermit) => Promise<void>,
   ): Promise<Outcome> {
     if (this.running?.isValid()) return "busy";
     const transition = (this.running = serviceGate.transition());
-    this.operations++;
+    this.revision++;
     this.update({ phase: during, failure: null, restoreFailure: null });
     // Don't report a failure at once: it would look as if nothing had been tried.
     const earliest = pause(shortestFailureMs);
@@ -245,7 +245,7 @@ class ServiceControl {
   }
 
   /** Starts the proxy, or updates its upstream, and makes Codex's configuration lead to it. */
-  private async connect(operation: Operation) {
+  private async connect(permit: WritePermit) {
     const upstream = await chosenUpstream();
     const answer = await readRelayConfig().catch((error) => {
       // Korvel's service doesn't answer, but the relay service that the user has chosen may, so go on.
@@ -254,7 +254,7 @@ class ServiceControl {
     });
     const relay = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
-    const proxy = await operation.write(() =>
+    const proxy = await permit.write(() =>
       call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),
     );
     const { running, port, localToken, generation } = proxy;
@@ -268,9 +268,9 @@ class ServiceControl {
       providerName: providerName(relay),
       via: "proxy",
     };
-    const status = await operation.write(() => call("apply_relay_config", { config }));
-    await operation.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
-    await syncCatalog(operation);
+    const status = await permit.write(() => call("apply_relay_config", { config }));
+    await permit.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
+    await syncCatalog(permit);
     this.relay = relay;
     this.generation = generation;
     this.update({ status });
@@ -291,12 +291,12 @@ class ServiceControl {
   }
 
   /** Stops the proxy and restores Codex's own configuration. */
-  private async disconnect(operation: Operation) {
+  private async disconnect(permit: WritePermit) {
     const { status } = this.state.get();
-    await operation.write(() => call("stop_codex_proxy_cmd"));
+    await permit.write(() => call("stop_codex_proxy_cmd"));
     try {
       const providerId = this.relay?.providerId ?? status?.activeProvider;
-      await operation.write(() => call("clear_relay_config", { providerId }));
+      await permit.write(() => call("clear_relay_config", { providerId }));
       this.update({ status: null });
     } catch (error) {
       if (error instanceof Cancelled) throw error;
@@ -306,14 +306,14 @@ class ServiceControl {
   }
 
   /** Undoes a start that has failed halfway. Keeps a configuration that another program has written. */
-  private async takeBack(operation: Operation, failure: unknown) {
+  private async takeBack(permit: WritePermit, failure: unknown) {
     try {
       const status = await call("read_relay_status");
       this.update({ status });
       // Without a network, keep Korvel's provider: Codex waits, as it does while Korvel is closed.
       if (failure instanceof RelayOfflineError && status.configOwner === "desktop") return;
-      if (status.configOwner === "desktop") await this.disconnect(operation);
-      else await operation.write(() => call("stop_codex_proxy_cmd"));
+      if (status.configOwner === "desktop") await this.disconnect(permit);
+      else await permit.write(() => call("stop_codex_proxy_cmd"));
     } catch (error) {
       reportFrom("service.takeBack")(error);
     }
@@ -336,7 +336,7 @@ class ServiceControl {
 
     // Only stop the proxy. Codex's configuration stays as the other program has written it.
     const transition = serviceGate.transition();
-    this.operations++;
+    this.revision++;
     try {
       await transition.write(() => call("stop_codex_proxy_cmd"));
     } finally {

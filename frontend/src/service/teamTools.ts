@@ -8,10 +8,10 @@ import { workspaceId } from "../session/session";
  * Codex works without them too, so a failure is only reported.
  */
 export async function syncTeamTools(apiKey: string | null) {
-  const operation = serviceGate.stay();
+  const permit = serviceGate.captureForSession();
   try {
-    if (workspaceId.get() === "personal") await operation.write(() => call("clear_hub_codex_tools"));
-    else if (apiKey) await operation.write(() => call("sync_hub_codex_tools", { apiKey }));
+    if (workspaceId.get() === "personal") await permit.write(() => call("clear_hub_codex_tools"));
+    else if (apiKey) await permit.write(() => call("sync_hub_codex_tools", { apiKey }));
   } catch (error) {
     reportFrom("hubTools.sync")(error);
   }

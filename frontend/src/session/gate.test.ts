@@ -24,15 +24,15 @@ test("any switch of the service ends work beside it; only closing ends the switc
 test("writes wait for each other, and look at the gate before and after", async () => {
   const gate = new ServiceGate();
   gate.open();
-  const operation = gate.capture();
+  const permit = gate.capture();
   const order: string[] = [];
   let finishFirst = () => {};
-  const first = operation.write(async () => {
+  const first = permit.write(async () => {
     order.push("first begins");
     await new Promise<void>((resolve) => (finishFirst = resolve));
     order.push("first ends");
   });
-  const second = operation.write(async () => order.push("second"));
+  const second = permit.write(async () => order.push("second"));
   await Promise.resolve();
   gate.close();
   const last = gate.writeAnyway(async () => order.push("cleaning up"));

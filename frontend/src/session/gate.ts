@@ -1,10 +1,7 @@
 import { t } from "../i18n";
 import { oneByOne } from "../waiting";
 
-/**
- * Thrown to end an operation after the service was switched or the user has signed out. Never reported or
- * shown.
- */
+/** Thrown by a permit that is no longer valid, to end the work that needs it. Never reported or shown. */
 export class Cancelled extends Error {
   override name = "Cancelled";
   constructor() {
@@ -12,15 +9,16 @@ export class Cancelled extends Error {
   }
 }
 
-export interface Operation {
+/** Allows native writes until the service is switched or the user signs out. */
+export interface WritePermit {
   isValid(): boolean;
-  /** Throws `Cancelled` when the operation is no longer valid. */
+  /** Throws `Cancelled` if the permit is no longer valid. */
   check(): void;
-  /** Runs a native write after all earlier ones. Throws `Cancelled` if the operation has become invalid. */
+  /** Runs a native write after all earlier ones. Throws `Cancelled` if the permit has become invalid. */
   write<Result>(run: () => Promise<Result>): Promise<Result>;
 }
 
-export interface Transition extends Operation {
+export interface Transition extends WritePermit {
   /** Returns false once another transition has begun, or the gate was opened or closed. */
   isLatest(): boolean;
   finish(): void;
@@ -49,17 +47,17 @@ export class ServiceGate {
     this.transitioning = false;
   }
 
-  /** Begins an operation that ends with any switch of the service. */
-  capture(): Operation {
+  /** Returns a permit that any switch of the service invalidates. */
+  capture(): WritePermit {
     const revision = this.revision;
     const begun = this.enabled && !this.transitioning;
-    return this.operation(() => begun && this.revision === revision);
+    return this.permit(() => begun && this.revision === revision);
   }
 
-  /** Begins an operation that may wait while the service is switched. Only closing the gate ends it. */
-  stay(): Operation {
+  /** Returns a permit that stays valid while the service is switched. Only closing the gate invalidates it. */
+  captureForSession(): WritePermit {
     const closings = this.closings;
-    return this.operation(() => this.enabled && this.closings === closings);
+    return this.permit(() => this.enabled && this.closings === closings);
   }
 
   /** Begins a switch of the service. Only closing the gate ends it. */
@@ -68,7 +66,7 @@ export class ServiceGate {
     this.transitioning = true;
     const isLatest = () => this.revision === revision;
     return {
-      ...this.stay(),
+      ...this.captureForSession(),
       isLatest,
       finish: () => {
         if (isLatest()) this.transitioning = false;
@@ -79,7 +77,7 @@ export class ServiceGate {
   /** Runs a write after all earlier ones, even if the gate is closed, as at the end of a session. */
   readonly writeAnyway = oneByOne();
 
-  private operation(isValid: () => boolean): Operation {
+  private permit(isValid: () => boolean): WritePermit {
     const check = () => {
       if (!isValid()) throw new Cancelled();
     };

@@ -95,10 +95,10 @@ test("what concerned one user alone is not shown to the next", async () => {
 test("a session that the service ended closes the gate and stops the proxy", async () => {
   signIn(current);
   bridge.answer("workbuddy_session", () => new Promise<null>((resolve) => setTimeout(resolve, 20, null)));
-  const operation = serviceGate.capture();
+  const permit = serviceGate.capture();
   service.answer("GET /api/announcements", refusal(401, "unauthorized", "请重新登录"));
   await expect(request("GET", "/api/announcements")).rejects.toThrow();
-  expect([session.get(), operation.isValid()]).toEqual([{ phase: "expired", current: null }, false]);
+  expect([session.get(), permit.isValid()]).toEqual([{ phase: "expired", current: null }, false]);
 
   // If the user signs in again at once, the old session's clean-up runs first, and doesn't stop the new
   // service.

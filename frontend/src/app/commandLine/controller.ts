@@ -66,7 +66,7 @@ async function outcomeOf(work: () => Promise<unknown>) {
 }
 
 async function carryOut(method: string, params: unknown, id: string, ended: AbortSignal) {
-  const operation = serviceGate.capture();
+  const permit = serviceGate.capture();
   const checkRequest = () => {
     if (ended.aborted) throw new Problem(t("desktopCli.interrupted"));
   };
@@ -75,12 +75,12 @@ async function carryOut(method: string, params: unknown, id: string, ended: Abor
     params: Object(params ?? {}),
     ended,
     checkRequest,
-    isValid: () => !ended.aborted && operation.isValid(),
+    isValid: () => !ended.aborted && permit.isValid(),
     check: () => {
       checkRequest();
-      operation.check();
+      permit.check();
     },
-    write: (run) => operation.write(run),
+    write: (run) => permit.write(run),
   };
   checkRequest();
   try {

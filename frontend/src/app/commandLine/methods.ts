@@ -14,13 +14,13 @@ import { nameOf, signedInUserId } from "../../relays/services";
 import { korvelService } from "../../service/control";
 import { applySettings, switchUpstream, type ApplyOutcome } from "../../service/switchUpstream";
 import { askToStop, giveCodexBack, isAskingToStop, switchOn } from "../../service/switching";
-import { Cancelled, type Operation } from "../../session/gate";
+import { Cancelled, type WritePermit } from "../../session/gate";
 import { showMainWindow } from "../../shell";
 import { closeQuestion } from "../../ui/questions";
 import { views } from "../views";
 
-/** A request from the command line. As an operation, it is valid only while its caller waits. */
-export interface Job extends Operation {
+/** A request from the command line. As a permit, it is valid only while its caller waits. */
+export interface Job extends WritePermit {
   id: string;
   params: Record<string, unknown>;
   /** Aborted when the caller has stopped waiting. */
