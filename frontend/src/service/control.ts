@@ -149,7 +149,7 @@ class ServiceControl {
     try {
       const revision = this.revision;
       let seen = await this.ownership();
-      if (this.isActive() && (seen === "takenOver" || seen === "linkDrift")) {
+      if (this.isActive() && (seen === "otherKorvel" || seen === "linkDrift")) {
         // The other program may not have finished writing the file, so look again.
         await pause(secondLookMs);
         if (revision !== this.revision) return;
@@ -327,7 +327,7 @@ class ServiceControl {
 
   private async giveWay(seen: rules.Ownership) {
     if (!this.isActive()) {
-      if (seen === "externalTookOver")
+      if (seen === "otherProgram")
         this.update({ phase: "stopped", enabled: false, failure: null, restoreFailure: null });
       if (seen === "externalCleared") this.update({ restoreFailure: null });
       return;
@@ -342,7 +342,7 @@ class ServiceControl {
     } finally {
       transition.finish();
     }
-    if (seen !== "externalTookOver") storeEnabled(false);
+    if (seen !== "otherProgram") storeEnabled(false);
     this.update({ phase: "stopped", enabled: false });
     this.displacedBy.set(seen);
   }

@@ -33,22 +33,21 @@ export const isReplaced = (status: RelayStatus | null) =>
 
 /**
  * Who controls Codex's configuration while the service is on:
- * - "takenOver": another running Korvel, whose proxy Codex uses.
+ * - "otherKorvel": another running Korvel, whose proxy Codex uses.
  * - "linkDrift": another program, which has changed what Korvel had written.
- * - "externalTookOver": another program, whose own provider Codex uses.
+ * - "otherProgram": another program, whose own provider Codex uses.
  * - "externalCleared": nobody, since Korvel's provider is no longer in use.
  */
-export type Ownership =
-  "ours" | "takenOver" | "linkDrift" | "externalTookOver" | "externalCleared" | "unknown";
+export type Ownership = "ours" | "otherKorvel" | "linkDrift" | "otherProgram" | "externalCleared" | "unknown";
 
 /** The cases in which Codex no longer uses our proxy. */
 export type Displacement = Exclude<Ownership, "ours" | "unknown">;
 
 export function ownershipOf(status: RelayStatus, proxy: CodexProxyStatus): Ownership {
-  if (outsideOwner(status)) return "externalTookOver";
+  if (outsideOwner(status)) return "otherProgram";
   if (!status.configOwner) return status.configReadable ? "externalCleared" : "unknown";
   const port = localPort(status.baseUrl);
-  if (proxy.running && port !== null && port !== proxy.port) return "takenOver";
+  if (proxy.running && port !== null && port !== proxy.port) return "otherKorvel";
   return status.linkDrift.length > 0 ? "linkDrift" : "ours";
 }
 

@@ -1,7 +1,7 @@
 import { outage } from "../account/outage";
 import { reportFrom } from "../account/reporter";
 import { codexRestart } from "../codex/restart";
-import { t } from "../i18n";
+import { type Text, t } from "../i18n";
 import { call, on } from "../native";
 import { openView, place } from "../navigation";
 import { launchAtLogin } from "../shell";
@@ -10,6 +10,7 @@ import { runWhile, watchAttention } from "../watched";
 import { refreshCatalog } from "./catalogRefresh";
 import { korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
+import type { Displacement } from "./rules";
 import { isAskingToStop, toggle } from "./switching";
 import { followUsage } from "./usage";
 import { showRelayServiceInTitle } from "./title";
@@ -59,8 +60,15 @@ export function runService(): () => void {
   };
 }
 
+const displacementTexts = {
+  otherKorvel: "service.toast.takenOver",
+  linkDrift: "service.toast.linkDrift",
+  otherProgram: "service.toast.externalTookOver",
+  externalCleared: "service.toast.externalCleared",
+} as const satisfies Record<Displacement, Text>;
+
 function tellOfDisplacement() {
-  toast(t(`service.toast.${korvelService.displacedBy.get()!}`), "warn", "service");
+  toast(t(displacementTexts[korvelService.displacedBy.get()!]), "warn", "service");
   if (place.get().view === "connection") void openView("overview");
 }
 
