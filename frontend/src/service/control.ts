@@ -61,7 +61,7 @@ class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
   /** Why the running service has last switched itself off. */
   readonly displacedBy = new Watched<rules.Displacement | null>(null);
-  private relay: RelayConfig | null = null;
+  private lastServiceConfig: RelayConfig | null = null;
   /** The name of Korvel's provider, as last written to Codex's configuration. */
   private providerName: string | null = null;
   /** Identifies the proxy that was started last. */
@@ -74,7 +74,7 @@ class ServiceControl {
   /** Forgets the previous user's state. Called when a user has signed in. */
   reset() {
     this.revision++;
-    this.relay = null;
+    this.lastServiceConfig = null;
     this.state.set(stateAtFirst());
   }
 
@@ -169,8 +169,8 @@ class ServiceControl {
   }
 
   /** Returns the address of Korvel's service and the key for it, even while the service is off. */
-  async relayConfig(): Promise<RelayConfig> {
-    return (this.relay = withActiveRoute(this.relay ?? (await readRelayConfig())));
+  async serviceConfig(): Promise<RelayConfig> {
+    return (this.lastServiceConfig = withActiveRoute(this.lastServiceConfig ?? (await readServiceConfig())));
   }
 
   /** Gets a new key for this computer, which makes the old one invalid. */
@@ -178,16 +178,18 @@ class ServiceControl {
     await this.settled();
     const permit = serviceGate.capture();
     const body = { deviceId: await deviceId() };
-    const relay = withActiveRoute(await request<RelayConfig>("POST", "/api/relay/refresh-key", { body }));
-    this.relay = relay;
+    const serviceConfig = withActiveRoute(
+      await request<RelayConfig>("POST", "/api/relay/refresh-key", { body }),
+    );
+    this.lastServiceConfig = serviceConfig;
     if (this.state.get().phase !== "active") return;
-    await permit.write(() => call("update_codex_proxy_upstream", { config: upstreamOf(relay) }));
+    await permit.write(() => call("update_codex_proxy_upstream", { config: upstreamOf(serviceConfig) }));
     void this.followWorkspace();
   }
 
   /** Updates Codex's team tools after the user has selected another workspace. */
   followWorkspace() {
-    return syncTeamTools(this.isActive() ? this.relay!.apiKey : null);
+    return syncTeamTools(this.isActive() ? this.lastServiceConfig!.apiKey : null);
   }
 
   /** Returns whether Codex works through Korvel now. */
@@ -247,31 +249,31 @@ class ServiceControl {
   /** Starts the proxy, or updates its upstream, and makes Codex's configuration lead to it. */
   private async connect(permit: WritePermit) {
     const upstream = await chosenUpstream();
-    const answer = await readRelayConfig().catch((error) => {
+    const answer = await readServiceConfig().catch((error) => {
       // Korvel's service doesn't answer, but the relay service that the user has chosen may, so go on.
-      if (upstream && this.relay) return this.relay;
+      if (upstream && this.lastServiceConfig) return this.lastServiceConfig;
       throw error;
     });
-    const relay = withActiveRoute(answer);
+    const serviceConfig = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
     const proxy = await permit.write(() =>
-      call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(relay) } }),
+      call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(serviceConfig) } }),
     );
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));
     localStorage.setItem(rules.portKey, String(port));
 
     const config = {
-      ...relay,
+      ...serviceConfig,
       baseUrl: `http://127.0.0.1:${port}/v1`,
       apiKey: localToken,
-      providerName: providerName(relay),
+      providerName: providerName(serviceConfig),
       via: "proxy",
     };
     const status = await permit.write(() => call("apply_relay_config", { config }));
     await permit.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
     await syncCatalog(permit);
-    this.relay = relay;
+    this.lastServiceConfig = serviceConfig;
     this.generation = generation;
     this.update({ status });
 
@@ -295,7 +297,7 @@ class ServiceControl {
     const { status } = this.state.get();
     await permit.write(() => call("stop_codex_proxy_cmd"));
     try {
-      const providerId = this.relay?.providerId ?? status?.activeProvider;
+      const providerId = this.lastServiceConfig?.providerId ?? status?.activeProvider;
       await permit.write(() => call("clear_relay_config", { providerId }));
       this.update({ status: null });
     } catch (error) {
@@ -356,7 +358,7 @@ const stateAtFirst = (): ServiceState => ({
   restoreFailure: null,
 });
 
-const readRelayConfig = async () =>
+const readServiceConfig = async () =>
   request<RelayConfig>("GET", `/api/relay/config?deviceId=${encodeURIComponent(await deviceId())}`);
 
 const upstreamOf = ({ baseUrl, apiKey }: RelayConfig): ProxyUpstreamConfig => ({
@@ -368,9 +370,9 @@ const upstreamOf = ({ baseUrl, apiKey }: RelayConfig): ProxyUpstreamConfig => ({
 });
 
 /** Replaces the address by the network route in use, where Korvel's service answers Codex's requests too. */
-function withActiveRoute(relay: RelayConfig): RelayConfig {
+function withActiveRoute(serviceConfig: RelayConfig): RelayConfig {
   const origin = routes.view.get().state?.origin;
-  return origin ? { ...relay, baseUrl: `${origin}/v1` } : relay;
+  return origin ? { ...serviceConfig, baseUrl: `${origin}/v1` } : serviceConfig;
 }
 
 export const korvelService = new ServiceControl();

@@ -17,5 +17,7 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
  * Returns the name of Korvel's provider in Codex's configuration. If it is "OpenAI", Codex requests a short
  * form of long threads, which the user's own services don't know. Otherwise, the model writes a summary.
  */
-export const providerName = (relay: RelayConfig) =>
-  chosenRelayService() || relayMode() === "inject" ? t("service.relayProviderName") : relay.providerName;
+export const providerName = (serviceConfig: RelayConfig) =>
+  chosenRelayService() || relayMode() === "inject"
+    ? t("service.relayProviderName")
+    : serviceConfig.providerName;

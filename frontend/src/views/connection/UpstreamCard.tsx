@@ -34,7 +34,7 @@ const tones: Record<State, Tone> = {
 const isStale = ({ stale, updatedAt }: UpstreamStatus) =>
   stale || !updatedAt || Date.now() - Date.parse(updatedAt) > freshForMs;
 
-/** The state of the models' provider, as the provider itself reports it. */
+/** The state of the service that runs Korvel's models, as that service itself reports it. */
 export function UpstreamCard() {
   const status = useQuery({
     queryKey: ["upstream-status"],

@@ -71,7 +71,7 @@ test("a switch of the service is followed by a new check", async () => {
   await screen.findByText("一切正常，Codex 可以使用");
 });
 
-test("without the proxy the relay itself is asked, and the diagnostics tell all", async () => {
+test("without the proxy, Korvel's service itself is asked, and the diagnostics tell all", async () => {
   await korvelService.stop();
   bridge.answer("probe_relay_via_proxy", () => ({ ...probe, proxyRunning: false, status: null }));
   service.answer("POST /v1/responses", refusal(500, "down", "no upstream"));

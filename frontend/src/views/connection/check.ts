@@ -40,13 +40,13 @@ export function useSelfCheck() {
     const change = (next: (run: Run) => Run) => {
       if (number === latest.current) setRun(next);
     };
-    const ownService = chosenRelayService() !== null && relayMode() === "exclusive";
+    const usesRelayService = chosenRelayService() !== null && relayMode() === "exclusive";
     change(({ doctor }) => ({
       atMs: Date.now(),
       busy: true,
       doctor,
       failure: null,
-      facts: { ownService },
+      facts: { usesRelayService },
     }));
     const note = (facts: Facts) => change((now) => ({ ...now, facts: { ...now.facts, ...facts } }));
 
@@ -54,10 +54,10 @@ export function useSelfCheck() {
       void orNull(call("codex_doctor_summary")).then((doctor) => change((now) => ({ ...now, doctor })));
     await Promise.all([
       pause(shortestRunMs),
-      routes.probe().then((relayReachable) => note({ relayReachable })),
+      routes.probe().then((korvelReachable) => note({ korvelReachable })),
       complete().then((completion) => note({ completion })),
-      orNull(korvelService.relayConfig()).then((relay) =>
-        note({ hasRelayKey: relay && Boolean(relay.apiKey) }),
+      orNull(korvelService.serviceConfig()).then((config) =>
+        note({ hasKorvelKey: config && Boolean(config.apiKey) }),
       ),
       orNull(queries.fetchQuery({ ...overviewQuery(workspaceId.get()), staleTime: 0 })).then((account) =>
         note({ account }),
@@ -110,8 +110,8 @@ export function useSelfCheck() {
 
 /** Sends a short test request to a model. If possible, it goes through the proxy, as Codex's requests do. */
 async function complete(): Promise<Completion> {
-  const relay = await orNull(korvelService.relayConfig());
-  const probe = await orNull(call("probe_relay_via_proxy", { model: relay?.model ?? "" }));
+  const config = await orNull(korvelService.serviceConfig());
+  const probe = await orNull(call("probe_relay_via_proxy", { model: config?.model ?? "" }));
   const viaProxy = probe && completionViaProxy(probe);
   if (viaProxy) {
     const { kind, failure } = viaProxy;
@@ -122,7 +122,7 @@ async function complete(): Promise<Completion> {
       });
     return viaProxy;
   }
-  if (!relay) return completionDirect(null);
+  if (!config) return completionDirect(null);
   try {
     const { status, ok, headers, body } = await send({
       url: `${routes.origin()}/v1/responses`,
@@ -130,10 +130,10 @@ async function complete(): Promise<Completion> {
       headers: {
         "content-type": "application/json",
         ...clientHeaders(),
-        authorization: `Bearer ${relay.apiKey}`,
+        authorization: `Bearer ${config.apiKey}`,
       },
       body: JSON.stringify({
-        model: relay.model || usualModel,
+        model: config.model || usualModel,
         input: "ping",
         stream: false,
         max_output_tokens: 16,

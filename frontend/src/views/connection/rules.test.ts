@@ -38,8 +38,8 @@ const proxy = { running: true, port: 43127 } as CodexProxyStatus;
 const account = (amountFen: number, active = false) =>
   ({ account: { balance: { amountFen } }, subscription: { active } }) as AccountOverview;
 const fine: Facts = {
-  hasRelayKey: true,
-  relayReachable: true,
+  hasKorvelKey: true,
+  korvelReachable: true,
   completion: { kind: "ok", viaProxy: true },
   account: account(100),
   status,
@@ -74,7 +74,11 @@ test.each<[string, Facts, string]>([
   ["the plan is used up", { ...ended("quota_exhausted"), account: account(9, true) }, "ok ok ok fail warn"],
   ["a plan without balance", { account: account(0, true) }, "ok ok ok ok ok"],
   ["the account can't be read", { account: null }, "ok ok ok warn ok"],
-  ["no way out of this computer", { ...ended("unreachable"), relayReachable: false }, "ok fail warn ok warn"],
+  [
+    "no way out of this computer",
+    { ...ended("unreachable"), korvelReachable: false },
+    "ok fail warn ok warn",
+  ],
   ["the models don't answer", ended("upstream_unavailable"), "ok ok ok ok fail"],
 ])("%s", (_, change, verdicts) => {
   const checks = checksOf({ ...fine, ...change });
@@ -86,7 +90,7 @@ test.each<[string, Facts, string]>([
 
 test("the key and the balance of the user's own service are not Korvel's", () => {
   const reasons = (kind: Completion["kind"]) =>
-    checksOf({ ...fine, ...ended(kind), ownService: true }).flatMap(({ why }) => why ?? []);
+    checksOf({ ...fine, ...ended(kind), usesRelayService: true }).flatMap(({ why }) => why ?? []);
   expect(reasons("key_invalid")).toEqual(["check.serviceKeyInvalid", "check.completionBlocked"]);
   expect(reasons("insufficient_balance")).toEqual(["check.serviceBalanceEmpty", "check.completionBlocked"]);
   expect(reasons("quota_exhausted")).toEqual(["check.completionFailed"]);

@@ -69,11 +69,11 @@ export const completionDirect = (status: number | null, gate?: string, rawError?
 /** What the self-check has found so far. Undefined means not known yet, null means unreadable. */
 export interface Facts {
   /** Codex uses a relay service, so a rejected key or an empty balance isn't Korvel's. */
-  ownService?: boolean;
-  hasRelayKey?: boolean | null;
+  usesRelayService?: boolean;
+  hasKorvelKey?: boolean | null;
   status?: RelayStatus | null;
   proxy?: CodexProxyStatus | null;
-  relayReachable?: boolean;
+  korvelReachable?: boolean;
   completion?: Completion;
   account?: AccountOverview | null;
   appProxy?: Mode | null;
@@ -92,15 +92,15 @@ export interface Check {
 }
 
 export function checksOf(facts: Facts): Check[] {
-  const { relayReachable, completion } = facts;
+  const { korvelReachable, completion } = facts;
   const subscribed = facts.account?.subscription?.active ?? false;
   const before: Check[] = [
     { name: "check.configWritten", ...configCheck(facts) },
     {
       name: "check.relayReachable",
-      ...(relayReachable === undefined
+      ...(korvelReachable === undefined
         ? { verdict: "pending" }
-        : relayReachable
+        : korvelReachable
           ? { verdict: "ok" }
           : { verdict: "fail", why: "check.relayUnreachable" }),
     },
@@ -113,9 +113,10 @@ export function checksOf(facts: Facts): Check[] {
 
 type Outcome = Omit<Check, "name">;
 
-function configCheck({ hasRelayKey, status, proxy, detour }: Facts): Outcome {
-  if (hasRelayKey === undefined || status === undefined || proxy === undefined) return { verdict: "pending" };
-  if (hasRelayKey === false) return { verdict: "fail", why: "check.configMissing" };
+function configCheck({ hasKorvelKey, status, proxy, detour }: Facts): Outcome {
+  if (hasKorvelKey === undefined || status === undefined || proxy === undefined)
+    return { verdict: "pending" };
+  if (hasKorvelKey === false) return { verdict: "fail", why: "check.configMissing" };
   if (status === null) return { verdict: "warn", why: "check.configUnknown" };
   if (!status.configReadable) return { verdict: "fail", why: "check.configUnreadable" };
   if (outsideOwner(status)) return { verdict: "warn", why: "check.configOwnedByCli" };
@@ -129,13 +130,17 @@ function configCheck({ hasRelayKey, status, proxy, detour }: Facts): Outcome {
   return { verdict: "ok" };
 }
 
-const askedOwnService = ({ ownService, completion }: Facts) => ownService && completion?.viaProxy;
+const askedRelayService = ({ usesRelayService, completion }: Facts) =>
+  usesRelayService && completion?.viaProxy;
 
 function keyCheck(facts: Facts): Outcome {
   const { completion } = facts;
   if (!completion) return { verdict: "pending" };
   if (completion.kind === "key_invalid")
-    return { verdict: "fail", why: askedOwnService(facts) ? "check.serviceKeyInvalid" : "check.keyInvalid" };
+    return {
+      verdict: "fail",
+      why: askedRelayService(facts) ? "check.serviceKeyInvalid" : "check.keyInvalid",
+    };
   return ["unreachable", "proxy_link_down", "proxy_local_broken"].includes(completion.kind)
     ? { verdict: "warn", why: "check.keyUnknown" }
     : { verdict: "ok" };
@@ -145,7 +150,7 @@ function balanceCheck(facts: Facts): Outcome {
   const { completion, account } = facts;
   if (!completion || account === undefined) return { verdict: "pending" };
   const spent = completion.kind === "insufficient_balance";
-  if (askedOwnService(facts))
+  if (askedRelayService(facts))
     return spent ? { verdict: "fail", why: "check.serviceBalanceEmpty" } : { verdict: "ok" };
   if (spent) return { verdict: "fail", why: "check.balanceEmpty" };
   const subscribed = account?.subscription?.active ?? false;
