@@ -14,7 +14,7 @@ export const routesOf = ({ catalog, custom }: Pick<RoutePreferences, "catalog" |
 
 /** Returns the built-in list of network routes, for when no published list can be read. */
 export function builtInCatalog(development: boolean): RouteCatalog {
-  const [primary, backup] = deployment.relays;
+  const [primary, backup] = deployment.serviceOrigins;
   const entry = (id: string, name: string, origin: string) => ({
     id,
     name,
@@ -22,7 +22,7 @@ export function builtInCatalog(development: boolean): RouteCatalog {
     primary: id === "primary",
   });
   const routes = development
-    ? [entry("primary", t("route.first"), deployment.developmentRelay)]
+    ? [entry("primary", t("route.first"), deployment.developmentOrigin)]
     : [entry("primary", t("route.first"), primary), entry("builtin-r2", t("route.second"), backup)];
   return { schemaVersion: 1, version: "builtin", routes };
 }
