@@ -47,7 +47,7 @@ async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promis
   const writeRoutes = () =>
     write(() => call("set_codex_catalog_routes", { routes: services.map(({ route }) => route) }));
   const writeCatalog = async () => {
-    if (specs.length || menuModels.length || (await hasOwnWindows()))
+    if (specs.length || menuModels.length || (await hasModelWindows()))
       return write(() => call("apply_codex_model_catalog", { specs, menuModels }));
     await write(() => call("clear_codex_model_catalog"));
     return null;
@@ -67,7 +67,7 @@ async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promis
   return menuHas.get().models;
 }
 
-async function hasOwnWindows() {
+async function hasModelWindows() {
   const { mode, perModel } = await call("read_context_window_setting");
   return mode === "perModel" && Object.keys(perModel).length > 0;
 }

@@ -87,13 +87,15 @@ test("providers change only to what the user has agreed to", async () => {
   const { providers } = (await ask("desktop.providers.list")) as {
     providers: { id: string; baseUrl: string }[];
   };
-  const own = providers[1]!;
+  const relayService = providers[1]!;
   expect(await ask("desktop.providers.use", { id: 3 })).toBe("请选择有效的供应商。");
   expect(await ask("desktop.providers.use", { id: "gone" })).toBe("该供应商不存在，请刷新供应商列表。");
-  expect(await ask("desktop.providers.use", own)).toBe("请先在 Desktop 的「Pivra」中确认使用该供应商。");
-  giveConsent(own);
-  expect(await ask("desktop.providers.use", own)).toEqual({ selectedId: own.id });
-  expect(await ask("desktop.providers.list")).toMatchObject({ activeId: own.id, mode: "exclusive" });
+  expect(await ask("desktop.providers.use", relayService)).toBe(
+    "请先在 Desktop 的「Pivra」中确认使用该供应商。",
+  );
+  giveConsent(relayService);
+  expect(await ask("desktop.providers.use", relayService)).toEqual({ selectedId: relayService.id });
+  expect(await ask("desktop.providers.list")).toMatchObject({ activeId: relayService.id, mode: "exclusive" });
   expect(await ask("desktop.providers.use", { id: "korvel" })).toEqual({ selectedId: "korvel" });
 });
 

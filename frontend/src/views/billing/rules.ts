@@ -51,8 +51,10 @@ export function modeOf(group: Group, subscription: Subscription | null, all: Pla
   const current = subscription?.active && !subscription.isTrial ? subscription.plan : null;
   if (!current) return "buy";
   if (holds(group, current)) return "current";
-  const own = all.filter((plan) => sameTier(plan, current));
-  return cheapestDay(group.plans) > cheapestDay(own.length ? own : [current]) ? "upgrade" : "downgrade";
+  const currentTier = all.filter((plan) => sameTier(plan, current));
+  return cheapestDay(group.plans) > cheapestDay(currentTier.length ? currentTier : [current])
+    ? "upgrade"
+    : "downgrade";
 }
 
 export type Mode = ReturnType<typeof modeOf>;

@@ -13,11 +13,11 @@ import { FakeRelays, quota, relays } from "./samples";
 import CustomRelay from "./View";
 
 let codex: FakeCodex;
-let own: FakeRelays;
+let fakeRelays: FakeRelays;
 
 beforeEach(async () => {
   codex = fillSamples(bridge, service);
-  own = new FakeRelays(bridge);
+  fakeRelays = new FakeRelays(bridge);
   signIn({ token: "t1", user });
   korvelService.reset();
   await korvelService.start();
@@ -44,7 +44,7 @@ test("a service is used after the user has agreed to its address, once for each 
   await click("使用“Korvel”");
   await screen.findByText("Codex 现在使用 Korvel");
   expect([upstream(), providerName()]).toEqual([null, "OpenAI"]);
-  own.services[0]!.baseUrl = "https://other.example/v1";
+  fakeRelays.services[0]!.baseUrl = "https://other.example/v1";
   await click("编辑“实验室”");
   await userEvent.type(screen.getByLabelText("API 地址"), "/x");
   await click("保存");
@@ -182,7 +182,9 @@ test("the user's own order is kept, and the old one comes back when that fails",
       .map((row) => row.querySelector(".font-medium")!.textContent);
   const handle = screen.getByRole("button", { name: "移动“实验室”" });
   for (const key of [" ", "ArrowDown", "ArrowDown", " "]) fireEvent.keyDown(handle, { key });
-  await waitFor(() => expect(own.services.map(({ slugKey }) => slugKey)).toEqual(["mine", "grok", "lab"]));
+  await waitFor(() =>
+    expect(fakeRelays.services.map(({ slugKey }) => slugKey)).toEqual(["mine", "grok", "lab"]),
+  );
   expect(names()).toEqual(["Korvel", "我的账号", "Grok", "实验室"]);
 
   bridge.answer("reorder_custom_relay_services", () => {
@@ -231,7 +233,7 @@ test("a service that doesn't answer holds nobody up", async () => {
 
 test("a reset whose result is unknown is asked about again, not ordered twice", async () => {
   bridge.answer("reset_provider_oauth_quota", ({ requestId }) => {
-    own.quota = { ...quota(), pendingResetId: requestId };
+    fakeRelays.quota = { ...quota(), pendingResetId: requestId };
     throw "额度恢复结果尚未确认。";
   });
   await click("“我的账号”的账号和额度");

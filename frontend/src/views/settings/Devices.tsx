@@ -32,7 +32,7 @@ const query = {
 
 export function DevicesCard() {
   const devices = useQuery(query);
-  const own = useQuery({ queryKey: ["device-id"], queryFn: deviceId, staleTime: Infinity }).data;
+  const thisDeviceId = useQuery({ queryKey: ["device-id"], queryFn: deviceId, staleTime: Infinity }).data;
   const [leaving, setLeaving] = useState<Device | null>(null);
   const readAgain = () => queries.invalidateQueries(query);
   const most = devices.data?.maxDesktopDevices ?? devices.data?.maxDevices ?? 2;
@@ -70,12 +70,14 @@ export function DevicesCard() {
                       <Monitor size={16} aria-label={t("settings.devices.desktop")} className="shrink-0" />
                     )}
                     <div className="truncate">{deviceName(device)}</div>
-                    {device.deviceId === own && <Badge tone="accent">{t("settings.devices.current")}</Badge>}
+                    {device.deviceId === thisDeviceId && (
+                      <Badge tone="accent">{t("settings.devices.current")}</Badge>
+                    )}
                   </div>
                 }
                 hint={[loginAt(device), activity(device)].filter(Boolean).join(" · ")}
               >
-                {device.deviceId !== own && (
+                {device.deviceId !== thisDeviceId && (
                   <Button onClick={() => setLeaving(device)}>{t("settings.devices.revoke")}</Button>
                 )}
               </Row>

@@ -61,7 +61,7 @@ const installOf = (skill: Skill, state: SkillState): SkillHubManagedInstall => (
   enabled: true,
 });
 
-const own: Skill = {
+const localSkill: Skill = {
   ...sampleSkill,
   id: "release-notes",
   displayName: "release-notes",
@@ -83,7 +83,7 @@ export default function fill(bridge: FakeBridge) {
       installOf(skills[i + 1]!, state),
     ]),
   );
-  installs.set(own.id, installOf(own, "local"));
+  installs.set(localSkill.id, installOf(localSkill, "local"));
   let backups: SkillHubBackup[] = [];
   const byId = (id: string) => skills.find((skill) => skill.id === id)!;
 

@@ -84,13 +84,13 @@ function useSource(days: UsageRollupDay[] = [], daysRead: boolean, span: Span | 
 }
 
 function Sources({ chosen, relays }: { chosen: string; relays: Source[] }) {
-  const own = {
+  const korvelOption = {
     value: korvel,
     label: t("customRelay.korvel"),
     tip: t("usage.scope.optionKorvel"),
     icon: <img src={mark} alt="" className="size-3.5 dark:brightness-200" />,
   };
-  const others = relays.map(({ id, name }) => ({
+  const relayOptions = relays.map(({ id, name }) => ({
     value: id,
     label: name ?? t("customRelay.customFallback"),
     tip: t("usage.scope.optionCustom"),
@@ -100,7 +100,7 @@ function Sources({ chosen, relays }: { chosen: string; relays: Source[] }) {
     <SegmentedControl
       label={t("usage.scope")}
       value={chosen}
-      options={[own, ...others]}
+      options={[korvelOption, ...relayOptions]}
       onChange={chooseSource}
     />
   );

@@ -44,7 +44,7 @@ export function providersOf({ services, injections, defaultModels, bound }: Know
     models: defaults.map((model) => choice(korvelId, model, false)),
     reason: !defaultModels ? "catalogUnavailable" : defaults.length ? null : "configureModels",
   };
-  const own = services.map((service): Provider => {
+  const relays = services.map((service): Provider => {
     const injection = injections[service.slugKey] ?? noInjection;
     const thinks = (model: string) =>
       injection.modelReasoning[model]?.efforts.some((effort) => effort !== "none") ?? looksThinking(model);
@@ -62,7 +62,7 @@ export function providersOf({ services, injections, defaultModels, bound }: Know
             : null;
     return { id: service.id, name: nameOf(service), service, models, reason };
   });
-  return [korvel, ...own];
+  return [korvel, ...relays];
 }
 
 /** Returns whether a model probably reasons, judging by its name, because services don't tell. */
