@@ -37,7 +37,7 @@ export class Run {
   private turnId: string | null = null;
   private codexThreadId: string | null = null;
   private lastActivity = Date.now();
-  private hasThread = false;
+  private ownsThread = false;
   private cancelled = false;
   private stalled = false;
   private submitted = false;
@@ -57,9 +57,9 @@ export class Run {
   async execute(): Promise<boolean> {
     let succeeded = false;
     try {
-      succeeded = await this.work();
+      succeeded = await this.claimAndRun();
     } catch (error) {
-      await this.end(error).catch((failure) => this.tell(failure));
+      await this.recordFailure(error).catch((failure) => this.tell(failure));
     }
     await this.giveBack().catch((failure) => this.tell(failure));
     return succeeded;
@@ -85,17 +85,17 @@ export class Run {
     return approval;
   }
 
-  private async work(): Promise<boolean> {
+  private async claimAndRun(): Promise<boolean> {
     const { threadId, operationId, billingScopeId, runtimeCwd } = this.operation;
     // An earlier operation may have created the Codex thread in the meantime.
     this.codexThreadId = (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
     const ownership = await call("zelvo_ownership", { threadId });
-    // If another program only has the Codex thread open, `converse` waits for it, or forks the thread.
+    // If another program only has the Codex thread open, `runTurnWithRetries` waits for it or forks it.
     const isFree =
       ownership.owner === "idle" || (ownership.owner === "local_external" && !(await this.worksElsewhere()));
     if (!isFree) throw new OwnerUnavailable(ownership.owner);
     await passThread(ownership, "zelvo", "operation_running");
-    this.hasThread = true;
+    this.ownsThread = true;
     const claimed = await call("zelvo_claim_operation_for_run", { operationId });
     // The operation was cancelled or started in the meantime.
     if (!claimed) return true;
@@ -119,9 +119,9 @@ export class Run {
     runner.client.onApproval((request) => this.ask(request));
     const watching = setInterval(() => void this.lookForStall(runner, runtimeCwd), lookForStallMs);
     try {
-      const result = await this.converse(runner);
+      const result = await this.runTurnWithRetries(runner);
       this.finished = true;
-      await this.succeed(result);
+      await this.recordSuccess(result);
     } finally {
       clearInterval(watching);
     }
@@ -132,14 +132,14 @@ export class Run {
    * Runs the turn. If another program has the Codex thread open, waits ten seconds for it, and then continues
    * in a fork if the user allows that.
    */
-  private async converse(runner: Runner): Promise<TurnResult> {
+  private async runTurnWithRetries(runner: Runner): Promise<TurnResult> {
     let latest: number | null = null;
     let pauseMs = 150;
     let forked = false;
     for (;;) {
       if (this.cancelled) throw new NeverBegun();
       try {
-        return await this.speak(runner);
+        return await this.runTurn(runner);
       } catch (error) {
         if (!this.submitted && isMissing(error) && !(await this.wasAnswered())) {
           this.codexThreadId = null;
@@ -168,7 +168,7 @@ export class Run {
     return codexThreadId !== null && (await call("zelvo_codex_thread_running", { codexThreadId }));
   }
 
-  private speak(runner: Runner): Promise<TurnResult> {
+  private runTurn(runner: Runner): Promise<TurnResult> {
     const { threadId, prompt, runtimeCwd, attachmentPaths, model, effort } = this.operation;
     this.turn = new CodexTurn(runner.client);
     return this.turn.run(prompt, {
@@ -305,7 +305,7 @@ export class Run {
     await runner.stop().catch(this.tell);
   }
 
-  private async succeed({ images, interrupted }: TurnResult) {
+  private async recordSuccess({ images, interrupted }: TurnResult) {
     const { operationId } = this.operation;
     const artifactIds: string[] = [];
     for (const base64 of images.slice(0, mostImages)) {
@@ -319,7 +319,7 @@ export class Run {
     await moveOperation({ operationId, deliveryState: "delivered", effectState: "confirmed", state });
   }
 
-  private async end(error: unknown) {
+  private async recordFailure(error: unknown) {
     const { operationId } = this.operation;
     if (error instanceof NeverBegun) return recordCancelled(this.timeline, operationId);
     this.tell(error);
@@ -341,7 +341,7 @@ export class Run {
       () => true,
       (error) => (this.tell(error), false),
     );
-    if (!this.hasThread) return;
+    if (!this.ownsThread) return;
     const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
     if (stopped === false) await passThread(ownership, "unknown", "runner_stop_not_confirmed");
     else if (ownership.owner === "zelvo" || (ownership.owner === "local_external" && !this.runningElsewhere))
