@@ -68,7 +68,7 @@ const longestSummary = 4_096;
 const threadGone = () => new Refusal("thread_not_available", t("zelvo.refusal.thread"));
 const projectGone = () => new Refusal("project_not_available", t("zelvo.refusal.project"));
 // Errors of the native side, by their texts, for which it is useless to try again.
-const lasting: Record<string, () => Refusal> = {
+const permanentErrors: Record<string, () => Refusal> = {
   这条本机会话当前无法访问: threadGone,
   审批已经处理或过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalDone")),
   审批已经过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalExpired")),
@@ -76,7 +76,7 @@ const lasting: Record<string, () => Refusal> = {
   "prompt 为空或超过本机安全上限": () => new Refusal("prompt_too_long", t("zelvo.refusal.promptTooLong")),
 };
 // The native side's error for a phone that is not connected.
-const gone = "该设备的直连会话已断开";
+const notConnected = "该设备的直连会话已断开";
 const mismatch = (code: string) => new Refusal(code, t("zelvo.refusal.protocol"));
 const helloNeeded = () => new Refusal("hello_required", t("zelvo.refusal.hello"), true);
 
@@ -107,7 +107,7 @@ export class PhoneProtocol {
         else void this.receive(message.peer, message.msg);
       }),
       on("p2p://session", ({ peer, kind }) => {
-        if (kind === "handshake") this.greetAnew(peer);
+        if (kind === "handshake") this.forgetHello(peer);
       }),
       followChanges((change) => this.tell(change)),
     ];
@@ -149,8 +149,8 @@ export class PhoneProtocol {
       if (answer) await this.send(peer, envelope(...answer, message.id));
     } catch (error) {
       // The phone has disconnected. It asks again when it is back.
-      if (error === gone) return this.greetAnew(peer);
-      const refusal = error instanceof Refusal ? error : lasting[String(error)]?.();
+      if (error === notConnected) return this.forgetHello(peer);
+      const refusal = error instanceof Refusal ? error : permanentErrors[String(error)]?.();
       if (!refusal) this.noteFailure(message.type, error);
       await this.postRefusal(peer, refusal ?? failed(), message.id);
     }
@@ -176,14 +176,14 @@ export class PhoneProtocol {
     const uploads = this.phones.get(peer)?.uploads ?? new Map();
     // Store this before anything that takes time, because the phone's next message may follow at once.
     this.phones.set(peer, { deviceId: named as string, following: new Map(), uploads, looksAt: null });
-    const own = await deviceId();
+    const hostId = await deviceId();
     return [
       "hello",
       {
         protocolMajor,
         protocolMinor,
         role: "desktop",
-        deviceId: own,
+        deviceId: hostId,
         runtimeId: this.runtimeId,
         features,
         codex: { available: true },
@@ -195,30 +195,30 @@ export class PhoneProtocol {
   /** Throws if the phone names another phone's device id, because that id decides what a phone may do. */
   private checkDevice(peer: string, named: string) {
     const granted = grantedPhones();
-    const own = granted.find(({ endpointId }) => endpointId === peer) ?? { endpointId: peer };
+    const phone = granted.find(({ endpointId }) => endpointId === peer) ?? { endpointId: peer };
     const others = granted.filter(({ endpointId }) => endpointId !== peer);
-    if ((deviceOf(own) ?? named) !== named || others.some((phone) => deviceOf(phone) === named))
+    if ((deviceOf(phone) ?? named) !== named || others.some((other) => deviceOf(other) === named))
       throw new Refusal("device_mismatch", t("zelvo.refusal.device"));
     noteDevice(peer, named);
   }
 
   /** Makes a phone say hello again after its connection was lost. Its uploaded pictures stay. */
-  private greetAnew(peer: string) {
+  private forgetHello(peer: string) {
     const phone = this.phones.get(peer);
     if (phone) Object.assign(phone, { deviceId: null, following: new Map(), looksAt: null });
   }
 
-  private readonly answers: Record<string, (body: never, phone: Asking) => Promise<Answer | null>> = {
+  private readonly answers: Record<string, (body: never, phone: Sender) => Promise<Answer | null>> = {
     "directory.get": async (_: Members, { deviceId: device }) => {
-      const [threads, codexThreads, own] = await Promise.all([
+      const [threads, codexThreads, hostId] = await Promise.all([
         call("zelvo_directory_threads", { phoneDeviceId: device }),
-        call("zelvo_codex_threads", { projects: places() }).catch(() => []),
+        call("zelvo_codex_threads", { projects: projectPaths() }).catch(() => []),
         deviceId(),
       ]);
       return [
         "directory.snapshot",
         {
-          hosts: [{ id: own, online: true }],
+          hosts: [{ id: hostId, online: true }],
           projects: allowedProjects.get().map(({ id, name }) => ({ id, name })),
           threads: threads.filter(({ projectId }) => projectOf(projectId)).map(shownThread),
           codexThreads: codexThreads
@@ -229,7 +229,7 @@ export class PhoneProtocol {
     },
 
     "codex.history.get": async ({ codexThreadId }: { codexThreadId: string }) => {
-      const history = await call("zelvo_codex_thread_history", { codexThreadId, projects: places() });
+      const history = await call("zelvo_codex_thread_history", { codexThreadId, projects: projectPaths() });
       const { projectId, events } = history;
       if (!projectOf(projectId)) throw threadGone();
       const newest = fitting(events);
@@ -297,7 +297,7 @@ export class PhoneProtocol {
 
     "thread.queue.resume": async (input: { threadId: string; blockerOperationId: string }, phone) => {
       const { threadId, blockerOperationId } = input;
-      await this.ownThread(threadId, phone.deviceId);
+      await this.checkThread(threadId, phone.deviceId);
       await this.coordinator.resumeQueue(threadId, blockerOperationId);
       return ["thread.queue.state", { threadId, state: "ready" }];
     },
@@ -330,7 +330,7 @@ export class PhoneProtocol {
     },
 
     "artifact.list": async ({ threadId, operationId }: { threadId: string; operationId?: string }, phone) => {
-      await this.ownThread(threadId, phone.deviceId);
+      await this.checkThread(threadId, phone.deviceId);
       const artifacts = await call("zelvo_list_artifacts", { threadId, operationId: operationId ?? null });
       return ["artifact.list.result", { threadId, operationId, artifacts: artifacts.slice(-128) }];
     },
@@ -338,7 +338,7 @@ export class PhoneProtocol {
     "artifact.fetch": async ({ artifactId, requestId }: { artifactId: string; requestId: string }, phone) => {
       const artifact = await call("zelvo_artifact_by_id", { artifactId });
       if (!artifact) throw new Refusal("artifact_not_found", t("zelvo.refusal.fileGone"));
-      await this.ownThread(artifact.threadId, phone.deviceId).catch(() => {
+      await this.checkThread(artifact.threadId, phone.deviceId).catch(() => {
         throw new Refusal("artifact_not_available", t("zelvo.refusal.file"));
       });
       await this.send(phone.peer, envelope("artifact.meta", artifact, phone.replyTo));
@@ -348,7 +348,7 @@ export class PhoneProtocol {
 
     "codex.media.fetch": async ({ handle, requestId }: { handle: string; requestId: string }, phone) => {
       const { peer, replyTo } = phone;
-      const projects = places();
+      const projects = projectPaths();
       const media = await call("zelvo_codex_media", { handle, projects }).catch(() => {
         throw new Refusal("codex_media_not_available", t("zelvo.refusal.file"));
       });
@@ -380,7 +380,7 @@ export class PhoneProtocol {
       // The restart interrupts all running threads, so also list those whose titles the phone may not see.
       const runningThreads = await Promise.all(
         running.map(async ({ codexThreadId, title }) => {
-          const shown = this.ownCodexThread(codexThreadId, device).then(
+          const shown = this.checkCodexThread(codexThreadId, device).then(
             () => title,
             () => t("zelvo.otherThread"),
           );
@@ -400,13 +400,13 @@ export class PhoneProtocol {
     "workspace.git.change": (input: GitRequest, phone) => this.git(input, phone),
 
     "ownership.get": async ({ threadId }: { threadId: string }, phone) => {
-      await this.ownThread(threadId, phone.deviceId);
+      await this.checkThread(threadId, phone.deviceId);
       return ["ownership.state", shownOwnership(await call("zelvo_ownership", { threadId }))];
     },
 
     "ownership.request": async (input: OwnershipRequest, phone) => {
       const { threadId, generation, requestedOwner } = input;
-      await this.ownThread(threadId, phone.deviceId);
+      await this.checkThread(threadId, phone.deviceId);
       const ownership =
         requestedOwner === "zelvo"
           ? await this.coordinator.recheck(threadId, generation)
@@ -422,19 +422,19 @@ export class PhoneProtocol {
     },
   };
 
-  private async page({ threadId, epoch, afterSeq, limit }: TimelineRequest, phone: Asking) {
-    await this.ownThread(threadId, phone.deviceId);
+  private async page({ threadId, epoch, afterSeq, limit }: TimelineRequest, phone: Sender) {
+    await this.checkThread(threadId, phone.deviceId);
     return call("zelvo_timeline_page", {
       input: { threadId, epoch: epoch ?? null, afterSeq, limit, maxBytes: null },
-      projects: places(),
+      projects: projectPaths(),
     });
   }
 
-  private async git(input: GitRequest, phone: Asking): Promise<Answer> {
+  private async git(input: GitRequest, phone: Sender): Promise<Answer> {
     const { projectId, threadId = null, codexThreadId = null } = input;
     const project = allowedProject(projectId);
-    if (threadId) await this.ownThread(threadId, phone.deviceId, projectId);
-    if (codexThreadId) await this.ownCodexThread(codexThreadId, phone.deviceId, projectId);
+    if (threadId) await this.checkThread(threadId, phone.deviceId, projectId);
+    if (codexThreadId) await this.checkCodexThread(codexThreadId, phone.deviceId, projectId);
     const { branch = null, create = null, expectedRevision = null } = input;
     try {
       const state = await call("zelvo_git", {
@@ -459,7 +459,7 @@ export class PhoneProtocol {
   }
 
   /** Throws unless phones may work in the thread's project, which must be `projectId` if that is given. */
-  private async ownThread(threadId: string, device: string, projectId?: string) {
+  private async checkThread(threadId: string, device: string, projectId?: string) {
     const known = await this.projectIdOf(threadId, device);
     if (!known || !projectOf(known) || known !== (projectId ?? known)) throw threadGone();
   }
@@ -471,19 +471,19 @@ export class PhoneProtocol {
     return this.projectIds.get(threadId);
   }
 
-  /** Like `ownThread`, for a Codex thread. The phone may not know yet that Zelvo continues it. */
-  private async ownCodexThread(codexThreadId: string, device: string, projectId?: string) {
+  /** Like `checkThread`, for a Codex thread. The phone may not know yet that Zelvo continues it. */
+  private async checkCodexThread(codexThreadId: string, device: string, projectId?: string) {
     const threadId = await call("zelvo_thread_for_codex_thread", { codexThreadId });
-    if (threadId) return this.ownThread(threadId, device, projectId);
-    const threads = await call("zelvo_codex_threads", { projects: places() });
+    if (threadId) return this.checkThread(threadId, device, projectId);
+    const threads = await call("zelvo_codex_threads", { projects: projectPaths() });
     const known = threads.find((thread) => thread.codexThreadId === codexThreadId);
     if (!known || known.projectId !== (projectId ?? known.projectId)) throw threadGone();
   }
 
   private async codexThreadOf({ threadId, codexThreadId }: EitherThread, device: string) {
-    if (codexThreadId) await this.ownCodexThread(codexThreadId, device);
+    if (codexThreadId) await this.checkCodexThread(codexThreadId, device);
     if (codexThreadId || !threadId) return codexThreadId ?? null;
-    await this.ownThread(threadId, device);
+    await this.checkThread(threadId, device);
     return (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
   }
 
@@ -532,7 +532,7 @@ export class PhoneProtocol {
     while (followed.ahead && followed.ahead.seq > followed.lastSeq) {
       const { threadId, epoch } = followed.ahead;
       const input = { threadId, epoch, afterSeq: followed.lastSeq, limit: longestPage, maxBytes: null };
-      const page = await call("zelvo_timeline_page", { input, projects: places() }).catch(() => null);
+      const page = await call("zelvo_timeline_page", { input, projects: projectPaths() }).catch(() => null);
       // The phone has subscribed to the thread again, and got the events with that.
       if (phone.following.get(threadId) !== followed) return;
       const next = page?.events.filter(({ seq }) => seq > followed.lastSeq) ?? [];
@@ -554,7 +554,7 @@ export class PhoneProtocol {
     try {
       await this.send(peer, envelope(type, body, replyTo));
     } catch (error) {
-      if (error === gone) this.greetAnew(peer);
+      if (error === notConnected) this.forgetHello(peer);
     }
   }
 
@@ -570,7 +570,7 @@ export class PhoneProtocol {
 const failed = () => new Refusal("desktop_operation_failed", t("zelvo.refusal.failed"), true);
 
 /** The phone that has sent the current request. */
-interface Asking extends Phone {
+interface Sender extends Phone {
   deviceId: string;
   peer: string;
   replyTo: string;
@@ -615,7 +615,7 @@ interface OwnershipRequest {
   requestedOwner: "zelvo" | "idle";
 }
 
-const places = () => allowedProjects.get().map(({ id, path }) => ({ id, path }));
+const projectPaths = () => allowedProjects.get().map(({ id, path }) => ({ id, path }));
 const projectOf = (id: string) => allowedProjects.get().find((project) => project.id === id);
 
 function allowedProject(id: string) {
