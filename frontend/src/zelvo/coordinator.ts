@@ -16,7 +16,7 @@ import { type Project, scratchId } from "./projects";
 import { type Decision, recordCancelled, Run } from "./run";
 import type { StartRunner } from "./runner";
 import { runnerLimit, Scheduler } from "./scheduler";
-import { moveOperation, published } from "./store";
+import { changeOperationState, publishApproval } from "./store";
 import { Timeline } from "./timeline";
 
 /** One message from a phone. */
@@ -61,7 +61,7 @@ export class Coordinator {
         return new Run(operation, this.startRunner, mayFork);
       },
       onWaiting: ({ operationId }) =>
-        void moveOperation({
+        void changeOperationState({
           operationId,
           deliveryState: "accepted",
           effectState: "none",
@@ -187,7 +187,7 @@ export class Coordinator {
   async resolveApproval(approvalId: string, decision: Decision) {
     const run = this.scheduler.runs().find((run) => run.isAsking(approvalId));
     if (run) return run.decide(approvalId, decision);
-    return published(await call("zelvo_resolve_approval", { approvalId, decision }));
+    return publishApproval(await call("zelvo_resolve_approval", { approvalId, decision }));
   }
 
   /** Runs the operations that wait behind a failed one. */

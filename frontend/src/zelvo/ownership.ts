@@ -1,7 +1,7 @@
 import { call } from "../native";
 import type { OwnershipRecord } from "../native/contract";
 import type { StartRunner } from "./runner";
-import { passThread } from "./store";
+import { changeThreadOwner } from "./store";
 import { within } from "../waiting";
 
 const probeLimitMs = 10_000;
@@ -19,7 +19,7 @@ export async function recheckOwnership(
   // Without a Codex thread, there is nothing that another program could have open.
   const found = codexThreadId ? await probe(codexThreadId, runtimeCwd, billingScopeId, startRunner) : free;
   try {
-    return await passThread(known, ...found);
+    return await changeThreadOwner(known, ...found);
   } catch (error) {
     if (!String(error).includes("owner_generation_conflict")) throw error;
     return call("zelvo_ownership", { threadId });

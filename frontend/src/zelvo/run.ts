@@ -7,7 +7,7 @@ import { publish } from "./changes";
 import { outcomeOf } from "./outcomes";
 import { isWriterConflict } from "./ownership";
 import type { Runner, StartRunner } from "./runner";
-import { moveOperation, passThread, published } from "./store";
+import { changeOperationState, changeThreadOwner, publishApproval } from "./store";
 import { Timeline } from "./timeline";
 import { pause, succeeds } from "../waiting";
 
@@ -80,7 +80,7 @@ export class Run {
 
   /** Stores the user's answer to a request for permission, and passes it on to Codex. */
   async decide(approvalId: string, decision: Decision) {
-    const approval = published(await call("zelvo_resolve_approval", { approvalId, decision }));
+    const approval = publishApproval(await call("zelvo_resolve_approval", { approvalId, decision }));
     this.approvals.get(approvalId)?.(decision);
     return approval;
   }
@@ -94,7 +94,7 @@ export class Run {
     const isFree =
       ownership.owner === "idle" || (ownership.owner === "local_external" && !(await this.worksElsewhere()));
     if (!isFree) throw new OwnerUnavailable(ownership.owner);
-    await passThread(ownership, "zelvo", "operation_running");
+    await changeThreadOwner(ownership, "zelvo", "operation_running");
     this.ownsThread = true;
     const claimed = await call("zelvo_claim_operation_for_run", { operationId });
     // The operation was cancelled or started in the meantime.
@@ -190,7 +190,8 @@ export class Run {
         this.submitted = true;
         this.turnId = turnId;
         const ownership = await call("zelvo_ownership", { threadId });
-        if (ownership.owner === "local_external") await passThread(ownership, "zelvo", "operation_running");
+        if (ownership.owner === "local_external")
+          await changeThreadOwner(ownership, "zelvo", "operation_running");
         else if (ownership.owner !== "zelvo") throw new OwnerUnavailable(ownership.owner);
         await this.showState();
       },
@@ -214,7 +215,7 @@ export class Run {
 
   private async noteOtherWriter() {
     const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
-    await passThread(ownership, "local_external", "local_writer_active");
+    await changeThreadOwner(ownership, "local_external", "local_writer_active");
     await this.timeline.record("ownership.waiting", { reasonCode: "local_writer_releasing" });
   }
 
@@ -231,7 +232,7 @@ export class Run {
         forkedThreadId,
         reasonCode: "local_writer_still_active",
       });
-      await passThread(await call("zelvo_ownership", { threadId }), "zelvo", "operation_running");
+      await changeThreadOwner(await call("zelvo_ownership", { threadId }), "zelvo", "operation_running");
       return true;
     } catch (error) {
       this.tell(error);
@@ -254,7 +255,7 @@ export class Run {
       const request = { kind, summary, command, cwd, files, reason };
       const expiresAt = Date.now() + approvalLimitMs;
       const input = { approvalId, operationId, request, expiresAt };
-      published(await call("zelvo_create_approval", { input }));
+      publishApproval(await call("zelvo_create_approval", { input }));
       timer = setTimeout(() => void this.expire(approvalId), approvalLimitMs);
       // The user may have cancelled the operation while the request was being stored.
       if (this.cancelled) await this.decide(approvalId, "denied");
@@ -272,7 +273,7 @@ export class Run {
   }
 
   private async expire(approvalId: string) {
-    const approval = await call("zelvo_expire_approval", { approvalId }).then(published, (error) => {
+    const approval = await call("zelvo_expire_approval", { approvalId }).then(publishApproval, (error) => {
       this.tell(error);
       return null;
     });
@@ -281,7 +282,7 @@ export class Run {
   }
 
   private showState() {
-    return moveOperation({
+    return changeOperationState({
       operationId: this.operation.operationId,
       deliveryState: "delivered",
       effectState: "possible",
@@ -316,7 +317,7 @@ export class Run {
     await this.timeline.settled();
     const state = interrupted || this.cancelled ? "cancelled" : "succeeded";
     await this.timeline.record(`operation.${state}`, { interrupted, artifactIds });
-    await moveOperation({ operationId, deliveryState: "delivered", effectState: "confirmed", state });
+    await changeOperationState({ operationId, deliveryState: "delivered", effectState: "confirmed", state });
   }
 
   private async recordFailure(error: unknown) {
@@ -333,7 +334,7 @@ export class Run {
     });
     // Store the operation's end even if it can't be written to the timeline.
     await this.timeline.record(`operation.${state}`, { reasonCode, message }).catch(this.tell);
-    await moveOperation({ operationId, deliveryState: delivery, effectState: effect, state });
+    await changeOperationState({ operationId, deliveryState: delivery, effectState: effect, state });
   }
 
   private async giveBack() {
@@ -343,9 +344,9 @@ export class Run {
     );
     if (!this.ownsThread) return;
     const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
-    if (stopped === false) await passThread(ownership, "unknown", "runner_stop_not_confirmed");
+    if (stopped === false) await changeThreadOwner(ownership, "unknown", "runner_stop_not_confirmed");
     else if (ownership.owner === "zelvo" || (ownership.owner === "local_external" && !this.runningElsewhere))
-      await passThread(ownership, "idle");
+      await changeThreadOwner(ownership, "idle");
   }
 
   private tell = reportFrom("zelvo.run");
@@ -354,5 +355,10 @@ export class Run {
 /** Stores that an operation was cancelled before Codex got its message. */
 export async function recordCancelled(timeline: Timeline, operationId: string) {
   await timeline.record("operation.cancelled", { beforeEffect: true });
-  await moveOperation({ operationId, deliveryState: "accepted", effectState: "none", state: "cancelled" });
+  await changeOperationState({
+    operationId,
+    deliveryState: "accepted",
+    effectState: "none",
+    state: "cancelled",
+  });
 }

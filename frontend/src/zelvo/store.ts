@@ -9,7 +9,7 @@ import { publish } from "./changes";
 
 // These functions change Zelvo's database, and publish each change so that phones learn of it.
 
-export async function moveOperation(
+export async function changeOperationState(
   input: Omit<TransitionOperationInput, "codexTurnId"> & { codexTurnId?: string | null },
 ): Promise<OperationRecord> {
   const operation = await call("zelvo_transition_operation", { input: { codexTurnId: null, ...input } });
@@ -18,7 +18,7 @@ export async function moveOperation(
 }
 
 /** Changes the thread's owner. Throws if the owner has changed since `known` was read. */
-export async function passThread(
+export async function changeThreadOwner(
   known: OwnershipRecord,
   owner: "idle" | "zelvo" | "local_external" | "unknown",
   reasonCode: string | null = null,
@@ -31,7 +31,7 @@ export async function passThread(
   return ownership;
 }
 
-export function published(approval: ApprovalRecord): ApprovalRecord {
+export function publishApproval(approval: ApprovalRecord): ApprovalRecord {
   publish({ kind: "approval", approval });
   return approval;
 }
