@@ -3,7 +3,7 @@ import { FakeRunner, FakeZelvo } from "../../test/fakeZelvo";
 import { bridge } from "../../test/setup";
 import { workspaceId } from "../session/session";
 import { followChanges } from "./changes";
-import { Coordinator, type Turn } from "./coordinator";
+import { Coordinator, type TurnRequest } from "./coordinator";
 import { outcomeOf } from "./outcomes";
 import { runnerLimit, Scheduler } from "./scheduler";
 
@@ -41,7 +41,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-const turn = (clientOperationId: string, threadId: string, more: Partial<Turn> = {}): Turn => ({
+const turn = (clientOperationId: string, threadId: string, more: Partial<TurnRequest> = {}): TurnRequest => ({
   clientOperationId,
   threadId,
   deviceId: "phone",
@@ -147,7 +147,7 @@ test("nothing that a phone has asked for goes on once it is sent away; other pho
   await working(2);
   void coordinator.submit(turn("e", "t3"));
   strangers.push("phone");
-  await coordinator.dismiss("phone");
+  await coordinator.cancelAllFrom("phone");
   for (const name of ["a", "b", "d", "e"]) await reaches(name, "cancelled");
   expect(store.state("c")).toBe("running");
   runners.find(({ stopped }) => !stopped)!.finish();

@@ -20,7 +20,7 @@ import { changeOperationState, publishApproval } from "./store";
 import { Timeline } from "./timeline";
 
 /** One message from a phone. */
-export interface Turn {
+export interface TurnRequest {
   clientOperationId: string;
   deviceId: string;
   project: Project;
@@ -88,7 +88,7 @@ export class Coordinator {
   }
 
   /** Cancels all operations of a phone that the user has removed. */
-  async dismiss(deviceId: string) {
+  async cancelAllFrom(deviceId: string) {
     await this.prepare();
     // Wait for `submit`, which may just be storing a message from this phone.
     const unfinished = await this.inTurn(() => call("zelvo_recoverable_operations"));
@@ -108,11 +108,11 @@ export class Coordinator {
    * Stores a phone's message as an operation, which runs as soon as possible. If the phone repeats a message,
    * returns the existing operation.
    */
-  submit(turn: Turn): Promise<OperationRecord> {
+  submit(turn: TurnRequest): Promise<OperationRecord> {
     return this.inTurn(() => this.accept(turn));
   }
 
-  private async accept(turn: Turn): Promise<OperationRecord> {
+  private async accept(turn: TurnRequest): Promise<OperationRecord> {
     const { clientOperationId, deviceId, project, codexThreadId, mayFork, ...request } = turn;
     const known = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId });
     if (known) return known;

@@ -11,7 +11,7 @@ interface Snapshot {
   queuedByThread: Record<string, number>;
 }
 
-interface Work {
+interface Callbacks {
   /** Called again before each start, since the user may have changed the permissions. */
   isAllowed: (operation: DispatchableOperation) => boolean;
   start: (operation: DispatchableOperation) => Run;
@@ -37,7 +37,7 @@ export class Scheduler {
 
   constructor(
     private readonly limit: number,
-    private readonly work: Work,
+    private readonly callbacks: Callbacks,
   ) {
     if (!Number.isInteger(limit) || limit < 2) throw new Error(t("zelvo.tooFewRunners"));
     this.state = new Watched(this.snapshot());
@@ -69,9 +69,9 @@ export class Scheduler {
       .flat()
       .find((operation) => operation.operationId === operationId);
     if (!waiting) return "not_found";
-    this.defer(waiting.threadId);
+    this.clearQueue(waiting.threadId);
     this.changed();
-    await this.work.onCancelled(waiting);
+    await this.callbacks.onCancelled(waiting);
     return "queued";
   }
 
@@ -91,19 +91,19 @@ export class Scheduler {
    * Empties the thread's queue. The store decides which of its operations may still run, and they are
    * enqueued again.
    */
-  private defer(threadId: string) {
+  private clearQueue(threadId: string) {
     this.queues.delete(threadId);
   }
 
   private pump() {
     for (const [threadId, [next, ...rest]] of [...this.queues]) {
       if (this.running.has(threadId)) continue;
-      if (!this.work.isAllowed(next!)) {
-        this.defer(threadId);
+      if (!this.callbacks.isAllowed(next!)) {
+        this.clearQueue(threadId);
         continue;
       }
       if (this.running.size >= this.limit) {
-        if (!this.toldToWait.has(next!.operationId)) this.work.onWaiting(next!);
+        if (!this.toldToWait.has(next!.operationId)) this.callbacks.onWaiting(next!);
         this.toldToWait.add(next!.operationId);
         continue;
       }
@@ -117,12 +117,12 @@ export class Scheduler {
 
   private async run(operation: DispatchableOperation) {
     const { threadId } = operation;
-    const run = this.work.start(operation);
+    const run = this.callbacks.start(operation);
     this.running.set(threadId, run);
     log("task", t("zelvo.task.started", { n: this.running.size }));
     const mayFollow = await run.execute();
     this.running.delete(threadId);
-    if (!mayFollow) this.defer(threadId);
+    if (!mayFollow) this.clearQueue(threadId);
     const left = this.running.size;
     log("done", left ? t("zelvo.task.ended", { n: left }) : t("zelvo.task.allEnded"));
     this.pump();

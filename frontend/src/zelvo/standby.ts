@@ -64,7 +64,7 @@ class Standby {
   constructor() {
     const { scheduler } = this.coordinator;
     scheduler.state.watch(() => this.update({ activeRunners: scheduler.state.get().activeRunners }));
-    followRemovals((deviceId) => this.coordinator.dismiss(deviceId));
+    followRemovals((deviceId) => this.coordinator.cancelAllFrom(deviceId));
   }
 
   /** Starts standby. If that fails, the error tells the user what to do. */
