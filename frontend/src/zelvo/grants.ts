@@ -61,7 +61,7 @@ export function followRemovals(listener: typeof onRemoved) {
   onRemoved = listener;
 }
 
-function letIn(known: GrantedPhone[]): Promise<number> {
+function authorizePhones(known: GrantedPhone[]): Promise<number> {
   phones = known;
   const list = known.map(({ endpointId, label }) => ({ endpointId, label: label ?? null }));
   return call("p2p_sync_grants", { phones: list });
@@ -99,12 +99,12 @@ async function replaceStored(userId: string, known: GrantedPhone[]) {
 }
 
 /** Removes a phone at once, even if the account service can't be reached. */
-export async function sendAway(deviceId: string) {
+export async function removePhone(deviceId: string) {
   removals++;
   const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
   phones = others(phones);
   // If the link to phones isn't running, it gets a newer list when it starts.
-  if ((await call("p2p_status")).running) await letIn(phones);
+  if ((await call("p2p_status")).running) await authorizePhones(phones);
   const user = session.get().current?.user.id;
   if (user) await replaceStored(user, others(await stored(user)));
 }
@@ -122,7 +122,7 @@ async function sync(): Promise<number | null> {
     if (userId !== asked) return null;
     // The answer may still contain a phone that the user has removed in the meantime.
     if (removals !== removalsBefore) return await sync();
-    const count = await letIn(known);
+    const count = await authorizePhones(known);
     if (asked) await replaceStored(asked, known).catch(tell);
     return count;
   } catch {

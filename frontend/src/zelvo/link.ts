@@ -14,8 +14,8 @@ export function followLink(onCount: (phones: number) => void): () => void {
     on("p2p://connections", ({ count }) => onCount(count)),
     on("p2p://peer", ({ accepted, peer, reason }) => {
       const name = peer ? shortPeer(peer) : "";
-      if (accepted) welcome(name);
-      else refuse(name, reason);
+      if (accepted) logConnected(name);
+      else logRefused(name, reason);
     }),
     on("p2p://session", ({ peer, kind, detail }) => {
       const text = knownText(`zelvo.session.${kind}`);
@@ -23,17 +23,17 @@ export function followLink(onCount: (phones: number) => void): () => void {
       else if (kind === "handshake")
         log("connect", t("zelvo.phone.ready", { peer: shortPeer(peer) }), detail ?? undefined);
     }),
-    on("p2p://link", noteLink),
+    on("p2p://link", logLink),
   ];
   return () => listening.forEach((stop) => stop());
 }
 
-function welcome(name: string) {
+function logConnected(name: string) {
   log("connect", t("zelvo.phone.connectedAs", { name }));
   notify("phone_connected", t("zelvo.phone.connected"), t("zelvo.phone.connectedText"));
 }
 
-function refuse(name: string, reason: string | null) {
+function logRefused(name: string, reason: string | null) {
   if (reason === "no_grants") {
     log("deny", t("zelvo.phone.refusedNoGrants", { name }));
     void renewAfterRefusal().catch(() => {});
@@ -41,7 +41,7 @@ function refuse(name: string, reason: string | null) {
   else log("error", t("zelvo.phone.failed"));
 }
 
-function noteLink({ stage, rttMs, report }: LinkEvent) {
+function logLink({ stage, rttMs, report }: LinkEvent) {
   const text = knownText(`zelvo.link.${stage}`);
   const latency = rttMs === null ? undefined : t("zelvo.phone.latency", { ms: rttMs });
   if (text) log(stage === "failed" ? "error" : "info", text, latency);

@@ -23,8 +23,8 @@ const inTurn = oneByOne();
  */
 async function read(userId: string, name: string): Promise<Json> {
   const key = `remoteControl.${name}`;
-  const own = await file.get(`${key}.${userId}`);
-  if (own !== null) return own;
+  const usersValue = await file.get(`${key}.${userId}`);
+  if (usersValue !== null) return usersValue;
   const shared = await file.get(key);
   if (shared !== null) {
     await file.set(`${key}.${userId}`, shared);

@@ -6,7 +6,7 @@ import { outage } from "../account/outage";
 import { korvelService } from "../service/control";
 import { refusedToken, session } from "../session/session";
 import "../signin/lifecycle";
-import { isGranted, keepGrants, sendAway, stopGrants } from "./grants";
+import { isGranted, keepGrants, removePhone, stopGrants } from "./grants";
 import { activity } from "./log";
 import { presence } from "./presence";
 import { allowedProjects, allowFolder, allowScratch, arranged, disallow } from "./projects";
@@ -110,7 +110,7 @@ test("a phone that is sent away while its list is on the way stays out, and its 
   const asked = (times: number) =>
     vi.waitFor(() => expect(service.requestsTo("GET /api/remote/p2p/authorized-phones")).toHaveLength(times));
   await asked(1);
-  await sendAway("lost");
+  await removePhone("lost");
   answer(phones);
   await asked(2);
   answer(phones.slice(1));
@@ -202,8 +202,8 @@ test("an expired list of phones lets nobody in, and says so", async () => {
 });
 
 test("after a reload the last list of phones counts until the account tells it again, and only for its user", async () => {
-  const own = (device: string) => [{ endpointId: device, label: "手机", phoneDeviceId: device }];
-  service.answer("GET /api/remote/p2p/authorized-phones", own("mine"));
+  const phoneList = (device: string) => [{ endpointId: device, label: "手机", phoneDeviceId: device }];
+  service.answer("GET /api/remote/p2p/authorized-phones", phoneList("mine"));
   await standby.start();
   await standby.stop();
   service.answer("GET /api/remote/p2p/authorized-phones", () => {
@@ -213,7 +213,7 @@ test("after a reload the last list of phones counts until the account tells it a
   vi.useFakeTimers({ shouldAdvanceTime: true });
   await standby.start();
   expect([isGranted("mine"), isGranted("other")]).toEqual([true, false]);
-  service.answer("GET /api/remote/p2p/authorized-phones", own("newer"));
+  service.answer("GET /api/remote/p2p/authorized-phones", phoneList("newer"));
   await vi.advanceTimersByTimeAsync(30_000);
   await vi.waitFor(() => expect([isGranted("mine"), isGranted("newer")]).toEqual([false, true]));
   await standby.stop();
@@ -230,7 +230,7 @@ test("after a reload the last list of phones counts until the account tells it a
 
   // The user removes a phone while standby is off.
   signIn("u1");
-  await sendAway("newer");
+  await removePhone("newer");
   await standby.start();
   expect(isGranted("newer")).toBe(false);
   await standby.stop();

@@ -73,7 +73,7 @@ class Standby {
     if (this.starting || this.state.get().status === "running") return;
     if (!korvelService.isActive()) throw new Problem(t("zelvo.ready.serviceNeeded"));
     const start = ++this.starts;
-    this.starting = this.begin(() => {
+    this.starting = this.runStartSteps(() => {
       if (start !== this.starts) throw new Superseded();
     });
     try {
@@ -81,7 +81,7 @@ class Standby {
     } catch (error) {
       // `stop` cleans up.
       if (error instanceof Superseded) return;
-      if (!(error instanceof NotReady)) await this.end();
+      if (!(error instanceof NotReady)) await this.undoStartSteps();
       const status = error instanceof NotReady ? "stopped" : "error";
       this.update({ status, error: textOf(error) });
       throw error;
@@ -93,7 +93,7 @@ class Standby {
   /** Stops standby. It stays off until the user switches it on again. */
   stop(): Promise<void> {
     if (!this.starting && this.state.get().status === "stopped") return Promise.resolve();
-    return (this.stopping ??= this.halt().finally(() => (this.stopping = null)));
+    return (this.stopping ??= this.switchOff().finally(() => (this.stopping = null)));
   }
 
   /** Starts standby if it was on when the application last ended. */
@@ -113,7 +113,7 @@ class Standby {
     return readiness;
   }
 
-  private async begin(check: () => void) {
+  private async runStartSteps(check: () => void) {
     clearLog();
     this.update({ status: "starting", error: null, connectedPhones: 0 });
     log("info", t("zelvo.standby.starting"));
@@ -159,17 +159,17 @@ class Standby {
     this.update({ status: "running" });
   }
 
-  private async halt() {
+  private async switchOff() {
     this.starts++;
     await this.starting?.catch(() => {});
-    await this.end();
+    await this.undoStartSteps();
     if (this.userId) await storeEnabled(this.userId, false).catch(tell);
     this.userId = null;
     this.update({ status: "stopped", error: null });
   }
 
-  /** Stops everything that `begin` has started, even if a step fails. */
-  private async end() {
+  /** Stops everything that `runStartSteps` has started, even if a step fails. */
+  private async undoStartSteps() {
     for (const detach of this.detach) detach();
     this.detach = [];
     await keepAwakeForPhones(false).catch(tell);

@@ -13,7 +13,7 @@ import { ask } from "../../ui/questions";
 import { Row } from "../../ui/Row";
 import { Empty } from "../../ui/states";
 import { toast } from "../../ui/toasts";
-import { sendAway, syncGrants } from "../../zelvo/grants";
+import { removePhone, syncGrants } from "../../zelvo/grants";
 import { BindDialog } from "./BindDialog";
 import { pairingsQuery } from "./data";
 import { nameOf, type Pairing, shortId } from "./rules";
@@ -38,7 +38,7 @@ export function PhoneCard({ running }: { running: boolean }) {
       const { revoked } = await request<{ revoked: boolean }>("DELETE", "/api/remote/pairings", { body });
       queries.setQueryData(pairingsQuery.queryKey, []);
       if (!revoked) toast(t("remote.phone.gone"), "warn");
-      await sendAway(bound.phoneDeviceId);
+      await removePhone(bound.phoneDeviceId);
       if (running) await syncGrants();
       await queries.invalidateQueries(pairingsQuery);
     } catch (error) {

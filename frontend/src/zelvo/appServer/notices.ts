@@ -35,7 +35,7 @@ export function noticeOf(method: string, params: Members): Notice | null {
   const title = knownText(`zelvo.notice.${method}`);
   const sentence = knownText(`zelvo.notice.${method}.text`);
   if (!title || !sentence) return null;
-  const words = method === "model/rerouted" ? newModel(params) : ownWords(params);
+  const words = method === "model/rerouted" ? newModel(params) : textOfCodex(params);
   const failed = method === "hook/completed" && /fail|error/i.test(String(statusOf(params)));
   return notice(method, params, title, words ?? sentence, failed ? "warning" : levels[method]);
 }
@@ -53,7 +53,7 @@ export function notice(
 
 const statusOf = ({ status, run }: Members) => status ?? membersOf(run).status;
 
-const ownWords = (params: Members) =>
+const textOfCodex = (params: Members) =>
   firstText(
     ...[params.threadName, params.name, params.objective, membersOf(params.goal).objective],
     ...[params.path, params.message, params.summary, statusOf(params), params.reason],

@@ -92,7 +92,7 @@ export class CodexTurn {
       }),
       on("turn/started", ({ turn }) => {
         started = true;
-        this.know(membersOf(turn).id);
+        this.noteTurnId(membersOf(turn).id);
       }),
       on("turn/completed", ({ turn }) => {
         const { status, error } = membersOf(turn);
@@ -135,7 +135,7 @@ export class CodexTurn {
       if (this.interrupting) throw new NeverBegun();
       this.giveUp = () => {};
       const { turn } = await orFailure(client.startTurn(threadId, text, options));
-      this.know(membersOf(turn).id);
+      this.noteTurnId(membersOf(turn).id);
       await options.onTurnSubmitted?.(this.turnId);
       await ended;
       return { text: final || running.trim(), threadId, interrupted: timedOut || interrupted, images };
@@ -152,7 +152,7 @@ export class CodexTurn {
     return options.threadId;
   }
 
-  private know(turnId: unknown) {
+  private noteTurnId(turnId: unknown) {
     if (this.turnId || typeof turnId !== "string") return;
     this.turnId = turnId;
     if (this.interrupting) this.interrupt();
