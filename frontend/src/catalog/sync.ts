@@ -16,7 +16,7 @@ const inTurn = oneByOne();
 /** The default models that Codex was last told about, as JSON. */
 let applied: string | null = null;
 /** How many models of relay services are in Codex's menu, and the stored choice that put them there. */
-export const menuHas = new Watched({ choice: "", models: 0 });
+export const injectedMenu = new Watched({ choice: "", models: 0 });
 
 /**
  * Tells Codex which models it can use, and the proxy which service answers for each of them. Returns the
@@ -63,8 +63,8 @@ async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promis
     codexRestart.needed.set("settings");
     menuChanges.add(catalog.addedModels, catalog.runningAppServers);
   }
-  menuHas.set({ choice, models: catalog?.injected ?? 0 });
-  return menuHas.get().models;
+  injectedMenu.set({ choice, models: catalog?.injected ?? 0 });
+  return injectedMenu.get().models;
 }
 
 async function hasModelWindows() {

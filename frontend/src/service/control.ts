@@ -111,7 +111,7 @@ class ServiceControl {
         await this.connect(permit);
       } catch (error) {
         transition.check();
-        await this.takeBack(transition, error);
+        await this.undoStart(transition, error);
         throw error;
       }
     });
@@ -308,7 +308,7 @@ class ServiceControl {
   }
 
   /** Undoes a start that has failed halfway. Keeps a configuration that another program has written. */
-  private async takeBack(permit: WritePermit, failure: unknown) {
+  private async undoStart(permit: WritePermit, failure: unknown) {
     try {
       const status = await call("read_relay_status");
       this.update({ status });

@@ -113,7 +113,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           <p className="mt-1 text-ink-soft">{t("login.subtitle")}</p>
         </header>
         {expired && <Notice tone="warn">{t("login.sessionExpired")}</Notice>}
-        <Leftover />
+        <RestoreFailure />
         <TextField
           ref={phoneField}
           label={t("login.phone")}
@@ -210,7 +210,7 @@ function useRequirement(phone: string): rules.Form["requirement"] {
 }
 
 /** Warns that Codex still depends on Korvel although nobody is signed in, and offers to change that. */
-function Leftover() {
+function RestoreFailure() {
   const reason = useWatched(restoreFailure);
   const [busy, setBusy] = useState(false);
   if (!reason) return null;

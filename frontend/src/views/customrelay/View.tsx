@@ -3,7 +3,7 @@ import { Download, Plus, Route } from "lucide-react";
 import { useState } from "react";
 import { failureText } from "../../account/reporter";
 import { storedModels } from "../../catalog/defaultModels";
-import { menuHas } from "../../catalog/sync";
+import { injectedMenu } from "../../catalog/sync";
 import { showFile } from "../../desktop/showFile";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -246,7 +246,7 @@ function MenuFooter({
     .flatMap(({ slugKey }) =>
       chosen[slugKey] ? injectedModels(chosen[slugKey], storedModels()) : [],
     ).length;
-  const { choice, models } = useWatched(menuHas);
+  const { choice, models } = useWatched(injectedMenu);
   const { phase } = useWatched(korvelService.state);
   const applied = phase === "active" && count > 0 && count === models && choice === writeInjections(chosen);
   const state = applied ? "catalogInject.menuHas" : "catalogInject.menuCount";

@@ -1,5 +1,5 @@
 import { overviewQuery } from "../../account/overview";
-import { menuHas, syncCatalog } from "../../catalog/sync";
+import { injectedMenu, syncCatalog } from "../../catalog/sync";
 import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
 import { call } from "../../native";
@@ -134,7 +134,7 @@ export async function applyModels() {
   const chosen = injections();
   const isEmpty = !services.some((service) => chosen[service.slugKey] && !isRetired(service));
   // Choosing no models is fine if the menu still has old ones, which have to be removed.
-  if (isEmpty && !menuHas.get().models) throw new Problem(t("catalogInject.emptyError"));
+  if (isEmpty && !injectedMenu.get().models) throw new Problem(t("catalogInject.emptyError"));
   // Apply the settings as well, because the name of Codex's provider depends on the mode.
   if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
