@@ -68,7 +68,7 @@ const reaches = (operation: string, state: string) =>
 
 const cancel = (name: string) => coordinator.cancel(`op-${name}`, "phone", name);
 
-test("a message becomes a turn, and the next one of its thread goes on with the conversation", async () => {
+test("a message becomes a turn, and the next one of its thread goes on with the thread", async () => {
   await coordinator.submit(turn("a", "t1"));
   expect(await coordinator.submit(turn("a", "t1"))).toMatchObject({ duplicate: true });
   await coordinator.submit(turn("b", "t1"));
@@ -224,7 +224,7 @@ test("a Codex that has hung is ended; what it did stays open, and what waits beh
 test.each([
   [true, "succeeded", "thread.forked"],
   [false, "failed", "ownership.waiting"],
-])("a conversation that another program holds: going on in a copy allowed %s", async (mayFork, end, note) => {
+])("a thread that another program holds: going on in a copy allowed %s", async (mayFork, end, note) => {
   store.codexThreads.set("t1", "codex-0");
   let held = true;
   refuse = (method) => {
@@ -240,7 +240,7 @@ test.each([
   await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
 });
 
-test("a conversation that was refused while others worked on it can go on in a copy once they only hold it", async () => {
+test("a thread that was refused while others worked on it can go on in a copy once they only hold it", async () => {
   store.codexThreads.set("t1", "codex-0");
   bridge.answer("zelvo_codex_thread_running", () => true);
   let held = true;
@@ -281,7 +281,7 @@ test("a message that gives way to a newer one is told as cancelled", async () =>
   expect(told).toEqual(["a cancelled"]);
 });
 
-test("a conversation that ended before its first message is begun anew, a deleted one is not", async () => {
+test("a thread that ended before its first message is begun anew, a deleted one is not", async () => {
   store.codexThreads.set("t1", "codex-0");
   refuse = (method) => (method === "thread/resume" ? "no rollout found for thread id codex-0" : null);
   await coordinator.submit(turn("a", "t1"));

@@ -237,7 +237,7 @@ test("after a reload the last list of phones counts until the account tells it a
   vi.useRealTimers();
 });
 
-test("each folder is allowed once, and the conversations without one stand last", async () => {
+test("each folder is allowed once, and the threads without one stand last", async () => {
   allowedProjects.set([]);
   await allowScratch("u1", true);
   await allowFolder("u1", "/home/me/site/");

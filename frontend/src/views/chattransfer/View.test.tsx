@@ -22,7 +22,7 @@ const status = (status: "waiting" | "transferring" | "completed" | "expired", co
     expiresAt: Date.now() + 600_000,
   }));
 
-test("chosen conversations go to the phone; a cancelled transfer leaves them ticked", async () => {
+test("chosen threads go to the phone; a cancelled transfer leaves them ticked", async () => {
   let finish = () => {};
   const prepared = new Promise<void>((resolve) => (finish = resolve));
   const offer = {
@@ -128,7 +128,7 @@ test("what the phone sends is imported into a folder that the user confirms", as
   });
 });
 
-test("archived conversations are deleted after a question, and those that stay remain listed", async () => {
+test("archived threads are deleted after a question, and those that stay remain listed", async () => {
   bridge.answer("delete_codex_archives", () => ({
     deleted: 1,
     deletedIds: ["a1"],

@@ -19,7 +19,7 @@ test("a code is valid for whole minutes, at least one", () => {
   expect([61_000, 60_000, 10_000].map((left) => minutesLeft(left, 0))).toEqual([2, 1, 1]);
 });
 
-test("conversations stand in the order of Codex's projects, then the newest first", () => {
+test("threads stand in the order of Codex's projects, then the newest first", () => {
   const thread = (id: string, groupCwd: string | null, projectOrder: number | null, recencyAt: number) =>
     ({ id, title: id, preview: "", bytes: 1, groupCwd, projectOrder, recencyAt }) as TransferThread;
   const threads = [

@@ -7,7 +7,7 @@ import { codexCliQuery, codexPreference, useCodex } from "../../codex/target";
 import { t } from "../../i18n";
 import { call } from "../../native";
 import { Problem } from "../../problem";
-import { earlierConversationsSeen, useEarlierConversations } from "../../service/conversations";
+import { earlierThreadsSeen, useEarlierThreads } from "../../service/threads";
 import { ActionDialog } from "../../ui/ActionDialog";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
@@ -59,19 +59,19 @@ export function CodexCard() {
             />
           </Row>
         )}
-        <EarlierConversations />
+        <EarlierThreads />
       </div>
       {installing && <InstallDialog onClose={() => setInstalling(false)} />}
     </Card>
   );
 }
 
-function EarlierConversations() {
-  const { data, refetch } = useEarlierConversations();
+function EarlierThreads() {
+  const { data, refetch } = useEarlierThreads();
   const [asking, setAsking] = useState(false);
   const isShown = Boolean(data?.active);
   useEffect(() => {
-    if (isShown) earlierConversationsSeen.set("yes");
+    if (isShown) earlierThreadsSeen.set("yes");
   }, [isShown]);
   if (!data?.active) return null;
 

@@ -136,7 +136,7 @@ test.each([
   await screen.findByText(text);
 });
 
-test("earlier conversations are taken over, and what could not be is said", async () => {
+test("earlier threads are taken over, and what could not be is said", async () => {
   let left = 12;
   bridge
     .answer("codex_legacy_thread_count", () => ({ active: left, archived: 3 }))

@@ -9,9 +9,9 @@ import { LongList } from "../../ui/LongList";
 import { Page } from "../../ui/Page";
 import { Empty } from "../../ui/states";
 import { AccountCard } from "./AccountCard";
-import { Conversations } from "./Conversations";
 import { ServiceCard } from "./ServiceCard";
 import { TodayCard } from "./TodayCard";
+import { UnlistedThreads } from "./UnlistedThreads";
 
 interface Announcement {
   id: string;
@@ -29,7 +29,7 @@ export default function Overview() {
         <TodayCard />
       </div>
       {/* This notice appears by itself, so there is no button below it that could move. */}
-      <Conversations />
+      <UnlistedThreads />
       <Announcements />
     </Page>
   );

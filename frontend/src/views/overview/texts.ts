@@ -3,9 +3,9 @@ const texts = {
   "announcements.failed": "暂时读不到公告",
   "announcements.none": "暂无公告",
   "announcements.noneText": "服务动态和新功能会出现在这里。",
-  "conversations.earlier": "你以前的 {count} 个对话都还在，只是 Codex 现在不显示它们。接入后就能继续。",
-  "conversations.show": "去接入",
-  "conversations.left":
+  "threads.earlier": "你以前的 {count} 个对话都还在，只是 Codex 现在不显示它们。接入后就能继续。",
+  "threads.show": "去接入",
+  "threads.left":
     "还有 {count} 个对话没有回到 Codex 的列表。退出 Codex 后，Korvel 会继续移动它们；在此之前，请不要删除 Korvel。",
   "nav.overview": "概览",
 

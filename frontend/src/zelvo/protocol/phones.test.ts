@@ -182,7 +182,7 @@ test("a phone allows only what it can show to its end", async () => {
   expect(await decide("a4097", "denied")).toMatchObject({ body: { state: "denied" } });
 });
 
-test("of conversations in closed projects a phone learns only that they run", async () => {
+test("of threads in closed projects a phone learns only that they run", async () => {
   await greet();
   const threads = ["open", "closed"].map((codexThreadId) => ({
     codexThreadId,
@@ -307,7 +307,7 @@ test("a thread counts as looked at for two minutes after the phone said so", asy
   vi.useRealTimers();
 });
 
-test("long conversations and messages shrink to what a phone takes", async () => {
+test("long threads and messages shrink to what a phone takes", async () => {
   await greet();
   const long = "长".repeat(1_000_000);
   const approval = { approvalId: "a", operationId: "o", threadId: "t1", state: "pending", summary: long };

@@ -8,14 +8,14 @@ import { place } from "../../navigation";
 import { korvelService } from "../../service/control";
 import { restoreSession } from "../../signin/lifecycle";
 import Connection from "../connection/View";
-import { Conversations } from "./Conversations";
+import { UnlistedThreads } from "./UnlistedThreads";
 
-test("conversations that Codex doesn't list are told of until the user has seen where they are", async () => {
+test("threads that Codex doesn't list are told of until the user has seen where they are", async () => {
   fillSamples(bridge, service);
   await restoreSession();
   korvelService.reset();
   await korvelService.start();
-  show(<Conversations />);
+  show(<UnlistedThreads />);
   await screen.findByText(/^你以前的 12 个对话都还在/);
   await userEvent.click(screen.getByRole("button", { name: "去接入" }));
   await waitFor(() => expect(place.get().view).toBe("connection"));

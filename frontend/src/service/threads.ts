@@ -7,7 +7,7 @@ import { korvelService } from "./control";
  * Returns how many threads Codex doesn't list while the service is on, because they belong to other
  * providers.
  */
-export function useEarlierConversations() {
+export function useEarlierThreads() {
   const isOn = useWatched(korvelService.state).phase === "active";
   return useQuery({
     queryKey: ["codex-legacy-threads", isOn],
@@ -18,12 +18,12 @@ export function useEarlierConversations() {
 }
 
 /** "yes" once the user has seen the button that makes Codex list the threads of other providers. */
-export const earlierConversationsSeen = new StoredText("korvel.earlierConversationsSeen", "");
+export const earlierThreadsSeen = new StoredText("korvel.earlierConversationsSeen", "");
 
 /**
  * Returns how many threads Codex doesn't list yet after the service was switched off. They are being moved.
  */
-export function useConversationsLeft(): number {
+export function useThreadsLeft(): number {
   const isOff = useWatched(korvelService.state).phase === "stopped";
   const { data } = useQuery({
     queryKey: ["codex-threads-left", isOff],
