@@ -6,7 +6,7 @@ import { refusedToken, session, workspaceId } from "../session/session";
 import { answerCount, noteAnswer } from "./outage";
 import { report } from "./reporter";
 import { routes } from "./routes/client";
-import { clientHeaders, type Incoming, type Outgoing, RouteFailure, send } from "./transport";
+import { clientHeaders, type HttpRequest, type HttpResponse, RouteFailure, send } from "./transport";
 
 interface Details {
   kind: "business" | "http" | "parse";
@@ -58,15 +58,15 @@ interface Options {
 }
 
 /** Sends a request to the vendor's account service. `path` is relative to the network route in use. */
-export async function request<Answer = unknown>(
+export async function request<Body = unknown>(
   method: string,
   path: string,
   options: Options = {},
-): Promise<Answer> {
+): Promise<Body> {
   const { as = "user", body, timeoutMs } = options;
   const token = as === "user" ? session.get().current?.token : as === "nobody" ? undefined : as.token;
   await routes.ready();
-  const answer = await sendOnWorkingRoute(path, {
+  const response = await sendOnWorkingRoute(path, {
     method,
     headers: {
       "content-type": "application/json",
@@ -76,19 +76,19 @@ export async function request<Answer = unknown>(
     body: body && JSON.stringify(body),
     timeoutMs,
   });
-  return read(answer, method, path, token, options.needs);
+  return read(response, method, path, token, options.needs);
 }
 
-async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> & { method: string }) {
-  const attempt = (origin: string): Promise<Incoming | RouteFailure> =>
-    send({ ...outgoing, url: origin + path }).catch((error) => {
+async function sendOnWorkingRoute(path: string, options: Omit<HttpRequest, "url"> & { method: string }) {
+  const attempt = (origin: string): Promise<HttpResponse | RouteFailure> =>
+    send({ ...options, url: origin + path }).catch((error) => {
       if (error instanceof RouteFailure) return error;
       throw error;
     });
 
-  const answered = (answer: Incoming) => {
+  const answered = (response: HttpResponse) => {
     noteAnswer(true);
-    return answer;
+    return response;
   };
 
   const answersBefore = answerCount();
@@ -96,7 +96,7 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   if (!(first instanceof RouteFailure)) return answered(first);
   const movedOn = await leaveRoute(first);
   // Repeat a request that may have arrived only if repeating it does no harm.
-  const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(outgoing.method);
+  const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(options.method);
   const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
   if (!(last instanceof RouteFailure)) return answered(last);
   // If other requests got answers meanwhile, only this one hangs. That is no outage.
@@ -104,7 +104,7 @@ async function sendOnWorkingRoute(path: string, outgoing: Omit<Outgoing, "url"> 
   if (!othersAnswered) noteAnswer(false);
 
   const message = t(last.reason === "timeout" ? "request.timeout" : "request.unreachable");
-  report({ kind: "network", message, path, method: outgoing.method });
+  report({ kind: "network", message, path, method: options.method });
   throw new RelayOfflineError(!othersAnswered);
 }
 
@@ -121,16 +121,16 @@ const endedSession: Record<number, string[]> = {
   403: ["device_mismatch"],
 };
 
-function read<Answer>(
-  { status, ok, body }: Incoming,
+function read<Body>(
+  { status, ok, body }: HttpResponse,
   method: string,
   path: string,
   token?: string,
   needs?: object,
-): Answer {
+): Body {
   const parsed = parse(body);
   if (ok) {
-    if (needs ? isLike(parsed, needs) : parsed !== undefined || !body) return parsed as Answer;
+    if (needs ? isLike(parsed, needs) : parsed !== undefined || !body) return parsed as Body;
     report({ kind: "parse", message: t("request.notJson", { method, path }), status, path, method });
     const detail = body.slice(0, 500);
     throw new ApiError(t("error.unexpected"), {

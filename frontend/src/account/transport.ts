@@ -4,7 +4,7 @@ import type { RouteToken } from "../native/contract";
 
 export const appVersion = "0.41.50";
 
-export interface Outgoing {
+export interface HttpRequest {
   url: string;
   method?: string;
   headers?: Record<string, string>;
@@ -14,7 +14,7 @@ export interface Outgoing {
   useActiveRoute?: boolean;
 }
 
-export interface Incoming {
+export interface HttpResponse {
   status: number;
   ok: boolean;
   headers: Record<string, string>;
@@ -49,7 +49,7 @@ function platformOf(userAgent: string) {
 }
 
 /** Sends a request through the native side, which knows the network routes and the proxy. */
-export async function send(request: Outgoing): Promise<Incoming> {
+export async function send(request: HttpRequest): Promise<HttpResponse> {
   const {
     url,
     method = "GET",
@@ -59,7 +59,7 @@ export async function send(request: Outgoing): Promise<Incoming> {
     useActiveRoute = true,
   } = request;
   try {
-    const answer = await call("desktop_route_fetch", {
+    const response = await call("desktop_route_fetch", {
       url,
       method,
       headers,
@@ -67,7 +67,7 @@ export async function send(request: Outgoing): Promise<Incoming> {
       timeoutMs,
       useActiveRoute,
     });
-    return { ...answer, ok: answer.status >= 200 && answer.status < 300 };
+    return { ...response, ok: response.status >= 200 && response.status < 300 };
   } catch (error) {
     throw routeFailure(error) ?? error;
   }

@@ -68,7 +68,7 @@ const reaches = (operation: string, state: string) =>
 
 const cancel = (name: string) => coordinator.cancel(`op-${name}`, "phone", name);
 
-test("a message becomes a turn, and the next one of its thread goes on with the thread", async () => {
+test("a message becomes a turn, and the next one of its thread continues its Codex thread", async () => {
   await coordinator.submit(turn("a", "t1"));
   expect(await coordinator.submit(turn("a", "t1"))).toMatchObject({ duplicate: true });
   await coordinator.submit(turn("b", "t1"));

@@ -1,6 +1,6 @@
 import { t } from "../../i18n";
 import { openView } from "../../navigation";
-import { earlierThreadsSeen, useThreadsLeft, useEarlierThreads } from "../../service/threads";
+import { earlierThreadsSeen, useEarlierThreads, useThreadsLeft } from "../../service/threads";
 import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { useWatched } from "../../watched";
