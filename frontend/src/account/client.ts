@@ -41,7 +41,7 @@ export class ApiError extends Problem {
 /** Thrown when a request gets no answer from the account service, on any network route. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
-  /** `shownCentrally` is false if only this request failed: that is no outage, so the view has to report it. */
+  /** `shownCentrally` is false if only this request failed: that is no outage, so the view must report it. */
   constructor(override readonly shownCentrally = true) {
     super(t("error.network"));
   }

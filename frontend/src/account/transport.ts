@@ -35,6 +35,10 @@ export class RouteFailure extends Error {
   }
 }
 
+/**
+ * Returns the headers by which the service recognises this application. The native side's requests have them
+ * too: see `client_headers` in src/commands/network/network_route/fetch.cpp.
+ */
 export const clientHeaders = () => ({
   "x-korvel-client": "desktop",
   "x-korvel-client-version": appVersion,

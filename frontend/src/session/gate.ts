@@ -54,7 +54,7 @@ export class ServiceGate {
     return this.permit(() => begun && this.revision === revision);
   }
 
-  /** Returns a permit that stays valid while the service is switched. Only closing the gate invalidates it. */
+  /** Returns a permit that only closing the gate invalidates. It stays valid while the service is switched. */
   captureForSession(): WritePermit {
     const closings = this.closings;
     return this.permit(() => this.enabled && this.closings === closings);

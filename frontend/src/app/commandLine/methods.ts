@@ -39,6 +39,7 @@ const readServices = async () =>
 
 /**
  * The actions of the command line, by their method names. The caller reads the message of what they throw.
+ * The native side only sends methods that `page_methods` in src/commands/cli/automation/methods.cpp lists.
  */
 export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   "desktop.open": async ({ params, ended, checkRequest }) => {
@@ -130,6 +131,10 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   },
 };
 
+/**
+ * The pages that the command line can open. `public_status` in src/commands/cli/automation/status.cpp tells
+ * callers about all of them but "workbuddy".
+ */
 const pages: readonly ViewKey[] = [
   ...(["overview", "usage", "connection", "settings", "zelvo", "customrelay", "workbuddy"] as const),
   ...(["contextwindow", "codexconfig", "skills", "automation", "lab"] as const),

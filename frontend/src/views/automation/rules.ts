@@ -31,6 +31,7 @@ export function merged(known: OperationLog[], more: OperationLog[]): OperationLo
   return [...all.values()].sort((a, b) => a.atMs - b.atMs).slice(-mostEntries);
 }
 
+/** The texts for methods that change something, by the names in src/app/commandLine/methods.ts. */
 const actions: Record<string, PlainText> = {
   "desktop.service.start": "cli.action.start",
   "desktop.service.stop": "cli.action.stop",
