@@ -142,7 +142,8 @@ export class Coordinator {
       if (!projects.length) throw new Error(t("zelvo.noProjects"));
       await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
     }
-    // The new message may cancel operations that wait behind a failed one. Remember them, to tell phones.
+    // List the operations that wait behind a failed one, because storing the new message may cancel them.
+    // Phones are told about that below.
     const waiting = await call("zelvo_recoverable_operations").then(
       (unfinished) => unfinished.filter((other) => other.threadId === threadId),
       () => [],
@@ -166,15 +167,17 @@ export class Coordinator {
     }
     const event = await call("zelvo_timeline_event_for_operation", { operationId, kind: "user.message" });
     if (event) publish({ kind: "event", event });
-    // The message is stored, so if something fails from here on, it is tried again.
+    // Only report a failure: the message is stored, so it is scheduled again later.
     this.schedule().catch(tell);
     return operation;
   }
 
-  /** Cancels an operation, even if a failed one holds it back. Returns whether it was waiting or running. */
+  /**
+   * Cancels an operation, even if it waits behind a failed one. Returns whether it was waiting or running.
+   */
   async cancel(operationId: string, deviceId: string, clientOperationId: string) {
     const cancelled = await this.scheduler.cancel(operationId);
-    // The operations that waited behind it can run now.
+    // Schedule the operations that waited behind the cancelled one.
     if (cancelled === "queued") this.schedule().catch(tell);
     if (cancelled !== "not_found") return cancelled;
     const known = await call("zelvo_find_operation_by_client", { deviceId, clientOperationId });
@@ -220,7 +223,8 @@ export class Coordinator {
   }
 
   /**
-   * Checks whether the thread is free, then schedules its operations. Takes seconds, so nobody waits for it.
+   * Checks whether the thread is free, then schedules its operations. Don't await this: the check takes
+   * seconds.
    */
   private async probe(known: OwnershipRecord, waiting: DispatchableOperation[]) {
     this.probing.add(known.threadId);

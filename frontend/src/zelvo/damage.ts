@@ -3,12 +3,15 @@ import { tell } from "../ui/questions";
 import { oneByOne } from "../waiting";
 import { StoredText } from "../watched";
 
-/** The last damaged file that the user knows about. */
+/** The damaged file whose notice the user has confirmed last. */
 const known = new StoredText("korvel.damagedZelvoStore", "");
 
 const inTurn = oneByOne();
 
-/** Tells the user that Zelvo's data was damaged. Repeats it at each call until the user confirms it. */
+/**
+ * Tells the user that Zelvo's data was damaged. Every call repeats the message until the user has confirmed
+ * it.
+ */
 export const tellOfDamage = (file: string) =>
   inTurn(async () => {
     if (file === known.get()) return;

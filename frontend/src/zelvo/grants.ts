@@ -35,7 +35,10 @@ let onRemoved = async (_deviceId: string) => {};
 // Handle one list at a time: an old one that arrives late would authorize removed phones again.
 const inTurn = oneByOne();
 
-/** The first device id that each phone has named, in case the account service doesn't know it. */
+/**
+ * The first device id that each phone has sent, by the phone's `endpointId`. Used if the account service
+ * doesn't know the phone's device id.
+ */
 const namedIds = new Map<string, string>();
 
 export function noteDevice(endpointId: string, deviceId: string) {
@@ -91,10 +94,10 @@ async function replaceStored(userId: string, known: GrantedPhone[]) {
     if (endpoints.includes(phone.endpointId)) continue;
     const deviceId = deviceOf(phone);
     if (deviceId && !kept.includes(deviceId)) await onRemoved(deviceId);
-    // If this phone is authorized again, it may have another device id.
+    // Forget the removed phone's device id, because the phone may have another one if it is authorized again.
     namedIds.delete(phone.endpointId);
   }
-  // Store the list last: if a step before has failed, the next list repeats it.
+  // Store the new list last: if cancelling fails above, the old list stays, and the next call cancels again.
   await store(userId, known);
 }
 
@@ -103,7 +106,7 @@ export async function removePhone(deviceId: string) {
   removals++;
   const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
   phones = others(phones);
-  // If the link to phones isn't running, it gets a newer list when it starts.
+  // If the connection to phones is off, do nothing: it gets a current list when it starts.
   if ((await call("p2p_status")).running) await authorizePhones(phones);
   const user = session.get().current?.user.id;
   if (user) await replaceStored(user, others(await stored(user)));
@@ -120,7 +123,7 @@ async function sync(): Promise<number | null> {
   try {
     const known = await request<GrantedPhone[]>("GET", "/api/remote/p2p/authorized-phones");
     if (userId !== asked) return null;
-    // The answer may still contain a phone that the user has removed in the meantime.
+    // Ask again if the user has removed a phone in the meantime: the answer may still contain that phone.
     if (removals !== removalsBefore) return await sync();
     const count = await authorizePhones(known);
     if (asked) await replaceStored(asked, known).catch(tell);
@@ -162,7 +165,7 @@ export async function keepGrants(user: string) {
 
 export function stopGrants() {
   stopRenewing();
-  // The next user has other phones.
+  // Forget the phones, because the next user has other ones.
   userId = null;
   phones = [];
 }

@@ -68,7 +68,7 @@ async function record({ operationId, threadId, kind, dedupeKey }: Intent, shows:
 
 let draining: Promise<void> | null = null;
 
-/** Sends all notifications that are due. A call during another one joins it. */
+/** Sends all notifications that are due. If a call is already sending them, waits for that call instead. */
 const drain = () => (draining ??= deliver().finally(() => (draining = null)));
 
 async function deliver() {
@@ -76,7 +76,7 @@ async function deliver() {
   for (const { notificationId, eventType: kind, deviceId: phoneDeviceId, opaqueThreadToken } of claimed) {
     const body = { notificationId, kind, phoneDeviceId, opaqueThreadToken };
     const delivered = await succeeds(request("POST", "/api/zelvo/notifications", { body }));
-    // The store decides when to try again.
+    // Store the result. After a failure, the database decides when to try again.
     await call(delivered ? "zelvo_complete_notification" : "zelvo_fail_notification", { notificationId });
   }
 }

@@ -19,7 +19,8 @@ const file = settingsFile("settings.json", { autoSave: true });
 const inTurn = oneByOne();
 
 /**
- * Reads a setting of this user. The first user gets the settings of older versions, which all users shared.
+ * Reads a setting of this user. Older versions stored one value for all users. The first user who signs in
+ * gets it.
  */
 async function read(userId: string, name: string): Promise<Json> {
   const key = `remoteControl.${name}`;

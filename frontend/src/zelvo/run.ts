@@ -70,7 +70,7 @@ export class Run {
     this.cancelled = true;
     this.turn?.interrupt();
     const open = [...this.approvals.keys()].map((approvalId) =>
-      // This fails if the user has answered the request at the same moment.
+      // Only report a failure: the user may have answered the request at the same moment.
       this.decide(approvalId, "denied").catch(this.tell),
     );
     await Promise.all([this.timeline.record("operation.cancel_requested"), ...open]);
@@ -87,17 +87,19 @@ export class Run {
 
   private async claimAndRun(): Promise<boolean> {
     const { threadId, operationId, billingScopeId, runtimeCwd } = this.operation;
-    // An earlier operation may have created the Codex thread in the meantime.
+    // Read the id of the Codex thread again: an earlier operation may have created the thread in the
+    // meantime.
     this.codexThreadId = (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
     const ownership = await call("zelvo_ownership", { threadId });
-    // If another program only has the Codex thread open, `runTurnWithRetries` waits for it or forks it.
+    // Go on if another program has the Codex thread open but isn't working on it: `runTurnWithRetries` waits
+    // until the thread is closed, or forks it.
     const isFree =
       ownership.owner === "idle" || (ownership.owner === "local_external" && !(await this.worksElsewhere()));
     if (!isFree) throw new OwnerUnavailable(ownership.owner);
     await changeThreadOwner(ownership, "zelvo", "operation_running");
     this.ownsThread = true;
     const claimed = await call("zelvo_claim_operation_for_run", { operationId });
-    // The operation was cancelled or started in the meantime.
+    // Stop if the operation was cancelled or started in the meantime.
     if (!claimed) return true;
     publish({ kind: "operation", operation: claimed });
     await this.timeline.record("operation.running");
@@ -129,8 +131,8 @@ export class Run {
   }
 
   /**
-   * Runs the turn. If another program has the Codex thread open, waits ten seconds for it, and then continues
-   * in a fork if the user allows that.
+   * Runs the turn. If another program has the Codex thread open, tries again for ten seconds. After that,
+   * continues in a fork of the thread if the user allows that.
    */
   private async runTurnWithRetries(runner: Runner): Promise<TurnResult> {
     let latest: number | null = null;
@@ -199,8 +201,9 @@ export class Run {
   }
 
   /**
-   * Returns whether Codex has ever answered in this thread. If not, Codex has never saved its thread, and a
-   * new one can take its place. Otherwise, the user has deleted it.
+   * Returns whether Codex has ever answered in this thread. Called if Codex can't find its thread: before the
+   * first answer, Codex may not have saved it, so a new thread can replace it. After an answer, the user must
+   * have deleted it.
    */
   private async wasAnswered(): Promise<boolean> {
     const { threadId } = this.operation;
@@ -257,7 +260,7 @@ export class Run {
       const input = { approvalId, operationId, request, expiresAt };
       publishApproval(await call("zelvo_create_approval", { input }));
       timer = setTimeout(() => void this.expire(approvalId), approvalLimitMs);
-      // The user may have cancelled the operation while the request was being stored.
+      // Deny the request if the user has cancelled the operation while the request was being stored.
       if (this.cancelled) await this.decide(approvalId, "denied");
       decision = await decided;
     } catch (error) {
@@ -277,7 +280,7 @@ export class Run {
       this.tell(error);
       return null;
     });
-    // The user's answer may have come at the last moment.
+    // Pass on the stored answer: the user may have approved the request at the last moment.
     this.approvals.get(approvalId)?.(approval?.state === "approved" ? "approved" : "denied");
   }
 

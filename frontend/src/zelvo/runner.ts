@@ -18,7 +18,7 @@ interface Options {
   codexPath: string | null;
   /** The workspace that pays for Codex's requests. */
   billingScopeId: string;
-  /** This Codex only checks whether a thread is free, and runs no turn. */
+  /** Set if Codex is started only to check whether a thread is free, not to run a turn. */
   probe?: boolean;
 }
 

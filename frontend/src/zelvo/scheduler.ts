@@ -88,7 +88,7 @@ export class Scheduler {
   }
 
   /**
-   * Empties the thread's queue. The store decides which of its operations may still run, and they are
+   * Empties the thread's queue. The database decides which of its operations may still run. Those are
    * enqueued again.
    */
   private clearQueue(threadId: string) {

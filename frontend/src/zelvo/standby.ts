@@ -79,7 +79,7 @@ class Standby {
     try {
       await this.starting;
     } catch (error) {
-      // `stop` cleans up.
+      // Leave the clean-up to `stop`, which has ended this start.
       if (error instanceof Superseded) return;
       if (!(error instanceof NotReady)) await this.undoStartSteps();
       const status = error instanceof NotReady ? "stopped" : "error";
@@ -135,7 +135,7 @@ class Standby {
     ];
     const { addr } = await call("p2p_start");
     check();
-    // A failure does no harm: the presence also tells the account service the address.
+    // Only report a failure: the presence heartbeat also sends this address to the account service.
     request("POST", "/api/remote/p2p/desktop-addr", { body: { addr } }).catch((error) => {
       report({ kind: "network", message: String(error), path: "zelvo.address" });
     });
@@ -145,7 +145,8 @@ class Standby {
     check();
     this.detach.push(
       keepNotifying((phone, threadId) => this.protocol.shows(phone, threadId)),
-      // Operations may be waiting for a project that the user has allowed again.
+      // Schedule again after each change: operations may be waiting for a project that the user has just
+      // allowed.
       allowedProjects.watch(() => void this.coordinator.schedule().catch(tell)),
     );
     // If the page was reloaded, phones may still be connected.
@@ -188,7 +189,10 @@ const tell = reportFrom("zelvo.standby");
 
 export const standby = new Standby();
 
-/** Starts and stops standby with the service, which Codex needs, until the returned function is called. */
+/**
+ * Starts and stops standby together with the service, without which Codex can't work for phones. Ends when
+ * the returned function is called.
+ */
 export function followService(): () => void {
   let last: string | null = null;
   const follow = () => {

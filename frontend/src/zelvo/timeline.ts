@@ -7,8 +7,8 @@ interface Entry {
 }
 
 /**
- * Events that bring a text in pieces. For each kind: the member with the piece, and the one that identifies
- * the text.
+ * The kinds of events that each carry one piece of a longer text. For each kind: the member that holds the
+ * piece, and the member that identifies the whole text.
  */
 const growing: Record<string, [text: string, of: string]> = {
   "codex.assistant-delta": ["text", "itemId"],
@@ -45,8 +45,8 @@ export class Timeline {
   }
 
   /**
-   * Like `record`, but leaves reporting a failure to `settled`. Joins pieces of a text that arrive faster
-   * than they are written.
+   * Like `record`, but doesn't wait or throw: `settled` reports a failure. If pieces of a text arrive faster
+   * than they can be written, several are written as one event.
    */
   note(kind: string, payload: Entry["payload"]) {
     const last = this.waiting.at(-1);
@@ -72,9 +72,9 @@ const shortened = (payload: Entry["payload"]) =>
   );
 
 /**
- * Returns where to cut a text. An emoji takes two places in a string, and the native side refuses half of
- * one, so a cut inside an emoji moves behind it. If it moved in front, a text that keeps growing would get a
- * second "…".
+ * Returns the length to which a text is cut. An emoji takes two places in a string, and the native side
+ * refuses half an emoji, so a cut inside an emoji moves behind it. A cut in front of it would leave the text
+ * short enough to grow again, and to get a second "…".
  */
 const endOfCut = (text: string) =>
   text.codePointAt(longestText - 1)! > 0xffff ? longestText + 1 : longestText;

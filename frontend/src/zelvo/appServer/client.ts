@@ -35,8 +35,8 @@ export interface TurnInput {
   imagePaths?: string[];
 }
 
-// Codes of a broken connection. Requests then stay unanswered: their callers watch the connection, or have a
-// time limit.
+// WebSocket close codes of a broken connection. Open requests aren't rejected then, because their callers
+// watch the connection or have a time limit.
 const brokenCodes = [1006, 1001, 0];
 
 export const closeText = (code: number, reason: string) => (reason ? `${code} ${reason}` : `${code}`);
@@ -75,7 +75,7 @@ export class AppServerClient {
     this.send({ method, params });
   }
 
-  /** Sends the messages with which each connection must begin. Further calls only wait for them. */
+  /** Sends the messages with which each connection must begin. Further calls send nothing, and only wait. */
   initialize(experimentalApi = false): Promise<void> {
     return (this.initialised ??= this.request("initialize", {
       clientInfo: { name: this.name, version: "1.0.0" },
@@ -136,12 +136,12 @@ export class AppServerClient {
     return () => void known.delete(listener);
   }
 
-  /** Answers the app-server's own requests of one kind. */
+  /** Lets `handler` answer the app-server's requests with this method. */
   handle(method: string, handler: Handler) {
     this.handlers.set(method, handler);
   }
 
-  /** Calls `listener` with every event that phones show, until the returned function is called. */
+  /** Calls `listener` with each event from Codex that phones show, until the returned function is called. */
   onNormalized(listener: (event: CodexEvent) => void): () => void {
     return this.on("*", (params, method) => {
       const event = eventOf(method, params);
@@ -151,9 +151,10 @@ export class AppServerClient {
 
   /** Lets `decide` answer Codex's requests for the user's permission. */
   onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
-    // The model's service chooses the ids of items, so two items of a thread may have the same one. A request
-    // to change files names only its item's id, so the user sees the changes of all running items with that
-    // id. Codex applies an answer to the newest request with the id, so if there are several, all are denied.
+    // Two items of a thread may have the same id, because the model's service chooses the ids. A request to
+    // change files names only the id, so show the user the changes of all running items with that id. If
+    // several requests with one id are open, deny them all, because Codex applies each answer to the newest
+    // one.
     const underWay = new Map<string, { of: string; changes: unknown[] }>();
     const newest = new Map<string, Members>();
     const idOf = ({ threadId }: Members, id: unknown) => JSON.stringify([threadId, id]);

@@ -8,13 +8,13 @@ interface ToolItem {
   kind: "command" | "file-change" | "mcp" | "web-search";
   title: string;
   detail?: string;
-  /** The command only looks at files. */
+  /** Whether the command only reads or searches files. */
   explore?: boolean;
   /** How many files change. */
   files?: number;
 }
 
-/** What a phone shows of a running turn. */
+/** An event of a running turn, as phones show it. */
 export type CodexEvent =
   | Notice
   | { type: "thread-started"; threadId: string }
@@ -177,7 +177,7 @@ function toolItem(item: Members): ToolItem | null {
 const looks = ["read", "search", "listFiles", "list_files"];
 
 /**
- * Returns a title for a command that only looks at files, from Codex's description of what the command does.
+ * Returns a title for a command that only reads or searches files, from Codex's description of the command.
  */
 function lookTitle({ type, name, path, query }: Members): string | null {
   const place = firstText(path) && fileName(firstText(path)!);

@@ -22,8 +22,8 @@ const levels: Record<string, Notice["level"]> = {
 };
 
 /**
- * Returns a notice about something outside of the conversation. Its text is Codex's, or else a standard
- * sentence.
+ * Returns a notice about something outside of the conversation, or null. Its text comes from Codex. If Codex
+ * sends none, it is a standard sentence.
  */
 export function noticeOf(method: string, params: Members): Notice | null {
   if (method === "thread/status/changed") {

@@ -68,7 +68,7 @@ export const approvals: Record<string, Kind> = {
   },
 };
 
-/** Answers a request without asking the user. If it needs a decision, the answer is no. */
+/** Answers a request without asking the user. Denies it if it needs a decision. */
 export function defaultAnswer(params: Members, method: string): unknown {
   const answer = refusals[method] ?? (approvals[method] && (() => approvals[method]!.answer(false, params)));
   if (!answer) throw new Error(`unsupported server request: ${method}`);
@@ -95,8 +95,8 @@ const destination = async (path: string) =>
   path.startsWith("/") ? await call("path_destination", { path }) : path;
 
 /**
- * Returns the folder in which a file will be written. For a link to another name, returns the path of that
- * file.
+ * Returns the folder in which a file will be written. If the file is a link to a file with another name,
+ * returns the path of that other file.
  */
 async function placeOf(file: string) {
   const written = await destination(file);

@@ -14,9 +14,9 @@ const startLimitMs = 60_000;
 const mostStarts = 3;
 
 /**
- * Connects to an app-server. Texts that are sent before the connection is up wait for it. Codex may take long
- * to start, or end at once because another program took its port: `find` returns the running Codex, or a new
- * one.
+ * Connects to an app-server. Texts that are passed to `send` before the connection is up wait until then.
+ * Codex may take long to start, or end at once because another program took its port. So each new attempt
+ * calls `find`, which returns the address of the running Codex or starts a new one.
  */
 export function connectTo(endpoint: AppServerEndpoint, find: () => Promise<AppServerEndpoint>): Transport {
   const latest = Date.now() + startLimitMs;

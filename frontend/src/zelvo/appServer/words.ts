@@ -10,7 +10,7 @@ export const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastInd
 export interface FileChange {
   path: string;
   does: "add" | "update" | "move" | "delete";
-  /** Where a moved file goes. */
+  /** The new path of a moved file. */
   to?: string;
 }
 
@@ -42,7 +42,7 @@ export const commandLine = (command: unknown) => commandWords(command).join(" ")
 
 /**
  * Replaces invisible characters, and those that reverse the text's direction, by names such as "<U+202E>".
- * They could make a command look harmless.
+ * Such characters could make a dangerous command look harmless.
  */
 export const unveiled = (text: string) =>
   text.replace(

@@ -323,7 +323,7 @@ export function parseMessage(value: unknown): Parsed {
   return { kind: "ok", message: { ...known, type: name, body: body as Members } };
 }
 
-// The native side disconnects a phone after a longer line.
+// In bytes. The native side disconnects a phone if a message to it is longer.
 const longestLine = 4 * mebibyte - 1024;
 
 /** Creates a message to a phone. Throws if the phone couldn't read it. */

@@ -227,7 +227,7 @@ test("a phone that comes early is answered later, or asked for its hello again",
 });
 
 test("a phone that has gone does not count as looking at a thread", async () => {
-  // The phone's next message follows its hello at once.
+  // The phone sends its next message without waiting for the answer to its hello.
   await Promise.all([
     greet(),
     ask("presence.update", { activeThreadId: "t1", appState: "foreground", observedAt: 1 }),
@@ -243,7 +243,9 @@ test("a phone that has gone does not count as looking at a thread", async () => 
 
 const event = { threadId: "t1", epoch: "e1", operationId: null, kind: "x", payload: {}, createdAt: 1 };
 const publishEvent = (seq: number) => publish({ kind: "event", event: { ...event, seq } });
-/** Makes the database return events with these numbers, and with those that are added later. */
+/**
+ * Makes the database return events with the numbers in `written`, including numbers that a test adds later.
+ */
 const keepEvents = (written: number[]) =>
   bridge.answer("zelvo_timeline_page", ({ input: { threadId, afterSeq, limit } }) => {
     const later = written.filter((seq) => seq > afterSeq!);

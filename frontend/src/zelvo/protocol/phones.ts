@@ -47,7 +47,7 @@ interface Phone {
 interface Followed {
   epoch: string;
   lastSeq: number;
-  /** The newest event, if it was published before its predecessors. Set until those have been read. */
+  /** The newest published event, while the events before it are still being read from the database. */
   ahead?: TimelineRecord;
   /** The phone was told that it lacks events, and will request them. */
   toldGap?: boolean;
@@ -67,7 +67,7 @@ const longestSummary = 4_096;
 
 const threadGone = () => new Refusal("thread_not_available", t("zelvo.refusal.thread"));
 const projectGone = () => new Refusal("project_not_available", t("zelvo.refusal.project"));
-// Errors of the native side, by their texts, for which it is useless to try again.
+// Errors of the native side, by their texts, after which the phone shouldn't repeat its request.
 const permanentErrors: Record<string, () => Refusal> = {
   这条本机会话当前无法访问: threadGone,
   审批已经处理或过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalDone")),
@@ -148,7 +148,7 @@ export class PhoneProtocol {
       const answer = await this.answer(peer, message);
       if (answer) await this.send(peer, envelope(...answer, message.id));
     } catch (error) {
-      // The phone has disconnected. It asks again when it is back.
+      // Don't send an error to a phone that has disconnected. It repeats its request after connecting again.
       if (error === notConnected) return this.forgetHello(peer);
       const refusal = error instanceof Refusal ? error : permanentErrors[String(error)]?.();
       if (!refusal) this.noteFailure(message.type, error);
@@ -174,7 +174,8 @@ export class PhoneProtocol {
     if (role === "desktop") throw mismatch("role_conflict");
     this.checkDevice(peer, named as string);
     const uploads = this.phones.get(peer)?.uploads ?? new Map();
-    // Store this before anything that takes time, because the phone's next message may follow at once.
+    // Store the phone's device id before the first `await`: the phone may send its next message without
+    // waiting for an answer.
     this.phones.set(peer, { deviceId: named as string, following: new Map(), uploads, looksAt: null });
     const hostId = await deviceId();
     return [
@@ -257,7 +258,8 @@ export class PhoneProtocol {
     "turn.submit": async (input: Submission, { deviceId: device, uploads }) => {
       const project = allowedProject(input.projectId);
       const { clientOperationId, threadId = null, codexThreadId = null, attachmentIds = [] } = input;
-      // If the phone repeats a message, the message's pictures are already used.
+      // If the phone repeats a message, return the existing operation: the message's pictures are no longer
+      // in `uploads`.
       const known = await call("zelvo_find_operation_by_client", { deviceId: device, clientOperationId });
       if (known) return accepted(known);
       // An unknown thread is allowed: the message creates it.
@@ -306,7 +308,7 @@ export class PhoneProtocol {
       { approvalId, decision }: { approvalId: string; decision: "approved" | "denied" },
       { deviceId: device },
     ) => {
-      // The user may have excluded the thread's project since Codex asked for this permission.
+      // Refuse if the user has excluded the thread's project since Codex asked for this permission.
       const threads = await call("zelvo_directory_threads", { phoneDeviceId: device });
       const isAsked = (approval: DirectoryApproval) => approval.approvalId === approvalId;
       const asking = threads.find(({ pendingApprovals }) => pendingApprovals.some(isAsked));
@@ -471,7 +473,10 @@ export class PhoneProtocol {
     return this.projectIds.get(threadId);
   }
 
-  /** Like `checkThread`, for a Codex thread. The phone may not know yet that Zelvo continues it. */
+  /**
+   * Like `checkThread`, for a thread that the phone names by Codex's id. Zelvo may already continue this
+   * thread under an id of its own, which the phone doesn't know yet.
+   */
   private async checkCodexThread(codexThreadId: string, device: string, projectId?: string) {
     const threadId = await call("zelvo_thread_for_codex_thread", { codexThreadId });
     if (threadId) return this.checkThread(threadId, device, projectId);
@@ -489,7 +494,7 @@ export class PhoneProtocol {
 
   /** Tells all phones that have said hello about a change. */
   private tell(change: Change) {
-    // Codex may still be working in a project that the user has excluded.
+    // Don't tell phones about a project that the user has excluded, even if Codex is still working in it.
     const projectId = this.projectIds.get(threadOf(change));
     if (projectId && !projectOf(projectId)) return;
     for (const [peer, phone] of this.phones)
@@ -525,15 +530,15 @@ export class PhoneProtocol {
   }
 
   /**
-   * Sends the phone all events up to the newest one, from the database. They may be published out of order,
-   * or not at all.
+   * Reads all events up to the newest one from the database, and sends them to the phone. Published events
+   * aren't enough, because they may come out of order or not at all.
    */
   private async catchUp(peer: string, phone: Phone, followed: Followed) {
     while (followed.ahead && followed.ahead.seq > followed.lastSeq) {
       const { threadId, epoch } = followed.ahead;
       const input = { threadId, epoch, afterSeq: followed.lastSeq, limit: longestPage, maxBytes: null };
       const page = await call("zelvo_timeline_page", { input, projects: projectPaths() }).catch(() => null);
-      // The phone has subscribed to the thread again, and got the events with that.
+      // Stop if the phone has subscribed to the thread again: the answer to that contained these events.
       if (phone.following.get(threadId) !== followed) return;
       const next = page?.events.filter(({ seq }) => seq > followed.lastSeq) ?? [];
       if (next[0]?.seq !== followed.lastSeq + 1) {
@@ -549,7 +554,7 @@ export class PhoneProtocol {
     return this.post(peer, "protocol.error", { code, message, retryable }, replyTo);
   }
 
-  /** Sends a message. If it is lost, the phone requests the content later. */
+  /** Sends a message. Ignores failures, because the phone requests missing content later. */
   private async post(peer: string, type: string, body: object, replyTo?: string) {
     try {
       await this.send(peer, envelope(type, body, replyTo));
