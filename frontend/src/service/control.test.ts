@@ -179,7 +179,7 @@ test("a session that ends in the middle ends the start without a word", async ()
   service.answer("GET /api/relay/config", refusal(401, "unauthorized", "请重新登录"));
   expect(await korvelService.start()).toBe("cancelled");
   expect([session.get().phase, state().phase, state().failure]).toEqual(["expired", "starting", null]);
-  // Ending the session loads Zelvo's code first, which takes time.
+  // Wait long enough: ending the session first loads Zelvo's code.
   await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1), 10_000);
   expect(codex.requestsGoTo).toBe("elsewhere");
 });

@@ -31,8 +31,8 @@ export interface ServiceState {
 }
 
 /**
- * Returns whether Codex waits for the service: there is no network yet, but Codex's configuration already
- * leads to Korvel.
+ * Returns whether Codex's requests wait for the service: Codex is already configured to use Korvel, but there
+ * is no network yet.
  */
 export const codexWaits = ({ failure, status }: ServiceState) =>
   failure?.offline === true && status?.configOwner === "desktop";
@@ -54,12 +54,12 @@ export function storeEnabled(enabled: boolean) {
 
 /**
  * Switches the service on and off. While it is on, Codex's configuration leads to a proxy on this computer. A
- * start that fails halfway is undone. Only without a network, a configuration that already leads to the proxy
- * stays.
+ * start that fails halfway is undone. The exception: if the network is missing, a configuration that already
+ * leads to the proxy is kept.
  */
 class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
-  /** Why the running service has last switched itself off. */
+  /** Who had taken over Codex's configuration when the service last switched itself off, or null. */
   readonly displacedBy = new Watched<rules.Displacement | null>(null);
   private lastServiceConfig: RelayConfig | null = null;
   /** The name of Korvel's provider, as last written to Codex's configuration. */
@@ -94,7 +94,8 @@ class ServiceControl {
   }
 
   /**
-   * Switches the service on. If `stillWanted` returns false before any step, the start fails and is undone.
+   * Switches the service on. Calls `stillWanted` before each step. If it returns false, the start fails and
+   * is undone.
    */
   start(stillWanted = () => true): Promise<Outcome> {
     return this.change("starting", "active", async (transition) => {
@@ -132,7 +133,7 @@ class ServiceControl {
     return outcome;
   }
 
-  /** Repeats a start that has failed without a network, once there is one. */
+  /** If the last start has failed because there was no network, repeats it once the network is back. */
   async startWhenOnline() {
     const { enabled, failure } = this.state.get();
     if (!outage.get() && enabled && failure?.offline && failure.during === "starting") await this.start();
@@ -203,8 +204,8 @@ class ServiceControl {
   }
 
   /**
-   * Waits for the end of a start or stop, which may still use old settings. Returns whether the service is on
-   * then. Throws `Cancelled` if the user signs out.
+   * If the service is being started or stopped, waits for the end, because that may still use old settings.
+   * Returns whether the service is on afterwards. Throws `Cancelled` if the user signs out.
    */
   async settled(): Promise<boolean> {
     const permit = serviceGate.captureForSession();
@@ -369,7 +370,7 @@ const upstreamOf = ({ baseUrl, apiKey }: RelayConfig): ProxyUpstreamConfig => ({
   label: null,
 });
 
-/** Replaces the address by the network route in use, where Korvel's service answers Codex's requests too. */
+/** Replaces the service's address by that of the network route in use, which accepts Codex's requests too. */
 function withActiveRoute(serviceConfig: RelayConfig): RelayConfig {
   const origin = routes.view.get().state?.origin;
   return origin ? { ...serviceConfig, baseUrl: `${origin}/v1` } : serviceConfig;

@@ -5,8 +5,8 @@ import { StoredText } from "../watched";
 import { localPort } from "./rules";
 
 /**
- * In earlier versions, Codex used Korvel's service directly. Their users are told once that Codex now needs
- * this application: "pending" until they have read it, then "seen".
+ * In earlier versions, Codex used Korvel's service directly. Users who come from such a version are told once
+ * that Codex now needs this application: "pending" until they have read it, then "seen".
  */
 export const olderSetupNotice = new StoredText("korvel.proxyRequiredNotice.v1", "");
 

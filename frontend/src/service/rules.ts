@@ -18,7 +18,7 @@ export function localPort(address: string | null): number | null {
 
 /**
  * Returns whether Codex's configuration still leads to our proxy although the service is off, because Korvel
- * ended too early. With another port, it belongs to another running Korvel.
+ * ended too early. A configuration with another port belongs to another running Korvel.
  */
 export const isLeftBehind = (status: RelayStatus | null, port: string | null) =>
   status?.configOwner === "desktop" && port !== null && localPort(status.baseUrl) === storedPort(port);
@@ -61,7 +61,10 @@ const changedParts = {
   providerMissing: "service.drift.provider",
 } as const satisfies Record<Drift, Text>;
 
-/** Returns the names of the changed parts, without repetitions. */
+/**
+ * Returns the names of the parts of Codex's configuration that another program has changed, without
+ * duplicates.
+ */
 export const driftParts = (drift: Drift[]) => [
   ...new Set(drift.map((code) => changedParts[code] ?? "service.drift.other")),
 ];

@@ -14,8 +14,9 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
 }
 
 /**
- * Returns the name of Korvel's provider in Codex's configuration. If it is "OpenAI", Codex requests a short
- * form of long threads, which the user's own services don't know. Otherwise, the model writes a summary.
+ * Returns the name of Korvel's provider in Codex's configuration. With the name "OpenAI", Codex lets the
+ * service compact long threads. Relay services can't do that, so they get another name, with which the model
+ * writes a summary instead.
  */
 export const providerName = (serviceConfig: RelayConfig) =>
   chosenRelayService() || relayMode() === "inject"

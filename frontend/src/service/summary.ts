@@ -9,7 +9,7 @@ interface Summary {
   /** A shorter title, for places with little room. */
   short?: string;
   text: string;
-  /** An additional text, shown smaller. */
+  /** An additional text, shown in a smaller font. */
   note?: string;
   /** The label of the button that helps, or null if there is nothing to do. */
   action: string | null;
@@ -82,7 +82,7 @@ export const restoreFailureText = (reason: string) =>
   t("service.leftover", { reason: reason.replace(/。$/, "") });
 
 function noteOf(state: ServiceState) {
-  // Codex can't read its configuration file either, so it doesn't start.
+  // If Korvel can't read Codex's configuration file, neither can Codex, which then doesn't start.
   if (state.status?.configReadable === false) return t("provision.unreadableNote");
   if (codexWaits(state)) return t("provision.waitingNote");
   return t(state.failure?.offline ? "provision.offlineNote" : "provision.failedNote");

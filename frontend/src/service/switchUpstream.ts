@@ -2,7 +2,7 @@ import { type ChosenRelayService, chooseRelayService, chosenRelayService } from 
 import { Cancelled } from "../session/gate";
 import { korvelService } from "./control";
 
-/** The result of applying changed settings. A stopped service uses them from its next start on. */
+/** The result of applying changed settings. A stopped service applies them at its next start. */
 export type ApplyOutcome = "applied" | "stopped" | "cancelled";
 
 /** Applies changed settings to the service, if it is on. Throws if that fails. */
@@ -17,7 +17,7 @@ export async function applySettings(): Promise<ApplyOutcome> {
 }
 
 /**
- * Makes this relay service answer Codex, or Korvel's service if it is null. If that fails, restores the
+ * Makes `service` answer Codex, or Korvel's service if `service` is null. If that fails, restores the
  * previous choice.
  */
 export async function switchUpstream(service: ChosenRelayService | null): Promise<ApplyOutcome> {

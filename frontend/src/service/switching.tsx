@@ -7,8 +7,8 @@ import { codexWaits, korvelService, type Outcome, storedEnabled, storeEnabled } 
 import { olderSetupNotice } from "./migration";
 
 /**
- * Switches the service on, unless `stillWanted` returns false in the meantime. If that fails, the switch
- * returns to its old position, unless Codex waits for the service.
+ * Switches the service on. Fails if `stillWanted` returns false in the meantime. After a failure, the switch
+ * in the page returns to its old position, unless Codex waits for the service.
  */
 export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
@@ -46,12 +46,13 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
   }
 }
 
-/** Switches the service off for the user. Asks first if Codex uses the service or waits for it. */
+/** Switches the service off. If Codex uses the service or waits for it, asks the user first. */
 export async function switchOff(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { phase } = korvelService.state.get();
   if (phase === "active" || codexWaits(korvelService.state.get())) {
-    // Another program may have taken Codex over while the question was open.
+    // Do nothing if the service has stopped while the question was open, because another program has taken
+    // over Codex's configuration.
     if (!(await askToStop()) || korvelService.state.get().phase !== phase) return "cancelled";
     return giveCodexBack();
   }

@@ -4,8 +4,8 @@ import { serviceGate } from "../session/gate";
 import { workspaceId } from "../session/session";
 
 /**
- * Gives Codex the tools for asking the members of the user's team, or removes them in the personal workspace.
- * Codex works without them too, so a failure is only reported.
+ * Installs the tools with which Codex can ask the members of the user's team. In the personal workspace,
+ * removes these tools. Codex works without them too, so a failure is only reported.
  */
 export async function syncTeamTools(apiKey: string | null) {
   const permit = serviceGate.captureForSession();

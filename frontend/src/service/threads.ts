@@ -12,7 +12,7 @@ export function useEarlierThreads() {
   return useQuery({
     queryKey: ["codex-legacy-threads", isOn],
     queryFn: () => call("codex_legacy_thread_count"),
-    // While the service is off, Codex lists these threads.
+    // Don't count while the service is off, because Codex then lists these threads.
     enabled: isOn,
   });
 }
@@ -21,7 +21,8 @@ export function useEarlierThreads() {
 export const earlierThreadsSeen = new StoredText("korvel.earlierConversationsSeen", "");
 
 /**
- * Returns how many threads Codex doesn't list yet after the service was switched off. They are being moved.
+ * Returns how many threads Codex doesn't list although the service is off. Korvel moves them to the provider
+ * that Codex uses now, once Codex no longer has them open.
  */
 export function useThreadsLeft(): number {
   const isOff = useWatched(korvelService.state).phase === "stopped";

@@ -4,7 +4,7 @@ import { ownWindow } from "../shell";
 import { storedTexts } from "../watched";
 import { korvelService } from "./control";
 
-/** Says in the window's title if relay services answer Codex, until the returned function is called. */
+/** Shows in the window's title whether relay services answer Codex, until the returned function is called. */
 export function showRelayServiceInTitle(): () => void {
   let shown = "Korvel";
   const show = (title: string, custom: boolean) => {

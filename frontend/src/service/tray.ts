@@ -28,7 +28,7 @@ export function useTrayAccount() {
   const { data } = useQuery({
     ...overviewQuery(selected),
     ...always,
-    // Users who return from the terminal want to see how much they have just used.
+    // Read the usage again when the user returns to the window, for example from Codex in a terminal.
     refetchOnWindowFocus: "always",
   });
 

@@ -47,7 +47,7 @@ export function runService(): () => void {
     followUsage(),
     showRelayServiceInTitle(),
     on("tray-service-toggle", () => void toggle()),
-    // Once a request arrives at the proxy, Codex uses the service, so it needn't be restarted.
+    // Once a request arrives at the proxy, Codex uses the service, so Codex needn't be restarted.
     runWhile(
       () => codexRestart.needed.get() === "switch",
       codexRestart.needed.watch,

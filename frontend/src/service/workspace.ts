@@ -24,7 +24,8 @@ export async function switchWorkspace(id: string, view: ViewKey = "overview") {
   try {
     await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });
   } catch (error) {
-    // The switch works on this computer anyway, because each request names its workspace.
+    // Only report a failure: on this computer, the switch works anyway, because each request names its
+    // workspace.
     reportFrom("workspace.switch")(error);
   }
   await queries.refetchQueries({ type: "active" });
