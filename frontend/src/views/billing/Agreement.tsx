@@ -9,7 +9,10 @@ interface Props {
   onChange: (agreed: boolean) => void;
 }
 
-/** The checkbox for the agreement, without which nobody can pay. The link shows the agreement's text. */
+/**
+ * The checkbox for the agreement, which users must accept before they can pay. The link shows the agreement's
+ * text.
+ */
 export function AgreementCheck({ agreed, onChange }: Props) {
   const [open, setOpen] = useState(false);
   const id = useId();

@@ -116,7 +116,7 @@ function Status({ subscription, balance, onBoost }: StatusProps) {
   );
 }
 
-/** The tab that the user has chosen. It counts until the view is opened with another `target`. */
+/** The tab that the user has chosen. It is ignored once the view is opened with another `target`. */
 interface Choice extends ViewProps {
   tab: string;
 }
@@ -145,7 +145,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
     value: group.key,
     label: holds(group, current) ? t("billing.ownTab", { name: group.label }) : group.label,
   }));
-  // If there are no plans, this tab says why.
+  // Without any plans, show a single tab, which says why there are none.
   const options = tiers.length ? tiers : [{ value: "", label: t("billing.tabPlans") }];
   return (
     <>
@@ -168,7 +168,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
             failed={t("sub.failed")}
             offline={t("sub.offline")}
             heightKey="plans"
-            // With a running plan there is also a notice, and a line below each button.
+            // Reserve more height if a plan is running: that adds a notice, and a line below each button.
             firstHeight={current && !subscription?.isTrial ? 374 : 290}
           >
             {(plans) =>

@@ -26,7 +26,7 @@ export default function ChatTransferView() {
   const threads = useQuery({
     queryKey: ["chatTransfer.list"],
     queryFn: () => call("list_codex_transfer_threads"),
-    // Codex may write to its threads while this page is open.
+    // Always read the list again, because Codex may have written to its threads since.
     staleTime: 0,
   });
   const [screen, setScreen] = useState<Screen>({ name: "home" });
@@ -34,7 +34,8 @@ export default function ChatTransferView() {
   const [failure, setFailure] = useState<string>();
   const [reports, setReports] = useState<ImportReport[]>([]);
 
-  // The running transfer. Cancelled when the user leaves this page, the only place to stop it.
+  // The running transfer. It is cancelled when the user leaves this page, because it can't be stopped from
+  // any other page.
   const open = useRef<{ gone: boolean; id?: string }>({ gone: false });
   const cancel = (id = open.current.id) => {
     open.current.id = undefined;

@@ -63,7 +63,8 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
     try {
       const ids = threads.map(({ id }) => id);
       const result = await call("delete_codex_archives", { ids });
-      // `deletedIds` lacks threads that the user has taken out of the archive meanwhile.
+      // If nothing has failed, remove all `ids` from the list except those of forked threads. `deletedIds`
+      // lacks threads that the user has taken out of the archive in the meantime.
       const isWhole = !result.failed && !result.cancelled;
       const gone = isWhole ? ids.filter((id) => !result.forkedIds.includes(id)) : result.deletedIds;
       client.setQueryData<ArchiveScan>(scanQuery.queryKey, (scan) => scan && withoutDeleted(scan, gone));

@@ -62,7 +62,7 @@ export interface View {
   filter: string;
 }
 
-/** Returns the view. If its project has no threads any more, all projects are shown again. */
+/** Returns the view. Removes its filter if that is a project that has no threads any more. */
 export function fittingView(view: View, projects: readonly ProjectGroup[]): View {
   const isThere = projects.some(({ cwd }) => view.filter === `p:${cwd}`);
   return isThere || !view.filter.startsWith("p:") ? view : { ...view, filter: "" };
@@ -80,7 +80,8 @@ const orders: Record<Sorting, (a: ProjectGroup, b: ProjectGroup) => number> = {
 };
 
 /**
- * Returns the projects that match. Unless its name matches the search, a project has only matching threads.
+ * Returns the projects that match the filter and the search. If the search doesn't match a project's name,
+ * only the matching threads of that project are included.
  */
 export function shownGroups(projects: readonly ProjectGroup[], { search, sorting, filter }: View) {
   const words = search.trim().toLowerCase();

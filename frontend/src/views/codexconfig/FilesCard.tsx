@@ -25,7 +25,7 @@ export function FilesCard({ snapshot }: { snapshot: Snapshot }) {
   const [editor, setEditor] = useState<CodexConfigEditorSnapshot | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const preview = snapshot[file];
-  // If the file can't be parsed, its secrets can't be told from the rest. Then it must be edited elsewhere.
+  // Don't offer to edit a file that can't be parsed: its secrets can't be found, and so can't be masked.
   const editable = file === "config" && (snapshot.digest.parsed || !preview.exists);
   const openFolder = () => showFile(preview.exists ? preview.path : snapshot.codexHome);
   const edit = async () => {

@@ -39,7 +39,7 @@ export function routeText({ owner, target, baseUrl, providerName, providerId }: 
 
 const yesNo = (value: boolean) => t(value ? "common.yes" : "common.no");
 
-/** Returns further settings, each with its name. */
+/** Returns further settings for Codex's model and its provider, each with its name. */
 export function modelFacts(model: ModelDigest, route: RouteDigest): [name: string, value: string][] {
   const facts: [string, string | null][] = [
     [t("codexConfig.model.window"), model.contextWindow && count(model.contextWindow)],
@@ -67,7 +67,10 @@ interface Part {
   hint?: string | null;
 }
 
-/** Returns the other parts of the configuration, grouped by kind. Empty groups are left out. */
+/**
+ * Returns the parts of Codex's configuration that don't concern the model, such as MCP servers, grouped by
+ * kind. Empty groups are left out.
+ */
 export function scopeParts(scope: ScopeDigest): [title: string, parts: Part[]][] {
   const toggles = (entries: ScopeDigest["features"]) =>
     entries.map(({ name, enabled, managed }) => ({ name, managed, off: !enabled }));
@@ -123,7 +126,7 @@ export function planText({ code, count, detail }: PlanItem): string {
   return !more ? name : t("codexConfig.plan.more", { name, more });
 }
 
-/** Returns what to show instead of the file's text, or null if it has one. */
+/** Returns what to show for a file that has no readable text, or null if it has some. */
 export function insteadOfText({ exists, readable, error, content }: CodexConfigFilePreview): string | null {
   if (!exists) return "<missing>";
   if (!readable) return error || "<unreadable>";

@@ -20,8 +20,8 @@ export const snapshotQuery = queryOptions({
 });
 
 /**
- * Returns the syntax error. Reading the projects always fails with it; the snapshot lacks it if Korvel never
- * wrote the file.
+ * Returns the syntax error in "config.toml". It is in the error message that we get when we try to list
+ * Codex's projects. The snapshot doesn't contain it if Korvel has never written the file.
  */
 const findFault = () =>
   call("list_codex_projects").then(

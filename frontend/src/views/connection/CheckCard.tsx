@@ -153,7 +153,10 @@ function Result({ checks, busy }: { checks: CheckResult[]; busy: boolean }) {
   );
 }
 
-/** The choice of the connection, as in the settings. It is here because it may be what is wrong. */
+/**
+ * Lets the user choose between direct connections and the system's proxy, as in the settings. It is repeated
+ * here because a wrong choice may be the cause of the problem.
+ */
 function ProxyChoice() {
   const { query, change, mode } = useNetworkProxy();
   if (!mode) return t(query.error ? "settings.networkProxy.unavailable" : "settings.networkProxy.loading");

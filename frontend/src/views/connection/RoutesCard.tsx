@@ -61,7 +61,7 @@ export function RoutesCard() {
       {inUse && !inUse.primary && !manualId && (
         <Notice className="mb-3">
           <strong className="font-medium">{t("conn.endpoint.backupTitle")}</strong>
-          {/* The main route may answer too, but more slowly. */}
+          {/* Say why the backup is in use: the main route is slower, or doesn't answer. */}
           <p>
             {t(
               measurements[originOf(main)]?.ms != null

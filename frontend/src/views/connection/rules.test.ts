@@ -47,7 +47,10 @@ const fine: Facts = {
 };
 const ended = (kind: Completion["kind"]) => ({ completion: { kind, viaProxy: true } });
 
-/** The verdicts are those for configuration, service reachable, key, balance or quota, and response. */
+/**
+ * The last text has five verdicts: for the configuration, the connection to the service, the key, the balance
+ * or quota, and the model's response.
+ */
 test.each<[string, Facts, string]>([
   ["all is well", {}, "ok ok ok ok ok"],
   [

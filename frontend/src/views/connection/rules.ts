@@ -211,6 +211,9 @@ export function networkLine({ appProxy, systemProxy, environmentProxy }: Facts):
   return `${t(app)} · ${t(system)}`;
 }
 
-/** Returns whether Codex may connect differently than Korvel: it ignores proxy scripts. */
+/**
+ * Returns whether Codex may connect differently than Korvel, because the system uses a proxy script (PAC),
+ * which Codex ignores.
+ */
 export const pacDiverges = ({ appProxy, systemProxy, environmentProxy }: Facts) =>
   appProxy === "system" && Boolean(systemProxy?.pac) && !environmentProxy;

@@ -2,7 +2,10 @@ import { count } from "../../format";
 import { t } from "../../i18n";
 import type { ModelWindow, ModelWindows, WindowConfig } from "../../native/contract";
 
-/** What the user has typed: a text for all models, and one for each. If it is empty, Codex decides. */
+/**
+ * What the user has typed: a text for all models, and one for each model. Where a text is empty, Codex
+ * decides.
+ */
 export interface Form {
   mode: WindowConfig["mode"];
   global: string;

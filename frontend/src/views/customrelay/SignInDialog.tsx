@@ -182,7 +182,8 @@ function awaitSignIn(
       onDone(saved);
     } catch (error) {
       if (over) return;
-      // Ignore a single failure, such as a broken connection: the user would need a new code.
+      // Ignore a single failure, such as a broken connection. Otherwise, the user would have to start again
+      // with a new code.
       if (++failures < 2) wait(interval);
       else onFailure(failureText(error, "oauth.poll"));
     }

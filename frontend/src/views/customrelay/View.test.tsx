@@ -28,7 +28,8 @@ beforeEach(async () => {
 const click = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
 /**
- * Returns the name of Codex's provider. With "OpenAI", Codex compacts threads as only Korvel's service can.
+ * Returns the name of Codex's provider. With the name "OpenAI", Codex lets the service compact long threads,
+ * which only Korvel's service can do.
  */
 const providerName = () => bridge.callsOf("apply_relay_config").at(-1)!.config.providerName;
 

@@ -37,7 +37,7 @@ import { TestDialog } from "./TestDialog";
 
 type Service = CustomRelayServiceSummary;
 
-/** The dialog that is open. `service` is null if it creates a new one. */
+/** The dialog that is open. `service` is null if the dialog adds a new service or account. */
 type Open =
   | { what: "edit" | "signIn"; service: Service | null }
   | { what: "consent" | "models" | "test" | "delete"; service: Service }

@@ -34,7 +34,7 @@ const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
 /** Returns whether the service is off. Changes then take effect at its next start. */
 const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
 
-/** Sends Codex's requests to this relay service, or to Korvel's service if it is null. */
+/** Sends Codex's requests to `service`, or to Korvel's service if `service` is null. */
 export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
   if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
@@ -67,7 +67,7 @@ export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   try {
     if (await korvelService.settled()) await syncCatalog(serviceGate.capture());
   } catch (error) {
-    // The service is deleted already, so this must not look as if deleting had failed.
+    // Don't throw: the service is already deleted, so an error would look as if deleting it had failed.
     if (error instanceof Cancelled) return;
     tell(t("customRelay.removedNotApplied", { reason: textOf(error) }), "warn");
   }

@@ -59,6 +59,6 @@ export function quotaLine({ windows }: QuotaSnapshot, now: number): string {
     .join("，");
 }
 
-/** Returns how often the user can restore the account's usage now, or 0 if that isn't known. */
+/** Returns how many times the user can reset the account's usage limits now, or 0 if that isn't known. */
 export const usableResets = ({ resets }: QuotaSnapshot) =>
   resets.error ? 0 : (resets.applicable ?? resets.available ?? 0);

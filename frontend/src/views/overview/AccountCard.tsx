@@ -101,7 +101,7 @@ interface RunwayProps {
 }
 
 function RunwayLine({ runway: { level, days }, personal, mayRecharge, subscribed }: RunwayProps) {
-  // The plan still pays for the usage.
+  // An empty balance isn't urgent while a plan pays for the usage.
   if (level === "empty" && subscribed)
     return <p className="text-sm text-warn">{t("account.balanceEmptyPlan")}</p>;
 

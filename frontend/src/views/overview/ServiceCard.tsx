@@ -22,7 +22,7 @@ const looks = {
   failed: { colours: "bg-danger-soft text-danger", icon: <TriangleAlert size={20} aria-hidden /> },
 };
 
-/** Shows whether Codex works through Korvel. If not, its button puts that right. */
+/** Shows whether Codex works through Korvel. If not, offers a button that fixes the problem. */
 export function ServiceCard() {
   const state = useWatched(korvelService.state);
   useWatched(storedTexts);
@@ -63,7 +63,7 @@ export function ServiceCard() {
           </Button>
         )}
         {action && (
-          // If Codex isn't installed, installing it is the main thing to do.
+          // Don't highlight this button if Codex isn't installed: the user should install Codex first.
           <Button look={codex?.installed === false ? "plain" : "primary"} onClick={() => void putRight()}>
             {action}
           </Button>

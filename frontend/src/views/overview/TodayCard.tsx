@@ -52,7 +52,10 @@ function Today({ totalTokens, totalCostFen, hourly = [] }: UsageSummary) {
   );
 }
 
-/** Returns the proxy's number of requests today, or null for none. The account service counts only tokens. */
+/**
+ * Returns how many requests went through the proxy today, or null if there were none. The account service
+ * counts only tokens.
+ */
 function useRequestsOfToday(): number | null {
   const { data } = useRollups();
   const today = dateText(new Date());

@@ -28,7 +28,7 @@ export default function Overview() {
         <AccountCard />
         <TodayCard />
       </div>
-      {/* This notice appears by itself, so there is no button below it that could move. */}
+      {/* This notice can appear at any time. Keep it below all buttons, so that it doesn't move them. */}
       <UnlistedThreads />
       <Announcements />
     </Page>

@@ -52,8 +52,8 @@ export function SkillCard({ shown, categories, failure, onOpen, children }: Prop
       <StateHint {...shown} />
       <div className="mt-auto flex min-h-8 items-center gap-3 text-sm text-ink-faint">
         {failure ? (
-          // Takes the place of the figures, so that the cards below don't move. The dialog shows the whole
-          // text.
+          // Show the failure in place of the figures, so that the cards below don't move. The skill's dialog
+          // shows the whole text.
           <p role="alert" className="line-clamp-2 leading-4 text-danger">
             {failure}
           </p>

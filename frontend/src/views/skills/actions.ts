@@ -14,7 +14,7 @@ const topic = "skills";
 
 /**
  * The actions on skills, of which only one runs at a time. `remove` and `deleteBackup` throw their failures,
- * which a dialog shows. The failures of the others are in `failureOf`.
+ * which a dialog shows. `failureOf` returns the failures of all other actions.
  */
 export function useSkillActions() {
   const [running, setRunning] = useState<{ action: Action; id: string } | null>(null);

@@ -54,14 +54,14 @@ export function useInstalled() {
   const installed = useQuery({
     queryKey: installedKey,
     queryFn: () => call("skill_hub_installed"),
-    // Codex and the user change skills too, without Korvel.
+    // Read the skills again on focus, because Codex and the user can change them without Korvel.
     refetchOnWindowFocus: true,
   });
   const backups = useQuery({ queryKey: backupsKey, queryFn: () => call("skill_hub_backups") });
   return { installed, backups };
 }
 
-/** Returns a function that adds to a skill what is known about it on the marketplace and on this computer. */
+/** Returns a function that adds a skill's state and its installation, if there is one, to the skill. */
 export function useShown(
   { status }: ReturnType<typeof useMarket>,
   { installed }: ReturnType<typeof useInstalled>,
@@ -75,7 +75,9 @@ export function useShown(
   };
 }
 
-/** Returns the value once it has stayed the same for that long. Until then, returns the old one. */
+/**
+ * Returns `value` once it has stayed the same for `ms` milliseconds. Until then, returns the previous value.
+ */
 export function useSettled<Value>(value: Value, ms: number): Value {
   const [settled, setSettled] = useState(value);
   useEffect(() => {

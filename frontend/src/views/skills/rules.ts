@@ -25,7 +25,7 @@ export const noFilters: Filters = { sort: "score", source: "all", category: "all
 export const pageSize = 20;
 export const pagesOf = (total: number) => Math.max(1, Math.ceil(total / pageSize));
 
-/** Returns the filters after a change, which leads back to the first page. */
+/** Returns the filters with `change` applied. Any change of a filter leads back to the first page. */
 export function changed(filters: Filters, change: Partial<Filters>): Filters {
   const next = { ...filters, page: 1, ...change };
   // The curated lists have hardly any paid skills, so sort by score instead.
@@ -54,7 +54,7 @@ export function matches({ displayName, summary, id }: Skill, search: string) {
 
 export interface Shown {
   skill: Skill;
-  /** Undefined if the marketplace says too little to compare the skill with this computer. */
+  /** Undefined if the marketplace doesn't send enough data to compare the skill with this computer. */
   state?: SkillState;
   /** Undefined if the skill isn't installed. */
   install?: SkillHubManagedInstall;

@@ -51,7 +51,7 @@ function useRequests(): Request[] | null {
   const [requests, setRequests] = useState<Request[] | null>(null);
   useEffect(() => {
     const add = (events: ProxyEvent[]) => setRequests((known) => events.reduce(withEvent, known ?? []));
-    // Events that arrive while the earlier ones are being read have to wait.
+    // Holds back events that arrive while the earlier ones are being read. Null after that.
     let early: ProxyEvent[] | null = [];
     const stop = on("codex-proxy-event", (event) => (early ? early.push(event) : add([event])));
     call("codex_proxy_recent_events")

@@ -52,7 +52,8 @@ export default function WorkBuddy() {
             key={status.directory}
             status={status}
             onStatus={(next) => {
-              // Remember a chosen folder here: once its models are removed, nothing else knows it.
+              // Remember the chosen folder here: once Korvel's models are removed from it, it isn't stored
+              // anywhere else.
               queries.setQueryData([...statusKey, next.directory], next);
               setFolder(next.directory);
             }}

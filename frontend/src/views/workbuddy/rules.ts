@@ -102,7 +102,10 @@ export function planOf(status: WorkBuddyStatus, providers: Provider[], selected:
     canRemove:
       !status.foreignOwner &&
       (status.models.length > 0 || status.appliedCount > 0 || status.pending || status.conflictCount > 0),
-    /** Not while the current folder has models from Korvel: they would be forgotten there. */
+    /**
+     * Whether the user can choose another folder. Not while the current folder has models from Korvel,
+     * because they would be left behind there.
+     */
     canMove: !changed && status.appliedCount === 0 && !status.pending && status.conflictCount === 0,
   };
 }

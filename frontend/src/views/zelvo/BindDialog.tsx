@@ -27,7 +27,7 @@ async function newCode(): Promise<BindCode> {
   return request("POST", "/api/remote/pairings/code", { body: { desktopLabel: label } });
 }
 
-/** Shows a code that admits a phone to this computer. Closes once a phone has scanned it. */
+/** Shows a code that gives a phone access to this computer. Closes once a phone has scanned it. */
 export function BindDialog({ onClose }: { onClose: () => void }) {
   const code = useMutation({ mutationKey: ["zelvo-bind-code"], mutationFn: newCode });
   const { mutate: make } = code;
@@ -45,7 +45,7 @@ export function BindDialog({ onClose }: { onClose: () => void }) {
     const text = t("remote.bind.done", { name: nameOf(phone) });
     log("approve", text);
     toast(text, "accent");
-    // Ignore failures: the phone is admitted when the list of phones is read the next time.
+    // Ignore failures: the phone gets access when the list of phones is read the next time.
     if (standby.state.get().status === "running") void syncGrants().catch(() => {});
     onClose();
   }, [phone?.id]);

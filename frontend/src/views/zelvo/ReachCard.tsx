@@ -82,7 +82,7 @@ export function ReachCard({ now }: { now: Situation }) {
   };
   /** Makes Codex's configuration lead to Korvel's service again. */
   const renew = async () => {
-    // The service may have been switched off, because another program has changed Codex's configuration.
+    // The service may be off: it switches itself off when another program changes Codex's configuration.
     if (await korvelService.settled()) await korvelService.renew();
     else await enableService();
     await standby.checkReadiness();
@@ -337,8 +337,8 @@ function ReadinessDialog({ onClose, onInstall, onRenew, ...props }: ReadinessPro
 }
 
 /**
- * Returns the text for a failed installation, but never one that sends the user to the maker's website, which
- * may be what can't be reached.
+ * Returns the text for a failed installation. Replaces texts that send the user to Codex's website, because
+ * the installation may have failed just because that website can't be reached.
  */
 function installFailure(error: unknown): string {
   const text = failureText(error, "zelvo.installCodexCli");

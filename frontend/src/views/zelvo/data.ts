@@ -37,7 +37,7 @@ export function useSituation(): Situation {
   const running = state.status === "running";
   const link = useQuery({ ...linkQuery, refetchInterval: running && lookMs });
 
-  // Read the phones again when one has been admitted or has connected.
+  // Read the phones again when a phone was given access or has connected.
   const event = newest?.kind === "approve" || newest?.kind === "connect" ? newest.id : null;
   const { refetch } = pairings;
   useEffect(() => void refetch(), [refetch, running, event]);

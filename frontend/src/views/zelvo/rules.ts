@@ -35,7 +35,10 @@ export type Reach =
   | "noProject"
   | "expired";
 
-/** Returns the first thing that keeps phones away. If there is none, says whether a phone is connected. */
+/**
+ * Returns the first problem that keeps phones from reaching this computer. If there is none, returns whether
+ * a phone is connected.
+ */
 export function reachOf(now: Situation): Reach {
   const { status, readiness, link } = now;
   if (now.service !== "on") return now.service === "changing" ? "starting" : "service";

@@ -16,7 +16,7 @@ import { useWatched } from "../../../watched";
 interface Props {
   orderIds: string[];
   totalFen: number;
-  /** Gets the id of the new application. */
+  /** Called with the id of the new application for an invoice. */
   onDone: (application: string) => void;
   onClose: () => void;
 }

@@ -42,7 +42,7 @@ export function Records({ title, includeRedeem = true }: Props) {
   if (!loading && !offline && entries.length === 0) return null;
 
   const eligible = (payments.data ?? []).filter(invoiceable);
-  // Payments that can't be invoiced any more are no longer chosen.
+  // Leave out chosen payments that can't be invoiced any more.
   const ticked = chosen.filter((id) => eligible.some(({ orderId }) => orderId === id));
   const enabled = invoices.data?.enabled;
   const applications = invoices.data?.applications ?? [];

@@ -18,7 +18,10 @@ export function shortTime(at: string): string {
   return `${two(date.getMonth() + 1)}-${two(date.getDate())} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
-/** Returns the start of an order's number, for asking the support. Null for gifts, which have no order. */
+/**
+ * Returns the start of an order's number, which users can quote to support. Null for gifts, which have no
+ * order.
+ */
 export const shortOrder = (orderId: string) =>
   orderId && !orderId.startsWith("team-seat-bonus-") ? orderId.slice(0, 8) : null;
 
