@@ -8,8 +8,8 @@ export class Problem extends Error {
 }
 
 /**
- * Returns the text that the user reads about an error: the native side's text, or a general one for
- * surprises.
+ * Returns the text that the user reads about an error: the message of a `Problem`, the native side's text, or
+ * a general text for unexpected errors.
  */
 export function textOf(error: unknown): string {
   if (error instanceof Problem) return error.message;

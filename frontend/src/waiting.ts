@@ -1,4 +1,4 @@
-/** Resolves after that time. */
+/** Resolves after `ms` milliseconds. */
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /** Returns the result of `work`. Throws an error with `text` if it takes longer. */

@@ -47,8 +47,8 @@ export function watchAttention(look: () => void): () => void {
 }
 
 /**
- * Keeps something running while `wanted` returns true. `start` returns the function that stops it; `watch`
- * reports changes.
+ * Keeps something running while `wanted` returns true. `start` starts it and returns the function that stops
+ * it. `watch` reports when `wanted` has to be called again.
  */
 export function runWhile(
   wanted: () => boolean,

@@ -1,4 +1,5 @@
-// Loads what the page loads only when needed: on a busy machine, that takes longer than a test waits.
+// Import in advance what the page loads only when it is needed: on a busy machine, loading it takes longer
+// than a test waits.
 import "../src/app/SignedIn";
 import "../src/zelvo/standby";
 

@@ -22,7 +22,7 @@ const modelWindows = {
 export class FakeCodex {
   /** The program that wrote the provider that Codex uses. Null if Codex uses its own. */
   owner: string | null = null;
-  /** The name of a provider that Codex uses, if the program that wrote it left no mark. */
+  /** The name of the provider that Codex uses, if we can't tell which program wrote it. */
   unmarkedProvider: string | null = null;
   baseUrl: string | null = null;
   drift: Drift[] = [];
@@ -93,7 +93,10 @@ export class FakeCodex {
       .answer("clear_hub_codex_tools", () => null);
   }
 
-  /** Where Codex's requests go: to Korvel's proxy, past Korvel, or nowhere, after an unfinished switch. */
+  /**
+   * Where Codex's requests go: to Korvel's proxy, to another service, or nowhere. "nowhere" means that the
+   * service was only half switched on or off.
+   */
   get requestsGoTo(): "korvel" | "elsewhere" | "nowhere" {
     if (!this.proxy && this.owner !== "desktop") return "elsewhere";
     return this.proxy && this.baseUrl === `http://127.0.0.1:${this.proxy.port}/v1` ? "korvel" : "nowhere";

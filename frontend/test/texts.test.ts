@@ -6,7 +6,10 @@ const sources = import.meta.glob<string>(
   { query: "?raw", import: "default", eager: true },
 );
 
-/** Messages by which the page recognises failures of the native side: here whole texts, below only words. */
+/**
+ * Texts by which the page recognises the native side's errors. It looks for these whole texts, and for the
+ * words in `nativeWords`.
+ */
 const nativeTexts = [
   "这条本机会话当前无法访问",
   "审批已经处理或过期",

@@ -41,7 +41,10 @@ export class ApiError extends Problem {
 /** Thrown when a request gets no answer from the account service, on any network route. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
-  /** `shownCentrally` is false if only this request failed: that is no outage, so the view must report it. */
+  /**
+   * `shownCentrally` is false if only this request has failed. That isn't an outage, so the view must show
+   * the error.
+   */
   constructor(override readonly shownCentrally = true) {
     super(t("error.network"));
   }
@@ -99,7 +102,7 @@ async function sendOnWorkingRoute(path: string, options: Omit<HttpRequest, "url"
   const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(options.method);
   const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
   if (!(last instanceof RouteFailure)) return answered(last);
-  // If other requests got answers meanwhile, only this one hangs. That is no outage.
+  // If other requests got answers in the meantime, this timeout doesn't count as an outage.
   const othersAnswered = last.reason === "timeout" && answerCount() > answersBefore;
   if (!othersAnswered) noteAnswer(false);
 

@@ -83,7 +83,7 @@ export const titleService = {
 export function normalised(title: InvoiceTitle): InvoiceTitle {
   const company = title.kind === "company";
   const special = company && title.invoiceType === "special";
-  // The service may leave out empty fields.
+  // Turn missing fields into empty texts, because the service may leave out empty fields.
   const kept = (value: string | null | undefined, wanted = true) => (wanted && value ? value.trim() : "");
   return {
     kind: title.kind,

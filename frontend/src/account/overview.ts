@@ -4,7 +4,7 @@ import { workspaceId } from "../session/session";
 import { StoredText, useWatched } from "../watched";
 import { ApiError, request } from "./client";
 
-/** How much of a plan may be used in a period, such as a week, and how much has been. In fen. */
+/** A plan's limit for a period, such as a week, and how much of it has been used. In fen. */
 export interface QuotaWindow {
   usedFen: number;
   capFen: number;
@@ -94,7 +94,7 @@ async function readOverview(): Promise<AccountOverview> {
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) throw error;
   }
-  // A service without this endpoint has a separate one for each part.
+  // The service doesn't have this endpoint, so request each part separately.
   const [account, subscription, usage] = await Promise.all([
     request<AccountOverview["account"]>("GET", "/api/account", { needs: { balance: { amountFen: 0 } } }),
     request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),
@@ -113,7 +113,10 @@ export const usageQuery = (workspace: string, range: string) =>
     staleTime: 5 * 60_000,
   });
 
-/** The user's teams as the service last sent them, as JSON. Used until it answers, and during outages. */
+/**
+ * The user's teams as the service last sent them, as JSON. Used until the service answers, and during
+ * outages.
+ */
 const lastTeams = new StoredText("korvel.teams", "[]");
 
 export const workspacesQuery = queryOptions({

@@ -22,8 +22,8 @@ export interface HttpResponse {
 }
 
 /**
- * Thrown when a request gets no answer. If it certainly never arrived, `name` is "RouteConnectError": only
- * then may every request be repeated.
+ * Thrown when a request gets no answer. `name` is "RouteConnectError" if the request certainly never arrived,
+ * so that repeating it does no harm.
  */
 export class RouteFailure extends Error {
   constructor(

@@ -53,7 +53,7 @@ function Root() {
       ) : (
         <div className="relative h-full">
           {isNew && phase === "signedOut" ? <Setup /> : <SignIn expired={phase === "expired"} />}
-          {/* Lies over the page's free edge: within the flow, it would move the centred content. */}
+          {/* Placed over the page's lower edge: in the normal flow, it would move the centred content. */}
           <div className="absolute inset-x-0 bottom-0">
             <OutageBanner />
           </div>

@@ -7,7 +7,7 @@ import { Button } from "../ui/Button";
 
 const longestDetail = 4_000;
 
-/** Reports an error that React met while drawing, whichever boundary caught it. */
+/** Reports an error that a component has thrown while React was drawing it. */
 export function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {
   const { message, stack } = error instanceof Error ? error : new Error(String(error));
   report({ kind: "render", message, detail: `${stack}\n${componentStack}`.slice(0, longestDetail) });

@@ -14,7 +14,10 @@ import { pause } from "../waiting";
 
 const shortestRetryMs = 600;
 
-/** Reports an outage of the account service for all views. Another connection may help, so it offers that. */
+/**
+ * Tells the user about an outage of the account service, for all views. Offers to connect with or without the
+ * system's proxy instead, because that may help.
+ */
 export function OutageBanner() {
   const offline = useWatched(outage);
   const signedIn = useWatched(session).current !== null;

@@ -54,7 +54,7 @@ export function SignedIn({ session: { token, user } }: { session: Session }) {
   return (
     <div className="flex h-full">
       <Sidebar />
-      {/* Banners appear by themselves, so they are below the view: nothing moves from under the pointer. */}
+      {/* Banners appear at any time. Below the view, they don't move what the user is about to click. */}
       <div className="flex min-w-0 flex-1 flex-col">
         <OpenView />
         <OutageBanner />

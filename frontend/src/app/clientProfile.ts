@@ -10,7 +10,8 @@ const settings = settingsFile("settings.json", { autoSave: true });
 const zelvoSettings = ["enabled", "autoStart", "allowedProjects", "allowedCwds"];
 
 /**
- * Regularly tells the service how Korvel is set up here, for support, until the returned function is called.
+ * Regularly sends Korvel's settings on this computer to the service, for support, until the returned function
+ * is called.
  */
 export function reportClientProfile(userId: string): () => void {
   // Ignore failures: the next run tries again.

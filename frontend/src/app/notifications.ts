@@ -34,7 +34,7 @@ export function followNotifications(): () => void {
     }
   };
 
-  // The application may have been started by a click on a notification.
+  // Look for a click right away: it may have started the application.
   void follow();
   return on("notification-activation", () => void follow());
 }
@@ -90,7 +90,8 @@ async function showTeamMessages() {
     const news = messages.filter(({ id }) => !seen.has(id));
     const [first] = news;
     if (first && (await mayNotify())) await Promise.all(news.map(notifyOf));
-    // Show one message at a time in the page. The next runs show those that the desktop hasn't shown.
+    // Show one message at a time in the page. The next runs show the others, except those that were already
+    // shown as system notifications.
     if (first && document.visibilityState === "visible") {
       toast(`${first.title}：${first.message}`);
       seen.add(first.id);

@@ -102,7 +102,10 @@ async function injectedServices(defaultModels: string[]) {
   return found;
 }
 
-/** Returns a service's address and key, or null if it can't be used. The other services work without it. */
+/**
+ * Returns a relay service's address and key. Returns null if they can't be read, so that the other services
+ * still work.
+ */
 async function readSecret(id: string) {
   try {
     return await call("read_custom_relay_secret", { ownerUserId: signedInUserId(), id });

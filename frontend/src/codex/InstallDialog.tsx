@@ -16,7 +16,7 @@ interface Props {
   failureText?: (error: unknown) => string;
 }
 
-/** Installs Codex's command-line tool with its maker's install script. */
+/** Installs Codex's command-line tool with Codex's official install script. */
 export function InstallDialog({ onClose, onInstalled, failureText }: Props) {
   const [progress, setProgress] = useState<DevToolInstall | null>(null);
   const [log, setLog] = useState<string[]>([]);
@@ -30,7 +30,8 @@ export function InstallDialog({ onClose, onInstalled, failureText }: Props) {
 
   const install = async () => {
     setLog([]);
-    // Hide the progress when the installation ends: next to an error message, it would look as if it went on.
+    // Hide the progress when the installation ends. Next to an error message, it would look as if the
+    // installation were still running.
     await call("install_dev_tool", { tool }).finally(() => setProgress(null));
     await queries.refetchQueries(codexCliQuery);
     onClose();

@@ -14,7 +14,10 @@ export const useVscodeBridge = (editor: string | null) =>
     enabled: editor !== null,
   });
 
-/** Offers to install or update the extension that opens Codex in the editor. Shows nothing if it is ready. */
+/**
+ * Offers to install or update the extension that opens Codex in the editor. Shows nothing if the extension is
+ * ready.
+ */
 export function VscodeBridge({ editor }: { editor: string }) {
   const queries = useQueryClient();
   const status = useVscodeBridge(editor);

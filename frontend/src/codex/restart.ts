@@ -6,7 +6,7 @@ import { Watched } from "../watched";
 /** Why the user should restart the ChatGPT application. */
 export type RestartReason = "on" | "off" | "port" | "open";
 
-/** Tells whether the ChatGPT application is installed, which includes its own Codex. */
+/** Reads whether the ChatGPT application is installed. The application contains a Codex of its own. */
 export const codexAppQuery = queryOptions({
   queryKey: ["codex-app"],
   queryFn: () => call("detect_codex_app"),
@@ -15,7 +15,10 @@ export const codexAppQuery = queryOptions({
 
 /** Offers to restart the ChatGPT application: its Codex reads the configuration only when it starts. */
 export const codexRestart = {
-  /** What has changed since Codex was started: whether the service is on, or other settings. */
+  /**
+   * What has changed since Codex was started, so that it needs a restart: "switch" if the service was
+   * switched on or off, "settings" for anything else.
+   */
   needed: new Watched<"switch" | "settings" | null>(null),
 
   /** The reason that the open dialog gives, or null if the dialog is closed. */
@@ -23,7 +26,7 @@ export const codexRestart = {
 
   /** Opens the dialog if the ChatGPT application is running. Returns whether it is. */
   async offer(reason: RestartReason): Promise<boolean> {
-    // If this can't be found out, the application counts as not running.
+    // If the native side can't tell, treat the application as not running.
     const running = await call("codex_app_running").catch(() => false);
     if (running) codexRestart.dialog.set(reason);
     return running;

@@ -25,7 +25,7 @@ export function useNetworkProxy() {
     },
     onSuccess: (now) => {
       queries.setQueryData(preference.queryKey, now);
-      // With or without the proxy, another network route may be the fastest.
+      // Measure the network routes again: the fastest one may be different with or without the proxy.
       routes.measure().catch((error) => {
         report({ kind: "network", message: t("networkProxy.notMeasured"), detail: String(error) });
       });

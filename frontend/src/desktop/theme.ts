@@ -26,7 +26,7 @@ function applyTheme() {
   const dark = mode === "dark" || (mode === "system" && systemIsDark.matches);
   const page = document.documentElement;
   page.classList.toggle("dark", dark);
-  // The native side gives the window this background colour.
+  // Write the background colour into a `meta` element, where the native side reads it for the window.
   const canvas = getComputedStyle(page).getPropertyValue("--canvas");
   document.querySelector("meta[name=theme-color]")?.setAttribute("content", canvas);
 }

@@ -11,7 +11,10 @@ export const texts: Texts = Object.assign(
   ...Object.values(import.meta.glob("../**/texts.ts", { eager: true, import: "default" })),
 );
 
-/** Returns the text for a code from elsewhere, if there is one: `knownText(\`zelvo.git.${code}\`)`. */
+/**
+ * Returns the text for a key that is only known at run time, such as "zelvo.git." and an error code. Returns
+ * undefined if there is no such text.
+ */
 export const knownText = (key: string): string | undefined => texts[key as Text];
 
 type Blanks<Value> = Value extends `${string}{${infer Name}}${infer Rest}` ? Name | Blanks<Rest> : never;

@@ -5,13 +5,13 @@ import { openAddress } from "../desktop/openAddress";
 import { openView } from ".";
 import type { Tile } from "./tiles";
 
-/** What decides which features a user is offered. */
+/** The facts about a user that decide which features the page offers. */
 interface Facts {
   /** The user is in the personal workspace, or owns the selected team. */
   mayManageBilling: boolean;
   apiKeysAllowed: boolean;
   distributor: boolean;
-  /** The user works with the ChatGPT application, which is installed or can be. */
+  /** The user works with the ChatGPT application, which is installed or can be installed here. */
   usesApp: boolean;
 }
 
@@ -20,8 +20,8 @@ export interface Entry {
   name: PlainText;
   Icon: LucideIcon;
   /**
-   * The description in the directory of features. The side bar's fixed entries have none, and aren't listed
-   * there.
+   * The description in the directory of features. The side bar's fixed entries have no description, and
+   * aren't listed in the directory.
    */
   about?: PlainText;
   /** The position in the directory until the user rearranges it. Entries without one come last. */

@@ -89,7 +89,7 @@ export async function openFromOutside(view: ViewKey, target: string | null = nul
   return outcome;
 }
 
-/** The open dialog of the application. Any view can open one. */
+/** The dialog that is open among these three, or null. Any view can open them. */
 export const appDialog = new OfUser<"about" | "support" | "redeem" | null>(null);
 
 /** Window events with which any part of the page can open these views and dialogs. */

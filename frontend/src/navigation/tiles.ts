@@ -10,7 +10,10 @@ export interface Layout {
 
 const mostCommon = 4;
 
-/** Returns the stored arrangement, without tiles that aren't shown now, and with those that are new. */
+/**
+ * Returns the user's stored arrangement of the tiles. Leaves out tiles that aren't in `shown`, and adds new
+ * ones.
+ */
 export function arranged(
   stored: unknown,
   shown: readonly Tile[],

@@ -34,7 +34,7 @@ export function Overlay() {
     try {
       await call("set_desktop_pet_dragging", { dragging: true, source: "pet" });
       await call("start_desktop_pet_dragging", { source: "pet" });
-      // The desktop takes the mouse while it moves the window, so watch the window's position instead.
+      // Watch the window's position: while the desktop moves the window, the page gets no mouse events.
       await putDown((direction) => (dragged.current = direction));
       await call("set_desktop_pet_dragging", { dragging: false, source: "pet" });
     } catch (error) {
@@ -113,7 +113,7 @@ function useTasks(): PetState {
       }),
       on("codex-proxy-event", (event) => {
         tasks.fromProxy(event);
-        // Progress events come many times a second, and change nothing here.
+        // Ignore progress events: they come many times a second, and change nothing here.
         if (event.kind !== "progress") tell();
       }),
       on("korvel://pet-panel-expanded", (now) => (expanded = now)),

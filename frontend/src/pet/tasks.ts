@@ -131,7 +131,10 @@ export class Tasks {
     return all.includes("waiting") ? "waiting" : all.includes("working") ? "working" : "idle";
   }
 
-  /** Returns after how many milliseconds something changes by itself, or null if nothing does. */
+  /**
+   * Returns after how many milliseconds the pet or its panel changes without a new event, or null if neither
+   * does.
+   */
   nextChangeMs(nowMs: number): number | null {
     const ends = [...this.tasks.values()]
       .filter(isFinished)

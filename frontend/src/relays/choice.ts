@@ -41,8 +41,8 @@ export function chooseRelayService(service: ChosenRelayService | null) {
 const consents = () => Object(parseJson(read("consent"))) as Record<string, unknown>;
 
 /**
- * Returns whether the user has agreed to send requests past Korvel to this address. A new address needs a new
- * consent.
+ * Returns whether the user has agreed that Codex's requests go to this relay service instead of Korvel's. A
+ * new address needs a new consent.
  */
 export const hasConsent = ({ id, baseUrl }: { id: string; baseUrl: string }) => consents()[id] === baseUrl;
 export const giveConsent = ({ id, baseUrl }: { id: string; baseUrl: string }) =>

@@ -2,10 +2,13 @@ import type { ModelReasoning } from "../native/contract";
 
 /** What a relay service adds to Codex's menu of models. */
 export interface Injection {
-  /** The models of Korvel's service are also offered through this one. */
+  /** Whether this relay service also offers the models of Korvel's service. */
   enabled: boolean;
   customModels: string[];
-  /** The reasoning efforts that the user has set, by model. Other models have those of Codex's own models. */
+  /**
+   * The reasoning efforts that the user has set, by model. Other models have the same efforts as Codex's own
+   * models.
+   */
   modelReasoning: Record<string, ModelReasoning>;
 }
 
@@ -17,7 +20,10 @@ export const reasoningEfforts = ["none", "minimal", "low", "medium", "high", "xh
 
 export const noInjection: Injection = { enabled: false, customModels: [], modelReasoning: {} };
 
-/** Returns the names in a list, trimmed, without blank and repeated ones. Other values give no names. */
+/**
+ * Returns the trimmed names in a list, without blank names and duplicates. Returns none if `value` isn't a
+ * list.
+ */
 export const modelNames = (value: unknown): string[] => [
   ...new Set(
     (Array.isArray(value) ? value : []).flatMap((name) =>
@@ -27,8 +33,8 @@ export const modelNames = (value: unknown): string[] => [
 ];
 
 /**
- * Reads the stored choice. Before version 3, it was a list of models for each service: since version 2 its
- * own, before that Korvel's.
+ * Reads the stored choice, also in older formats. Version 2 stored the names of each relay service's own
+ * models. Before that, it was a list of Korvel's models that the relay service offered.
  */
 export function readInjections(stored: unknown): Injections {
   const { version, providers } = Object(stored);

@@ -24,6 +24,6 @@ export const hostOf = ({ baseUrl }: Pick<Named, "baseUrl">): string =>
   (URL.canParse(baseUrl) && new URL(baseUrl).host) || baseUrl;
 export const nameOf = (service: Named): string => service.name.trim() || hostOf(service);
 
-/** Returns whether the service uses accounts that can no longer sign in. Only ChatGPT's still can. */
+/** Returns whether the service uses accounts that can no longer sign in. Only ChatGPT accounts still can. */
 export const isRetired = ({ oauth }: Pick<CustomRelayServiceSummary, "oauth">) =>
   oauth !== null && oauth.provider !== "chatgpt";

@@ -9,7 +9,7 @@ export class Cancelled extends Error {
   }
 }
 
-/** Allows native writes until the service is switched or the user signs out. */
+/** Allows native writes until the service is switched on or off, or the user signs out. */
 export interface WritePermit {
   isValid(): boolean;
   /** Throws `Cancelled` if the permit is no longer valid. */
@@ -47,20 +47,22 @@ export class ServiceGate {
     this.transitioning = false;
   }
 
-  /** Returns a permit that any switch of the service invalidates. */
+  /** Returns a permit that becomes invalid when the service is switched on or off. */
   capture(): WritePermit {
     const revision = this.revision;
     const begun = this.enabled && !this.transitioning;
     return this.permit(() => begun && this.revision === revision);
   }
 
-  /** Returns a permit that only closing the gate invalidates. It stays valid while the service is switched. */
+  /**
+   * Returns a permit that is valid until the gate is closed, even while the service is switched on or off.
+   */
   captureForSession(): WritePermit {
     const closings = this.closings;
     return this.permit(() => this.enabled && this.closings === closings);
   }
 
-  /** Begins a switch of the service. Only closing the gate ends it. */
+  /** Begins to switch the service on or off. The returned permit is valid until the gate is closed. */
   transition(): Transition {
     const revision = ++this.revision;
     this.transitioning = true;

@@ -12,12 +12,12 @@ interface Props {
   canSend: boolean;
   sending: boolean;
   onSend: () => void;
-  /** The Enter key sends the code, like a click on the button. */
+  /** Whether the Enter key requests a code, like a click on the button. */
   onEnter?: boolean;
   ref?: Ref<HTMLInputElement>;
 }
 
-/** The field for the code from the text message, with the button that sends the message. */
+/** The field for the code from the text message, with the button that requests the message. */
 export const CodeField = ({ code, onChange, problem, ref, onEnter, ...now }: Props) => (
   <TextField
     ref={ref}

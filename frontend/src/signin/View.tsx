@@ -27,7 +27,8 @@ export function SignIn({ expired }: { expired: boolean }) {
   const phoneField = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
   const asked = useRequirement(typed.phone);
-  // When the code is checked, the service may change its first answer. The later answer counts.
+  // Prefer the requirement that the service sent when it checked the code: it may differ from the first
+  // answer.
   const form: rules.Form = { ...typed, requirement: typed.requirement ?? asked };
   const { phone, requirement } = form;
   const change = (next: Partial<rules.Form>) => setForm((now) => ({ ...now, ...next }));
@@ -130,7 +131,7 @@ export function SignIn({ expired }: { expired: boolean }) {
             setInvitationFailure(null);
           }}
           problem={phoneProblem && t(phoneProblem)}
-          // This problem's text takes two lines.
+          // Leave more space below, because this problem's text takes two lines.
           className={phoneProblem === "login.registrationCheckFailed" ? "mb-2" : undefined}
         />
         {invitationMissing && form.dismissed && (
@@ -154,7 +155,7 @@ export function SignIn({ expired }: { expired: boolean }) {
           canSend={rules.canSendCode(form)}
           sending={requirement === "asking" || form.running === "sending"}
           onSend={sendCode}
-          // While the field is empty, the Enter key sends a code. Later, it signs in.
+          // While the field is empty, the Enter key requests a code. After that, it signs in.
           onEnter={!form.code}
         />
         <Button

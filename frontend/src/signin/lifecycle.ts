@@ -23,7 +23,10 @@ import { within } from "../waiting";
 
 const revokeLimitMs = 8_000;
 
-/** Why Codex's configuration still leads to Korvel after signing out, or null. Codex can't work like that. */
+/**
+ * Why Codex's configuration couldn't be restored when the user signed out, or null. Codex can't work until
+ * that has succeeded.
+ */
 export const restoreFailure = new Watched<string | null>(null);
 
 /** Restores the session of the last run, if there is one. */
@@ -110,14 +113,16 @@ async function stopService(during: string, before?: Promise<unknown>) {
     await attempt(`${during}.teamTools`, () => call("clear_hub_codex_tools"));
     await attempt(`${during}.clearRelayConfig`, async () => {
       const failure = await call("clear_relay_config", {}).then(() => null, textOf);
-      // If a user has signed in since, Codex uses the service again, and nothing is left over.
+      // Don't show the failure if a user has signed in since: Codex uses the service again then.
       if (!session.get().current || leaving) restoreFailure.set(failure);
       if (failure) throw failure;
     });
   });
 }
 
-/** Tries again what failed when the user signed out: giving Codex its own settings back. */
+/**
+ * Tries again to restore Codex's own configuration, which still leads to Korvel although nobody is signed in.
+ */
 export const restoreCodex = () => stopService("restoreCodex");
 
 /** Runs a step of signing in or out. If it fails, reports that, and the next steps still run. */

@@ -16,7 +16,10 @@ interface Props<Data> {
   instead?: ReactNode;
   /** The text while the account service can't be reached. */
   offline?: string;
-  /** Set this if something below would jump when the data arrives. The height is stored under this name. */
+  /**
+   * Reserves the content's last height while the data is being read, so that nothing below jumps. The height
+   * is stored under this key.
+   */
   heightKey?: string;
   firstHeight?: number;
   /** Shown while the data is being read, instead of grey lines. */

@@ -1,7 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 
-/** A line at the window's lower edge for what concerns every view. Its buttons are the children. */
+/** A message at the window's lower edge that concerns every view. Its buttons are the children. */
 export function Banner({ text, children }: { text: string; children?: ReactNode }) {
   return (
     <div

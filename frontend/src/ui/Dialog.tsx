@@ -14,7 +14,9 @@ interface Props {
   /** The row of buttons, the main one last. */
   actions?: ReactNode;
   wide?: boolean;
-  /** Keeps the dialog when a click on a notification opens a view: the notification is about this dialog. */
+  /**
+   * Keeps the dialog open when the user clicks on a notification. For dialogs that notifications point to.
+   */
   stays?: boolean;
   /** Screen readers read this out when the dialog opens, except lists without the role "none". */
   children?: ReactNode;

@@ -6,7 +6,10 @@ interface Props {
   onReach: () => void;
 }
 
-/** Placed below a list that can go on. Calls `onReach` once, when the user has nearly scrolled to it. */
+/**
+ * Place this below a list that can load more items. Calls `onReach` once, when the user has nearly scrolled
+ * to the end of the list.
+ */
 export function NearEnd({ distance, onReach }: Props) {
   const marker = useRef<HTMLDivElement>(null);
   const latest = useRef(onReach);

@@ -4,9 +4,12 @@ import { t } from "../i18n";
 interface Props {
   /** The key under which the height is stored. */
   heightKey: string;
-  /** The usual height of the content, for the first time. The default suits a list that is often empty. */
+  /** The height to reserve as long as none is stored. The default suits a list that is often empty. */
   firstHeight?: number;
-  /** The children only stand in for the content, as an error message does. Their height isn't stored. */
+  /**
+   * The children only replace the usual content for a while, as an error message does. Their height isn't
+   * stored.
+   */
   temporary?: boolean;
   /** Shown while there are no children, instead of grey lines. */
   outline?: ReactNode;

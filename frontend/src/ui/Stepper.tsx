@@ -13,7 +13,7 @@ interface Props {
 
 /** A field for a small whole number, with buttons for one less and one more. */
 export function Stepper({ label, value, least, most, onChange }: Props) {
-  // The user may empty the field while typing.
+  // Whether the user has emptied the field to type another number.
   const [empty, setEmpty] = useState(false);
   const change = (to: number) => onChange(Math.min(most, Math.max(least, to)));
   return (

@@ -43,11 +43,14 @@ export function toast(text: string, tone: Tone = "neutral", topic?: string) {
   toasts.set([...others.filter((toast) => toast !== surplus), { id, text, tone, topic }]);
 }
 
-/** Removes the toasts on a topic, or all of them, because something new begins. */
+/** Removes the toasts on `topic`, or all toasts if it is undefined. Call this when they are out of date. */
 export const forgetToasts = (topic?: string) =>
   toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
-/** Shows the toasts. If their dialog has just closed, the element is gone, and React draws another one. */
+/**
+ * Opens the popover with the toasts. Does nothing if the dialog around it has just been removed: React then
+ * creates a new popover and calls this again.
+ */
 const open = (region: HTMLElement | null) => {
   if (region?.isConnected) region.showPopover();
 };

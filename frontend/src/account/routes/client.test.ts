@@ -16,7 +16,7 @@ const [a, b] = ["https://a.korvel-service.example", "https://b.korvel-service.ex
 
 /** The state of the network routes, as the native side keeps it. */
 let native: RouteState;
-/** How many of the next changes come too late, because something else has changed the state. */
+/** How many of the next changes the native side refuses, as if the state had changed in the meantime. */
 let conflictingChanges: number;
 
 beforeEach(() => {

@@ -29,7 +29,10 @@ class RouteClient {
   private started: Promise<void> = Promise.resolve();
   private readonly inTurn = oneByOne();
   private stopListening = () => {};
-  /** The reason for a change that was just sent. The change's event may arrive before the answer does. */
+  /**
+   * The reason for the change that is being sent to the native side, or null. The event about the change may
+   * arrive before the answer.
+   */
   private committing: string | null = null;
 
   /**
@@ -53,13 +56,13 @@ class RouteClient {
     await Promise.race([known, this.started.catch(() => {})]).finally(unwatch);
   }
 
-  /** Takes over a state from the native side, unless a later one is known. */
+  /** Stores a state from the native side, unless a newer one is already known. */
   accept(next: RouteState, reason: string) {
     const view = this.view.get();
     const last = view.state;
     if (last && next.revision <= last.revision) return;
     const { measurements } = view;
-    // For these two reasons, a route is left only because it no longer answers.
+    // If the route changes for one of these two reasons, the old route no longer answers.
     const failed = next.origin !== last?.origin && ["failover", "native"].includes(reason) && last?.origin;
     this.view.set({
       ...view,
@@ -110,7 +113,9 @@ class RouteClient {
     return measurement.ms !== null;
   }
 
-  /** Measures every route. Then uses the main one if it has just come back, else the fastest. */
+  /**
+   * Measures every route. Then switches to the main route if it answers again, or else to the fastest route.
+   */
   async measure() {
     const { state } = this.view.get();
     if (!state?.preferences) return;
@@ -173,7 +178,7 @@ class RouteClient {
     throw new Error(t("route.overtaken"));
   }
 
-  /** Makes one of the user's changes, after all earlier ones. */
+  /** Applies a change that the user has made, after all earlier changes. */
   private act(
     change: (preferences: RoutePreferences, state: RouteState) => Promise<[string, RoutePreferences]>,
   ) {

@@ -27,7 +27,7 @@ export function builtInCatalog(development: boolean): RouteCatalog {
   return { schemaVersion: 1, version: "builtin", routes };
 }
 
-/** Returns the list of network routes if all of it may be used. Throws otherwise. */
+/** Returns `value` as a list of network routes. Throws if any part of it is invalid or not allowed. */
 export function checkedCatalog(value: unknown, development: boolean): RouteCatalog {
   const catalog = value as RouteCatalog;
   const { schemaVersion, version, routes } = Object(value) as Partial<RouteCatalog>;
@@ -87,7 +87,7 @@ export function isPublicIpv4(host: string) {
   return !reserved;
 }
 
-/** Returns the preferences with one more route of the user's, which becomes the manual choice. */
+/** Returns the preferences with a route that the user has added. This route becomes the manual choice. */
 export function withCustomRoute(
   preferences: RoutePreferences,
   { name, address, id }: { name: string; address: string; id: string },

@@ -39,7 +39,8 @@ export function serveCommandLine(): () => void {
   };
 
   const undo = [
-    // Stop working on a request once its caller was told that it is cancelled, or that its end is unknown.
+    // Stop working on a request once its caller was told that the request is cancelled, or that its result is
+    // unknown.
     on("desktop-cli-log", ({ id, status }) => {
       if (status === "unknown" || status === "cancelled") open.get(id)?.abort();
     }),

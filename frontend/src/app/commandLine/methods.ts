@@ -19,7 +19,10 @@ import { showMainWindow } from "../../shell";
 import { closeQuestion } from "../../ui/questions";
 import { views } from "../views";
 
-/** A request from the command line. As a permit, it is valid only while its caller waits. */
+/**
+ * A request from the command line. It is also the permit for the request's native writes, which is only valid
+ * while the caller waits.
+ */
 export interface Job extends WritePermit {
   id: string;
   params: Record<string, unknown>;
@@ -38,8 +41,9 @@ const readServices = async () =>
   (await call("read_custom_relay_config", { ownerUserId: signedInUserId() })).services;
 
 /**
- * The actions of the command line, by their method names. The caller reads the message of what they throw.
- * The native side only sends methods that `page_methods` in src/commands/cli/automation/methods.cpp lists.
+ * The actions of the command line, by their method names. If a method throws, the caller gets the error's
+ * message. The native side only sends methods that `page_methods` in src/commands/cli/automation/methods.cpp
+ * lists.
  */
 export const methods: Record<string, (job: Job) => Promise<unknown>> = {
   "desktop.open": async ({ params, ended, checkRequest }) => {
@@ -161,7 +165,7 @@ async function use(service: Parameters<typeof switchUpstream>[0]) {
 async function setNetworkProxy({ id, write }: Job, mode: unknown) {
   if (mode !== "direct" && mode !== "system") throw new Problem(t("desktopCli.proxyModes"));
   const preference = await write(() => call("set_network_proxy_mode", { mode, cliRequestId: id }));
-  // With or without the proxy, another network route may be the fastest.
+  // Measure the network routes again: the fastest one may be different with or without the proxy.
   routes
     .measure()
     .catch((error) => report({ kind: "network", message: String(error), path: "desktopCli.routes" }));

@@ -107,8 +107,8 @@ function show(offer: Offer | null) {
 }
 
 /**
- * Installs the release that the user has read about, then restarts. Shows the new offer instead if it has
- * changed.
+ * Installs the release whose notes the user has read, then restarts. If another release is offered by then,
+ * shows that one instead.
  */
 export async function installUpdate(confirmed: Offer) {
   const expectConfirmed = (offer: Offer | null) => {

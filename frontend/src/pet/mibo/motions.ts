@@ -7,9 +7,9 @@ interface Motion {
   still: number;
   /** Starts again after the last frame. Otherwise, the last frame stays. */
   loops?: boolean;
-  /** Another motion can interrupt this one at once. Otherwise, it first plays to a frame that looks right. */
+  /** Another motion can interrupt this one at any frame. Otherwise, it has to wait for the last frames. */
   interruptible?: boolean;
-  /** From how many of the last frames another motion can follow. One by default. */
+  /** The number of frames at the end from which another motion can follow. One by default. */
   exitFrames?: number;
 }
 
@@ -42,8 +42,8 @@ interface Frame {
 const deadZone = 0.08;
 
 /**
- * Returns the frame that looks there, or null for straight ahead. There are sixteen directions, clockwise
- * from the top.
+ * Returns the frame in which Mibo looks in this direction, or null for straight ahead. There are frames for
+ * sixteen directions, clockwise from the top.
  */
 export function lookingAt({ x, y }: { x: number; y: number }): Frame | null {
   if (Math.hypot(x, y) < deadZone) return null;
@@ -65,7 +65,10 @@ export class Player {
     return this.next ?? this.name;
   }
 
-  /** Plays a motion as soon as the current one can end. `atOnce`: no motion is visible at the moment. */
+  /**
+   * Plays a motion as soon as the current one can end. With `atOnce`, doesn't wait: the caller is showing
+   * something else, so no motion is cut off.
+   */
   play(name: MotionName, now: number, atOnce = false) {
     if (name === this.motion) return;
     if (atOnce || this.still || this.canLeave()) this.begin(name, now);
@@ -96,7 +99,7 @@ export class Player {
     return interruptible === true || this.column >= frames.length - exitFrames;
   }
 
-  /** Goes on to the next frame or motion. Returns false if the new frame can't be over yet. */
+  /** Goes on to the next frame or motion. Returns whether the new frame may be over already. */
   private advance(now: number): boolean {
     if (this.next && this.canLeave()) {
       this.begin(this.next, now);
