@@ -59,7 +59,7 @@ export function storeEnabled(enabled: boolean) {
  */
 class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
-  /** Who had taken over Codex's configuration when the service last switched itself off, or null. */
+  /** Why the service last switched itself off while it was running, or null. */
   readonly displacedBy = new Watched<rules.Displacement | null>(null);
   private lastServiceConfig: RelayConfig | null = null;
   /** The name of Korvel's provider, as last written to Codex's configuration. */

@@ -106,7 +106,7 @@ export async function removePhone(deviceId: string) {
   removals++;
   const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
   phones = others(phones);
-  // If the connection to phones is off, do nothing: it gets a current list when it starts.
+  // Update the running connection to phones. If it is off, it gets a current list when it starts.
   if ((await call("p2p_status")).running) await authorizePhones(phones);
   const user = session.get().current?.user.id;
   if (user) await replaceStored(user, others(await stored(user)));
