@@ -105,8 +105,8 @@ export class Run {
     await this.timeline.record("operation.running");
 
     const runner = (this.runner = await this.startRunner({ billingScopeId }));
-    // Phones don't get messages about the configuration, because they name files on this computer. Codex
-    // repeats these messages as ordinary warnings.
+    // Don't send phones messages about the configuration, which name files on this computer. Remember the
+    // messages, because Codex repeats them as ordinary warnings.
     const aboutConfiguration = new Set<string>();
     runner.client.onNormalized((event) => {
       this.lastActivity = Date.now();
