@@ -7,7 +7,7 @@ const unknown = "—";
 export const yuan = (fen: number) =>
   Number.isFinite(fen) ? `${fen < 0 ? "-" : ""}¥${(Math.abs(fen) / 100).toFixed(2)}` : unknown;
 
-/** Formats an amount in fen in Korvel's own unit, of which one fen is worth 100: "1,285,000 算力". */
+/** Formats an amount in Korvel's own unit: "1,285,000 算力". One fen is worth 100 of these units. */
 export const credits = (fen: number) => `${count(fen * 100)} ${t("unit.credit")}`;
 
 /** Formats a number as "1,285,000". */

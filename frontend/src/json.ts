@@ -9,7 +9,7 @@ export function parseJson(text: string): unknown {
 
 export type Members = Record<string, unknown>;
 
-/** Returns the members of a value from outside, or none if it isn't an object. */
+/** Returns a JSON object as it is, and an empty object for any other value. */
 export const membersOf = (value: unknown): Members =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Members) : {};
 

@@ -38,12 +38,12 @@ export class ApiError extends Problem {
   }
 }
 
-/** Thrown when a request gets no answer from the account service, on any network route. */
+/** Thrown when the account service doesn't answer a request. */
 export class RelayOfflineError extends Problem {
   override name = "RelayOfflineError";
   /**
-   * `shownCentrally` is false if only this request has failed. That isn't an outage, so the view must show
-   * the error.
+   * `shownCentrally` is true during an outage, which a banner reports. It is false if only this request has
+   * failed. The view must then show the error itself.
    */
   constructor(override readonly shownCentrally = true) {
     super(t("error.network"));
@@ -56,11 +56,11 @@ interface Options {
   /** Whose token to send: the signed-in user's, none, or the given one. */
   as?: "user" | "nobody" | { token: string };
   timeoutMs?: number;
-  /** An example of the members that the page needs. An answer without them counts as an error. */
+  /** An example of the answer. If the real answer lacks one of these members, the request fails. */
   needs?: object;
 }
 
-/** Sends a request to the vendor's account service. `path` is relative to the network route in use. */
+/** Sends a request to Korvel's account service. `path` is the path on the server, such as "/api/account". */
 export async function request<Body = unknown>(
   method: string,
   path: string,
@@ -98,7 +98,7 @@ async function sendOnWorkingRoute(path: string, options: Omit<HttpRequest, "url"
   const first = await attempt(routes.origin());
   if (!(first instanceof RouteFailure)) return answered(first);
   const movedOn = await leaveRoute(first);
-  // Repeat a request that may have arrived only if repeating it does no harm.
+  // Repeat the request only if it certainly never arrived, or if repeating it does no harm.
   const repeatable = first.reason === "connect" || ["GET", "HEAD", "OPTIONS"].includes(options.method);
   const last = movedOn && repeatable ? await attempt(routes.origin()) : first;
   if (!(last instanceof RouteFailure)) return answered(last);
@@ -111,7 +111,10 @@ async function sendOnWorkingRoute(path: string, options: Omit<HttpRequest, "url"
   throw new RelayOfflineError(!othersAnswered);
 }
 
-/** Reports a failed network route to the native side. Returns whether another one is in use now. */
+/**
+ * Reports a failed network route to the native side, which then looks for one that works. Returns whether it
+ * has found one.
+ */
 async function leaveRoute({ route }: RouteFailure): Promise<boolean> {
   // Ignore failures: the caller reports the failed request anyway.
   const state = route && (await call("failover_network_route", { failed: route }).catch(() => null));

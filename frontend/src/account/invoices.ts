@@ -36,7 +36,7 @@ export interface InvoiceApplication {
   fileName?: string | null;
   fileUrl?: string | null;
   orders?: { orderId: string; amountFen?: number; createdAt?: string }[] | null;
-  /** May be sent instead of `orders`. */
+  /** The service may send these ids instead of `orders`. */
   orderIds?: string[] | null;
 }
 
@@ -47,13 +47,16 @@ interface InvoiceOverview {
   maxOrders?: number | null;
   maxAmountFen?: number | null;
   titles?: StoredTitle[];
-  /** The default title. Older versions of the service send it instead of `titles`. */
+  /** The user's default invoice title. Older versions of the account service send it instead of `titles`. */
   title?: StoredTitle | null;
 }
 
 const underWay: readonly unknown[] = ["pending", "issuing", "manual_review"] satisfies InvoiceStatus[];
 
-/** Returns the interval for `refetchInterval`: false once all invoices with these statuses are final. */
+/**
+ * Returns how often a query has to read the invoices again, in milliseconds. Returns false if none of these
+ * statuses can still change.
+ */
 export const untilWritten = (statuses: readonly unknown[] = []) =>
   statuses.some((status) => underWay.includes(status)) && 30_000;
 
@@ -79,7 +82,7 @@ export const titleService = {
   remove: (id: string) => request("DELETE", pathOf(id)),
 };
 
-/** Returns the title with trimmed texts, and without the fields that this kind of invoice doesn't have. */
+/** Trims the texts of an invoice title, and empties the fields that this kind of invoice doesn't have. */
 export function normalised(title: InvoiceTitle): InvoiceTitle {
   const company = title.kind === "company";
   const special = company && title.invoiceType === "special";

@@ -4,13 +4,15 @@ import { workspaceId } from "../session/session";
 import { StoredText, useWatched } from "../watched";
 import { ApiError, request } from "./client";
 
-/** A plan's limit for a period, such as a week, and how much of it has been used. In fen. */
+/**
+ * A plan's limit for a period, such as a week, and how much of it has been used. Both are amounts of money.
+ */
 export interface QuotaWindow {
   usedFen: number;
   capFen: number;
 }
 
-/** Returns how much of the limit is left, in whole percent, or null if the service doesn't say. */
+/** Returns how much of a plan's limit is left, in whole percent, or null if the limit isn't known. */
 export function percentLeft(window?: QuotaWindow): number | null {
   if (!window || window.capFen <= 0) return null;
   return Math.round(100 * Math.min(1, Math.max(0, 1 - window.usedFen / window.capFen)));
@@ -58,7 +60,7 @@ export interface UsageSummary {
   totalTokens: number;
   totalCostFen: number;
   series: (Used & { date: string })[];
-  /** Only sent for today. */
+  /** The account service sends hourly usage only for today. */
   hourly?: (Used & { hour: number; models: (Used & { model: string })[] })[];
   byModel: ModelUsage[];
 }
@@ -94,7 +96,8 @@ async function readOverview(): Promise<AccountOverview> {
   } catch (error) {
     if (!(error instanceof ApiError) || error.status !== 404) throw error;
   }
-  // The service doesn't have this endpoint, so request each part separately.
+  // 404 means that the account service has no endpoint for the whole overview. So request each part
+  // separately.
   const [account, subscription, usage] = await Promise.all([
     request<AccountOverview["account"]>("GET", "/api/account", { needs: { balance: { amountFen: 0 } } }),
     request<AccountOverview["subscription"]>("GET", "/api/subscription/status"),

@@ -17,7 +17,9 @@ interface Report {
 const quietMs = 30_000;
 const recent = new Map<string, number>();
 
-/** Reports a failure to the vendor's service. Equal reports are sent once in 30 seconds. Never throws. */
+/**
+ * Reports a failure to Korvel's account service. Sends equal reports only once in 30 seconds. Never throws.
+ */
 export function report({ message, detail, ...entry }: Report) {
   const key = JSON.stringify([entry.kind, entry.code, entry.status, message.slice(0, 200)]);
   const now = Date.now();
@@ -54,7 +56,10 @@ export const reportFrom = (path: string) => (error: unknown) => {
   if (!(error instanceof Cancelled)) report({ kind: "runtime", message: String(error), path });
 };
 
-/** Returns the text that the user reads about a failure. Reports the failure too, unless it is a Problem. */
+/**
+ * Returns the text that the user reads about an error. Also reports the error to the account service, unless
+ * it is a `Problem`: an expected error with a message for the user.
+ */
 export function failureText(error: unknown, path?: string): string {
   if (!(error instanceof Problem)) {
     const { message, stack } = error instanceof Error ? error : { message: String(error), stack: undefined };

@@ -36,8 +36,8 @@ export class RouteFailure extends Error {
 }
 
 /**
- * Returns the headers by which the service recognises this application. The native side's requests have them
- * too: see `client_headers` in src/commands/network/network_route/fetch.cpp.
+ * Returns the headers that tell Korvel's service which program sends a request. The native side sends such
+ * headers too: see `client_headers` in src/commands/network/network_route/fetch.cpp.
  */
 export const clientHeaders = () => ({
   "x-korvel-client": "desktop",
@@ -52,7 +52,7 @@ function platformOf(userAgent: string) {
   return /linux|x11/i.test(userAgent) ? "linux" : "unknown";
 }
 
-/** Sends a request through the native side, which knows the network routes and the proxy. */
+/** Sends a request through the native side, which applies the settings for network routes and the proxy. */
 export async function send(request: HttpRequest): Promise<HttpResponse> {
   const {
     url,

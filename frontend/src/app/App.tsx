@@ -38,7 +38,7 @@ function Root() {
   useEffect(() => (restored ? watchForUpdates() : undefined), [restored]);
   useEffect(endOutages, []);
   useEffect(() => {
-    // Don't show the setup after signing out: this user only wants to sign in again.
+    // The setup page is for new users. Don't show it when this user signs out.
     if (current) setupPassed.set(true);
   }, [current]);
 

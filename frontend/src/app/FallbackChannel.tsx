@@ -17,11 +17,11 @@ import { useWatched } from "../watched";
  */
 export interface FallbackState {
   available: boolean;
-  /** Identifies the outage. */
+  /** Identifies the current outage of ChatGPT's service. */
   epoch: string | null;
   consented: boolean;
   model: string;
-  /** Set in the answer to the user's choice if the choice was about an earlier outage. */
+  /** The account service has ignored the user's choice, because it was about an earlier outage. */
   stale?: boolean;
 }
 
@@ -42,7 +42,8 @@ export function FallbackChannel() {
   const choice = useMutation({
     mutationFn: (accept: boolean) =>
       request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
-    // Close the dialog at once if the user refuses: it covers the banner that offers another connection.
+    // If the user refuses, close the dialog at once. If the account service can't be reached, the dialog
+    // would otherwise cover the banner that offers another way to connect.
     onMutate: (accept) => accept || setDismissed(epoch),
     onSuccess: async (next) => {
       // Cancel a query that is still running: its answer may not include this choice.
@@ -51,7 +52,8 @@ export function FallbackChannel() {
       queries.setQueryData(queryKey, next);
     },
     onError: (error, accept) => {
-      // Don't report a failed refusal if the channel was off anyway: the user needn't do anything.
+      // If the user refuses the channel while it is off, a failed request changes nothing. Don't show its
+      // error.
       if (accept || state?.consented) toast(textOf(error), "danger");
     },
   });

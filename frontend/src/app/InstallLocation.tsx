@@ -23,7 +23,7 @@ export function InstallLocation({ children }: { children: ReactNode }) {
     call("check_install_location").then(
       (place) => !place.ok && setReason(place.reason),
       () => {
-        // Ignore failures: without an answer, there is nothing to offer.
+        // Ignore failures: if the location isn't known, don't offer to move the application.
       },
     );
   }, []);

@@ -18,7 +18,7 @@ interface Worth {
 export function RedeemDialog({ onClose }: { onClose: () => void }) {
   const [code, setCode] = useState("");
   const [seen, setSeen] = useState<Worth | null>(null);
-  // Ignore the answer if the user has changed the code since asking.
+  // `seen` may be about a code that the user has changed since. Don't show it then.
   const worth = seen?.code === code ? seen : null;
 
   const look = async () =>

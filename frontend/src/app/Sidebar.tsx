@@ -95,7 +95,10 @@ function Entry({ entry, here, note, onClick }: EntryProps) {
   );
 }
 
-/** The number of tasks that Codex does for phones, or a dot if there are none. Hidden unless Zelvo runs. */
+/**
+ * Shows how many tasks Codex is doing for phones, or a dot if there are none. Hidden while the access for
+ * phones is switched off.
+ */
 function PhoneTasks() {
   const { status, activeRunners, connectedPhones } = useWatched(standby.state);
   if (status !== "starting" && status !== "running") return null;
@@ -120,7 +123,10 @@ function PhoneTasks() {
   );
 }
 
-/** Shows the largest context window if the user has changed it, because it affects the costs. */
+/**
+ * Shows the largest context window of Codex's models if the user has changed the default, because a larger
+ * window can cost more.
+ */
 function WindowPeak() {
   const peak = useWindowPeak();
   if (!peak) return null;

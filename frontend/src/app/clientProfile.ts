@@ -10,8 +10,8 @@ const settings = settingsFile("settings.json", { autoSave: true });
 const zelvoSettings = ["enabled", "autoStart", "allowedProjects", "allowedCwds"];
 
 /**
- * Regularly sends Korvel's settings on this computer to the service, for support, until the returned function
- * is called.
+ * Regularly sends Korvel's settings on this computer to the account service, to help customer support. Stops
+ * when the returned function is called.
  */
 export function reportClientProfile(userId: string): () => void {
   // Ignore failures: the next run tries again.
@@ -39,7 +39,7 @@ async function sendProfile(userId: string) {
   localStorage.setItem(key, JSON.stringify({ payload, at: Date.now() }));
 }
 
-/** Returns undefined if the part can't be read, which leaves it out of the JSON. */
+/** Returns undefined if one part of the settings can't be read. The other parts are sent nevertheless. */
 const optional = <Value>(part: Promise<Value>) => part.catch(() => undefined);
 
 async function readZelvoSettings(userId: string) {
@@ -47,7 +47,10 @@ async function readZelvoSettings(userId: string) {
   return Object.fromEntries(await Promise.all(zelvoSettings.map(read)));
 }
 
-/** Returns whether to send the profile: if it has changed, after six hours, or if the clock was set back. */
+/**
+ * Returns whether to send the settings to the account service again. That is due after a change, after six
+ * hours, or if the computer's clock was set back.
+ */
 function isDue(last: string | null, payload: string, now: number) {
   try {
     const { payload: sent, at } = JSON.parse(last ?? "{}");

@@ -8,7 +8,10 @@ import { mayManageBilling } from "../service/workspace";
 import { session } from "../session/session";
 import { toast } from "../ui/toasts";
 
-/** Follows clicks on system notifications to their views, until the returned function is called. */
+/**
+ * When the user clicks a system notification, opens the view that it is about. Stops when the returned
+ * function is called.
+ */
 export function followNotifications(): () => void {
   let lastId: string | null = null;
   let running = false;
@@ -73,7 +76,7 @@ export function followTeamMessages(): () => void {
 }
 
 let showing = false;
-/** The ids of messages that the user has seen. The service may not know it yet. */
+/** The ids of messages that the user has seen. The account service may still send them as unread. */
 const seen = new Set<string>();
 
 async function showTeamMessages() {

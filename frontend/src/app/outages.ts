@@ -7,7 +7,7 @@ const everyMs = 10_000;
 
 export async function lookForService() {
   await routes.measure();
-  // After a start during an outage, there is no list of routes to measure. Test the one in use instead.
+  // `measure` does nothing until the list of network routes is loaded. So test at least the route in use.
   if (outage.get()) await routes.probe();
 }
 

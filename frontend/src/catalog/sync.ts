@@ -13,15 +13,18 @@ import { menuChanges } from "./menuChanges";
 
 const running = new Map<WritePermit, Promise<number | null>>();
 const inTurn = oneByOne();
-/** The default models that Codex was last told about, as JSON. */
+/** The models of Korvel's service that were last written to Codex's model menu, as JSON. */
 let applied: string | null = null;
-/** How many models of relay services are in Codex's menu, and the stored choice that put them there. */
+/**
+ * How many models of the user's own model services are in Codex's model menu. `choice` is the user's
+ * selection of these models when the menu was last written.
+ */
 export const injectedMenu = new Watched({ choice: "", models: 0 });
 
 /**
- * Tells Codex which models it can use, and the proxy which service answers for each of them. Returns the
- * number of models from relay services, or null if nothing had to be done. Calls run one after the other.
- * While a call with a permit is running, further calls with the same permit share its result.
+ * Updates Codex's model menu, and tells the proxy which model service answers for each model. Returns how
+ * many of the models come from the user's own services, or null if nothing had to be updated. Calls run one
+ * after the other, but further calls with the same `permit` share the result of the first.
  */
 export function syncCatalog(permit: WritePermit, { onlyWhenDue = false } = {}): Promise<number | null> {
   const same = running.get(permit);
@@ -53,7 +56,9 @@ async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promis
     return null;
   };
 
-  // Add routes before their models and remove them after: the proxy must serve every model in the menu.
+  // Codex's menu must not offer models that the proxy can't serve. So tell the proxy about the user's own
+  // services before their models appear in the menu. When all these models go, remove them from the menu
+  // first.
   if (inject) await writeRoutes();
   const catalog = await writeCatalog();
   if (!inject) await writeRoutes();
@@ -72,7 +77,10 @@ async function hasModelWindows() {
   return mode === "perModel" && Object.keys(perModel).length > 0;
 }
 
-/** Returns the relay services whose models belong in Codex's menu, each with its catalog route. */
+/**
+ * Returns the user's own model services whose models belong in Codex's menu. `spec` describes the models, and
+ * `route` tells the proxy where to send requests for them.
+ */
 async function injectedServices(defaultModels: string[]) {
   const stored = injections();
   const { services } = await call("read_custom_relay_config", { ownerUserId: signedInUserId() });
@@ -103,8 +111,8 @@ async function injectedServices(defaultModels: string[]) {
 }
 
 /**
- * Returns a relay service's address and key. Returns null if they can't be read, so that the other services
- * still work.
+ * Returns the address and the API key of a model service. Returns null if they can't be read, so that the
+ * other services still work.
  */
 async function readSecret(id: string) {
   try {

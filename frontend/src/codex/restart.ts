@@ -3,7 +3,10 @@ import { call } from "../native";
 import { OfUser } from "../session/session";
 import { Watched } from "../watched";
 
-/** Why the user should restart the ChatGPT application. */
+/**
+ * Why the user should restart the ChatGPT application: Korvel's service was switched "on" or "off", the proxy
+ * has a new "port", or the user wants to "open" the application while it is already running.
+ */
 export type RestartReason = "on" | "off" | "port" | "open";
 
 /** Reads whether the ChatGPT application is installed. The application contains a Codex of its own. */
@@ -16,15 +19,18 @@ export const codexAppQuery = queryOptions({
 /** Offers to restart the ChatGPT application: its Codex reads the configuration only when it starts. */
 export const codexRestart = {
   /**
-   * What has changed since Codex was started, so that it needs a restart: "switch" if the service was
-   * switched on or off, "settings" for anything else.
+   * Why Codex needs a restart, or null if it doesn't: "switch" if Korvel's service was switched on or off
+   * since Codex started, "settings" if anything else has changed.
    */
   needed: new Watched<"switch" | "settings" | null>(null),
 
-  /** The reason that the open dialog gives, or null if the dialog is closed. */
+  /** The reason that the restart dialog gives, or null if the dialog is closed. */
   dialog: new OfUser<RestartReason | null>(null),
 
-  /** Opens the dialog if the ChatGPT application is running. Returns whether it is. */
+  /**
+   * Opens the restart dialog if the ChatGPT application is running. Returns whether the application is
+   * running.
+   */
   async offer(reason: RestartReason): Promise<boolean> {
     // If the native side can't tell, treat the application as not running.
     const running = await call("codex_app_running").catch(() => false);

@@ -7,7 +7,7 @@ interface Target {
   host: Host;
   /** The Codex that the user prefers isn't installed, so the other one is used. */
   steppedAside: boolean;
-  /** Whether the settings let the user choose between the two. */
+  /** Whether the settings let the user choose which Codex to use. */
   switchable: boolean;
 }
 

@@ -9,7 +9,8 @@ import { targetOf } from "./rules";
 export const codexPreference = new StoredText("korvel.codexHost", "auto");
 
 /**
- * Whether Codex's command-line tool is installed. Read again on focus, because any terminal can change it.
+ * Whether Codex's command-line tool is installed. Read again when the window gets the focus, because the user
+ * may have installed or removed the tool in a terminal.
  */
 export const codexCliQuery = queryOptions({
   queryKey: ["codex-cli"],

@@ -18,13 +18,19 @@ export const keepAwakeForPhones = (on: boolean) =>
     await apply(staysAwake.get());
   });
 
-/** Applies the stored preference. If it can't be read, the computer may sleep. */
+/**
+ * Keeps the computer awake if the user has chosen that before. If the stored choice can't be read, the
+ * computer may sleep.
+ */
 export async function restoreSleepPreference() {
   const stored = await file.get("preventAutomaticSleep").catch(() => false);
   await inTurn(() => apply(stored === true));
 }
 
-/** Changes the preference. If that fails, restores the old one and throws. */
+/**
+ * Changes whether the computer stays awake while Korvel runs. If that fails, restores the old setting and
+ * throws.
+ */
 export function stayAwake(on: boolean) {
   return inTurn(async () => {
     const before = staysAwake.get();

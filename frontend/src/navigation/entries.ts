@@ -51,7 +51,7 @@ const tiles = (Object.keys(entries) as Tile[])
   .filter((tile) => entries[tile]!.about)
   .sort((a, b) => (placeOf(a) < placeOf(b) ? -1 : 1));
 
-/** Returns the features in the directory for this user, who can keep up to four of them in the side bar. */
+/** Returns the features that this user can have in the side bar or in the directory of features. */
 export const tilesFor = (user: Facts) => tiles.filter((tile) => entries[tile]!.isFor?.(user) ?? true);
 export const isCommonAtFirst = (tile: Tile) => entries[tile]!.common ?? false;
 

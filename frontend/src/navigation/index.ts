@@ -27,7 +27,7 @@ interface Place {
 export const place = new Watched<Place>({ view: "overview", target: null, visit: 0 });
 
 interface Page {
-  /** The view shows a long native task that is still running. */
+  /** The view is waiting for a long native task, so the user can't leave it yet. */
   busy?: boolean;
   /** Leaving the view would discard what the user has typed. */
   unsaved?: boolean;
@@ -56,8 +56,8 @@ export const askToDiscard = () =>
   });
 
 /**
- * Shows a view, unless the open one is busy or the user keeps its unsaved changes. With `anew`, a view that
- * is already open is created anew, which closes its dialogs.
+ * Shows `view`. Stays in the open view if that is busy, or if the user wants to keep its unsaved changes. If
+ * `anew` is true and `view` is already open, it is created again, which closes its dialogs.
  */
 export async function openView(
   view: ViewKey,
@@ -89,10 +89,10 @@ export async function openFromOutside(view: ViewKey, target: string | null = nul
   return outcome;
 }
 
-/** The dialog that is open among these three, or null. Any view can open them. */
+/** Which dialog of the main window is open, or null if none is. Any view can open these dialogs. */
 export const appDialog = new OfUser<"about" | "support" | "redeem" | null>(null);
 
-/** Window events with which any part of the page can open these views and dialogs. */
+/** What to open for each of these window events, which any part of the page can send. */
 const requests: Record<string, (detail: unknown) => void> = {
   "korvel:open-connection": (detail) =>
     openView("connection", detail === "upstream-status" ? "upstream-status" : null),

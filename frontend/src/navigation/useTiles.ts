@@ -24,9 +24,11 @@ export function useTiles(): [Layout, (layout: Layout) => void] {
   const shown = tilesFor({
     mayManageBilling,
     distributor,
-    // True until the account is known, so that the tile doesn't vanish from the side bar for a moment.
+    // True until the account is loaded. Otherwise, the tile for API keys would vanish from the side bar for a
+    // moment.
     apiKeysAllowed: account ? (account.apiKeysAllowed ?? false) : true,
-    // False until Codex is known, so that no tile appears for a moment and vanishes again.
+    // False until Korvel has found out which Codex is installed. Otherwise, a tile that needs the ChatGPT
+    // application could appear for a moment and vanish again.
     usesApp: host === "app" && codex !== null && Boolean(app?.installed || app?.supported),
   });
   return [

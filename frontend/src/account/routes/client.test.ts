@@ -16,7 +16,7 @@ const [a, b] = ["https://a.korvel-service.example", "https://b.korvel-service.ex
 
 /** The state of the network routes, as the native side keeps it. */
 let native: RouteState;
-/** How many of the next changes the native side refuses, as if the state had changed in the meantime. */
+/** How many of the page's next attempts to change the routes fail because another change comes first. */
 let conflictingChanges: number;
 
 beforeEach(() => {
@@ -79,7 +79,7 @@ test("the user's own routes", async () => {
   const customRoute = native.preferences!.custom[0]!;
   expect(customRoute).toMatchObject({ name: "自建", baseUrl: "https://own.example.org/v1" });
   expect([native.origin, native.manualId]).toEqual(["https://own.example.org", customRoute.id]);
-  // The user has left this route. It hasn't failed, so no failure is noted.
+  // Switching to the user's route must not mark the previous route as failed.
   expect(routes.view.get().measurements).toEqual({});
 
   await routes.removeCustom(customRoute.id);

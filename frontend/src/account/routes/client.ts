@@ -22,7 +22,10 @@ const probes = 3;
 const startAttempts = 4;
 const backAgainMs = 60_000;
 
-/** Gives the native side the list of network routes, measures them, and knows which one is in use. */
+/**
+ * Manages the network routes: several addresses at which Korvel's service can be reached. Measures how fast
+ * they answer, and tells the native side which one to use.
+ */
 class RouteClient {
   readonly view = routeView;
   readonly origin = originInUse;
@@ -30,8 +33,8 @@ class RouteClient {
   private readonly inTurn = oneByOne();
   private stopListening = () => {};
   /**
-   * The reason for the change that is being sent to the native side, or null. The event about the change may
-   * arrive before the answer.
+   * Why the page is changing the network route right now, or null if it isn't. The native side may send an
+   * event about the change before it answers the call. The event is then handled with this reason.
    */
   private committing: string | null = null;
 
@@ -56,13 +59,16 @@ class RouteClient {
     await Promise.race([known, this.started.catch(() => {})]).finally(unwatch);
   }
 
-  /** Stores a state from the native side, unless a newer one is already known. */
+  /**
+   * Stores what the native side has sent about the network routes, unless the page already has newer data.
+   */
   accept(next: RouteState, reason: string) {
     const view = this.view.get();
     const last = view.state;
     if (last && next.revision <= last.revision) return;
     const { measurements } = view;
-    // If the route changes for one of these two reasons, the old route no longer answers.
+    // With the reason "failover" or "native", the native side has left the old route because it failed. So
+    // mark that route as failed.
     const failed = next.origin !== last?.origin && ["failover", "native"].includes(reason) && last?.origin;
     this.view.set({
       ...view,
@@ -114,7 +120,8 @@ class RouteClient {
   }
 
   /**
-   * Measures every route. Then switches to the main route if it answers again, or else to the fastest route.
+   * Measures every route. Then switches to the route that the user has chosen, if it answers, or else to the
+   * fastest one. If the user hasn't chosen any, the primary route is used as soon as it answers again.
    */
   async measure() {
     const { state } = this.view.get();
@@ -138,7 +145,10 @@ class RouteClient {
     return Boolean(state?.preferences) && rules.mainOrigin(state!.preferences!) !== state!.origin;
   }
 
-  /** Measures every minute until the returned function is called, to return to the main route. */
+  /**
+   * Measures the routes every minute until the returned function is called. `measure` switches back to the
+   * main route once that answers again.
+   */
   private keepMeasuring() {
     const measure = () =>
       this.measure().catch((error) =>
@@ -178,7 +188,7 @@ class RouteClient {
     throw new Error(t("route.overtaken"));
   }
 
-  /** Applies a change that the user has made, after all earlier changes. */
+  /** Changes the network routes as the user wants. Changes run one after the other. */
   private act(
     change: (preferences: RoutePreferences, state: RouteState) => Promise<[string, RoutePreferences]>,
   ) {
@@ -191,7 +201,8 @@ class RouteClient {
   }
 
   /**
-   * Sends a change to the native side. Returns false if another change came first, so nothing was changed.
+   * Asks the native side to change the network routes. Returns false if it refuses, because the routes are no
+   * longer as in `basis`.
    */
   private async commit(origin: string, preferences: RoutePreferences, basis: RouteState, reason: string) {
     this.committing = reason;

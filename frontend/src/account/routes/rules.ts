@@ -87,7 +87,7 @@ export function isPublicIpv4(host: string) {
   return !reserved;
 }
 
-/** Returns the preferences with a route that the user has added. This route becomes the manual choice. */
+/** Returns the preferences with a new route that the user has entered. This route is also selected. */
 export function withCustomRoute(
   preferences: RoutePreferences,
   { name, address, id }: { name: string; address: string; id: string },
@@ -116,7 +116,7 @@ export function withoutCustomRoute(preferences: RoutePreferences, id: string): R
 
 /**
  * Returns the origin of the route to use: the current one, else the first of `wanted`, else the primary one.
- * Routes that are no longer listed don't count.
+ * Skips routes that are no longer in the list.
  */
 export function originToKeep(
   preferences: RoutePreferences,
@@ -145,7 +145,7 @@ interface OlderChoices {
   selectedId: string | null;
 }
 
-/** Reads what older versions stored in the page's local storage. */
+/** Reads the user's network routes as older versions of Korvel stored them in the page's local storage. */
 export function olderChoices(storage: Pick<Storage, "getItem">, development: boolean): OlderChoices {
   const stored = storage.getItem(`korvel.networkRoutes.custom${development ? ".dev" : ""}`);
   return {

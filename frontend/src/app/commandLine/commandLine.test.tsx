@@ -10,7 +10,7 @@ import { giveConsent } from "../../relays/choice";
 import { restoreSession } from "../../signin/lifecycle";
 
 let codex: FakeCodex;
-/** The ids of the requests whose callers still wait. */
+/** The ids of the command-line requests whose callers are still waiting for an answer. */
 let active: Set<string>;
 let number = 0;
 
@@ -70,7 +70,7 @@ test("the service goes off by the command line only when the user agrees in time
   await waitFor(() => expect(outcomeOf(agreed)!.result).toEqual({ active: false }));
   expect(codex.requestsGoTo).toBe("elsewhere");
 
-  // The caller stops waiting while the service is being switched on.
+  // If the caller stops waiting while Korvel's service is being switched on, the service must stay off.
   bridge.answer("read_codex_config_snapshot", () => {
     end(abandoned);
     throw "";

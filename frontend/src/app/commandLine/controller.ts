@@ -47,7 +47,8 @@ export function serveCommandLine(): () => void {
     on("desktop-cli-request", (request) => void serve(request).catch(lostTrack)),
   ];
   const tellReady = (ready: boolean) => call("desktop_cli_controller_ready", { ready }).catch(lostTrack);
-  // After a crash of this page, callers of its old requests still wait. "Not ready" ends those requests.
+  // If this page has crashed and was loaded again, callers may still wait for answers from before the crash.
+  // Reporting "not ready" first ends their requests.
   void tellReady(false);
   void tellReady(true);
   return () => {

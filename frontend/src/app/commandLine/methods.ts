@@ -20,8 +20,8 @@ import { closeQuestion } from "../../ui/questions";
 import { views } from "../views";
 
 /**
- * A request from the command line. It is also the permit for the request's native writes, which is only valid
- * while the caller waits.
+ * A request from the command line. It is also the permit to make changes for the caller. The permit becomes
+ * invalid when the caller stops waiting for the answer.
  */
 export interface Job extends WritePermit {
   id: string;
@@ -136,8 +136,8 @@ export const methods: Record<string, (job: Job) => Promise<unknown>> = {
 };
 
 /**
- * The pages that the command line can open. `public_status` in src/commands/cli/automation/status.cpp tells
- * callers about all of them but "workbuddy".
+ * The pages that the command line can open. Its status command lists all of them except "workbuddy": see
+ * `public_status` in src/commands/cli/automation/status.cpp.
  */
 const pages: readonly ViewKey[] = [
   ...(["overview", "usage", "connection", "settings", "zelvo", "customrelay", "workbuddy"] as const),

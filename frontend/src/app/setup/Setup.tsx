@@ -15,7 +15,10 @@ import { StoredText, useWatched, Watched } from "../../watched";
 import { FullWindow } from "../ErrorBoundary";
 
 const ready = new StoredText("korvel.envReady", "");
-/** Hides the setup until the program starts again. */
+/**
+ * True once the user has skipped the setup page or signed in. The page then stays hidden until Korvel
+ * restarts.
+ */
 export const setupPassed = new Watched(false);
 
 export function useSetup() {
@@ -23,7 +26,10 @@ export function useSetup() {
   return !useWatched(setupPassed) && !isReady;
 }
 
-/** A shorter check would look as if nothing had happened. */
+/**
+ * The page shows for at least this long that it is looking for Codex. Otherwise, a quick check would look as
+ * if nothing had happened.
+ */
 const shortestCheckMs = 2_200;
 
 /** The first page that a new user sees. Shows whether Codex is installed, and offers to install it. */

@@ -1,7 +1,7 @@
 import { openAddress } from "../../desktop/openAddress";
 import { TextButton } from "../../ui/Button";
 
-/** Shows release notes. Knows only the Markdown that they use: headings, lists, bold text, code and links. */
+/** Shows release notes. Supports only some Markdown: headings, lists, bold text, code and links. */
 export function ReleaseNotes({ text }: { text: string }) {
   return text.split("\n").map((line, index) => {
     const [, mark = "", rest = ""] = /^\s*(#{1,6}(?= )|[-*+](?= )|\d+[.)](?= ))?\s*(.*)$/.exec(line) ?? [];

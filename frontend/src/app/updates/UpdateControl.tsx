@@ -26,7 +26,10 @@ export function UpdateControl() {
   );
 }
 
-/** Replaces the whole page if this version is too old for the service: the user has to update first. */
+/**
+ * Replaces the whole page if the account service no longer supports this version of Korvel, so that the user
+ * has to update.
+ */
 export function ForcedUpdate() {
   const { phase, offer, version, failure } = useWatched(updates);
   const [open, setOpen] = useState(false);

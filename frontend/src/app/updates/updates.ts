@@ -14,7 +14,7 @@ interface State {
   offer: Offer | null;
   percent: number;
   failure: string | null;
-  /** This version is too old for the service, so the user has to update. */
+  /** The account service no longer supports this version of Korvel, so the user has to update. */
   required: boolean;
   version: string;
 }
@@ -73,7 +73,7 @@ export async function checkForUpdate({ asked }: { asked: boolean }) {
   lastCheckAt = Date.now();
   const before = updates.get();
   change({ phase: "checking", failure: null });
-  // Ignore failures: updates are offered even if the service doesn't say whether one is required.
+  // Ignore failures: Korvel can offer an update without knowing whether the user has to install it.
   const policy = readPolicy().catch(() => {});
   try {
     const offered = await call("check_cached_update", { authToken: authToken() });
@@ -119,7 +119,7 @@ export async function installUpdate(confirmed: Offer) {
   const stopListening = on("desktop-update-download-progress", ({ percent }) => {
     change({ percent: Math.max(0, Math.min(100, percent)) });
   });
-  // From here on, the results of checks for updates are ignored.
+  // In this phase, `checkForUpdate` ignores the result of a check that is still running.
   change({ phase: "downloading", percent: 0, failure: null });
   try {
     if (!(await call("check_install_location")).ok) throw new Problem(t("update.installLocationBlocked"));
