@@ -2,7 +2,10 @@ import { focusManager, MutationCache, QueryCache, QueryClient } from "@tanstack/
 import { failureText } from "./account/reporter";
 import { watchAttention } from "./watched";
 
-/** The cache of what the views have read. Failures are reported here and shown by the views. */
+/**
+ * The cache of what the views have read. It reports unexpected failures to Korvel's service. The views show
+ * the failures to the user.
+ */
 export const queries = new QueryClient({
   queryCache: new QueryCache({
     // Report only the key's first part. The others may hold a phone number, a folder or search words.
@@ -24,7 +27,8 @@ export const queries = new QueryClient({
   },
 });
 
-// Refetch on focus too: on a desktop, a window is often visible long before the user comes back to it.
+// Queries with `refetchOnWindowFocus` also refetch when a visible window gets the focus, not only when a
+// hidden one appears. On a desktop, a window is often visible long before the user comes back to it.
 focusManager.setEventListener((look) => watchAttention(() => look()));
 
 /** Reads everything again that a payment may have changed. */

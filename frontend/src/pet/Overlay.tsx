@@ -34,7 +34,8 @@ export function Overlay() {
     try {
       await call("set_desktop_pet_dragging", { dragging: true, source: "pet" });
       await call("start_desktop_pet_dragging", { source: "pet" });
-      // Watch the window's position: while the desktop moves the window, the page gets no mouse events.
+      // While the desktop moves the window, the page gets no mouse events, not even when the button is
+      // released. So the drag counts as finished once the window stands still.
       await putDown((direction) => (dragged.current = direction));
       await call("set_desktop_pet_dragging", { dragging: false, source: "pet" });
     } catch (error) {
@@ -106,8 +107,8 @@ function useTasks(): PetState {
     const ends = [
       on("korvel://codex-rollout", (event) => {
         tasks.fromCodex(event);
-        // Send the panel's content even if it is unchanged: after switching the pet on, the panel is still
-        // hidden.
+        // Send the panel's content even if it hasn't changed, because that also shows the panel's window. The
+        // window is still hidden if the pet has only just been switched on.
         tell(true);
         if (!tasks.knowsTitle(event.threadHash)) learn(event.threadId, event.threadHash).catch(console.error);
       }),

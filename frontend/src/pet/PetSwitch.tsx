@@ -6,7 +6,7 @@ import { ownWindow } from "../shell";
 import { classes } from "../ui/classes";
 import { Switch } from "../ui/fields";
 
-/** The switch that shows Mibo on the desktop, or hides it. */
+/** The switch that shows or hides Mibo, the pet on the desktop. */
 export function PetSwitch() {
   const [on, setOn] = useState<boolean | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
@@ -32,7 +32,8 @@ export function PetSwitch() {
     }
   };
   return (
-    // Invisible until the state is known, but it takes up its space, so that nothing above it moves.
+    // The switch is invisible until the page knows whether the pet is on. Its space stays reserved, so that
+    // nothing moves when the switch appears.
     <div className={classes("px-0.5 min-[900px]:px-1.5", on === null && "invisible")}>
       <div className="flex items-center justify-between gap-2 py-2">
         <span aria-hidden className="hidden truncate min-[900px]:inline">

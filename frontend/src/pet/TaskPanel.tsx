@@ -16,7 +16,10 @@ const looks: Record<TaskState, { Icon: typeof CircleCheck; colour: string }> = {
   failure: { Icon: CircleAlert, colour: "text-danger" },
 };
 
-/** The panel with Codex's tasks. The native side sizes its window by the heights that are set here. */
+/**
+ * The panel with Codex's tasks. If you change the height of an element here, also change `task_panel_height`
+ * in the native code, which computes the height of the panel's window.
+ */
 export function TaskPanel() {
   const [panel, setPanel] = useState<DesktopPetTaskPanelSnapshot | null>(null);
   useEffect(() => {

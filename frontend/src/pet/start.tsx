@@ -4,10 +4,11 @@ import "../styles.css";
 import { Overlay } from "./Overlay";
 import { TaskPanel } from "./TaskPanel";
 
-/** Starts the page of the pet's window or of the window with its tasks. */
+/** Starts the page of one of two windows: the pet itself, or the panel with Codex's tasks. */
 export function startPet(kind: "pet" | "pet-tasks") {
   startTheme();
-  // The window is transparent, and exactly as large as what the page draws.
+  // This class turns off scrolling. The window is exactly as large as its content, so scroll bars would cover
+  // the content.
   document.documentElement.classList.add("see-through");
   createRoot(document.getElementById("root")!).render(kind === "pet" ? <Overlay /> : <TaskPanel />);
 }

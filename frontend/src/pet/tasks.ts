@@ -18,7 +18,10 @@ interface Task {
   threadHash: string | null;
   startedAtMs: number;
   updatedAtMs: number;
-  /** The task is known from a rollout file, so the end of a request isn't the end of the task. */
+  /**
+   * One of Codex's rollout files records this task. The file also records the task's end, so a request that
+   * succeeds doesn't finish the task.
+   */
   codexOwned: boolean;
 }
 
@@ -132,8 +135,8 @@ export class Tasks {
   }
 
   /**
-   * Returns after how many milliseconds the pet or its panel changes without a new event, or null if neither
-   * does.
+   * Returns how many milliseconds remain until a finished task disappears from the panel, or the pet stops
+   * showing a task's result. Returns null if neither will happen.
    */
   nextChangeMs(nowMs: number): number | null {
     const ends = [...this.tasks.values()]

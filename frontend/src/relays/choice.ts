@@ -3,10 +3,13 @@ import { session } from "../session/session";
 import { StoredText } from "../watched";
 import { type Injections, readInjections, writeInjections } from "./injection";
 
-// Each user chooses which services answer Codex. The choices are in the page's local storage; views follow
-// them with `storedTexts`.
+// Each user chooses who answers Codex's requests: Korvel's service, or relay services that the user has
+// added. The choices are in the page's local storage. Views watch `storedTexts` to notice changes.
 
-/** "exclusive": one service answers all requests. "inject": the model chosen in Codex decides which one. */
+/**
+ * "exclusive": one service answers all of Codex's requests. "inject": Codex's menu has models of several
+ * services, and each request goes to the service that offers the chosen model.
+ */
 export type RelayMode = "exclusive" | "inject";
 
 /** The relay service that the user has chosen instead of Korvel's service. */

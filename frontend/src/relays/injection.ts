@@ -12,7 +12,7 @@ export interface Injection {
   modelReasoning: Record<string, ModelReasoning>;
 }
 
-/** What each relay service adds to Codex's menu, by the service's key. */
+/** What each relay service adds to Codex's menu, by the service's short name (`slugKey`). */
 export type Injections = Record<string, Injection>;
 
 /** All reasoning efforts that Codex knows, from the quickest to the most thorough. */
@@ -33,8 +33,9 @@ export const modelNames = (value: unknown): string[] => [
 ];
 
 /**
- * Reads the stored choice, also in older formats. Version 2 stored the names of each relay service's own
- * models. Before that, it was a list of Korvel's models that the relay service offered.
+ * Reads what each relay service adds to Codex's menu of models. Also reads two older formats. Version 2
+ * stored only the names of each relay service's own models. The first format stored which models of Korvel's
+ * service each relay service offered.
  */
 export function readInjections(stored: unknown): Injections {
   const { version, providers } = Object(stored);
@@ -75,7 +76,7 @@ export function writeInjections(injections: Injections): string {
   return Object.keys(providers).length ? JSON.stringify({ version: 3, providers }) : "";
 }
 
-/** Leaves out services that add nothing, and "korvel", which isn't a relay service. */
+/** Leaves out relay services that add nothing to Codex's menu, and "korvel", which isn't a relay service. */
 const withoutEmpty = (injections: Injections): Injections =>
   Object.fromEntries(
     Object.entries(injections).filter(

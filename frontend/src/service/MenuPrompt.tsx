@@ -9,8 +9,8 @@ import { useWatched, watchAttention } from "../watched";
 import { korvelService } from "./control";
 
 /**
- * Offers to restart the ChatGPT application if it doesn't know the newest models, once no other dialog is
- * open.
+ * The ChatGPT application contains a copy of Codex, whose menu shows new models only after a restart. If
+ * models are missing in that menu, offers to restart the application as soon as no other dialog is open.
  */
 export function MenuPrompt() {
   const pending = useWatched(menuChanges.pending);
@@ -27,7 +27,7 @@ export function MenuPrompt() {
       if (document.visibilityState === "visible" && !openDialogs.get().length)
         setOffered([...menuChanges.pending.get().keys()]);
     };
-    // Ignore failures: the next change of the window or of the open dialogs tries again.
+    // Ignore failures: `look` runs again when the window gets the focus, or a dialog opens or closes.
     const handle = () => void look().catch(() => {});
     handle();
     const undo = [openDialogs.watch(handle), watchAttention(handle)];

@@ -15,7 +15,7 @@ import { korvelService } from "./control";
 import { type Risk, risks } from "./gateNotices";
 import { olderSetupNotice } from "./migration";
 
-/** Shows the service's notices and questions, one at a time. */
+/** Shows notices and questions about Korvel's service, one at a time. */
 export function ServiceDialogs() {
   const { phase } = useWatched(korvelService.state);
   const notice = useWatched(olderSetupNotice);

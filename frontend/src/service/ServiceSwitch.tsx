@@ -15,7 +15,7 @@ const dots = {
   failed: "bg-danger",
 };
 
-/** The service's state and its switch, shown beside every view. A click on the state opens the details. */
+/** Shows whether Korvel's service is on, and the switch for it. A click on the text opens the details. */
 export function ServiceSwitch() {
   const state = useWatched(korvelService.state);
   const { look, title, short = title } = summaryOf(state);

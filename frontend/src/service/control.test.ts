@@ -69,7 +69,9 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   expect([state().enabled, storedEnabled()]).toEqual([true, true]);
 });
 
-/** Ways in which a start can fail. Each time, the page says why, and Codex works with its own account. */
+/**
+ * Reasons why the service can't be switched on. The page shows the reason, and Codex uses its own account.
+ */
 test.each<[string, () => void, string]>([
   [
     "the service can't be reached at the first start",
@@ -179,7 +181,7 @@ test("a session that ends in the middle ends the start without a word", async ()
   service.answer("GET /api/relay/config", refusal(401, "unauthorized", "请重新登录"));
   expect(await korvelService.start()).toBe("cancelled");
   expect([session.get().phase, state().phase, state().failure]).toEqual(["expired", "starting", null]);
-  // Wait long enough: ending the session first loads Zelvo's code.
+  // Allow ten seconds: the clean-up first has to load the code that disconnects phones.
   await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1), 10_000);
   expect(codex.requestsGoTo).toBe("elsewhere");
 });

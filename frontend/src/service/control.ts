@@ -151,7 +151,7 @@ class ServiceControl {
       const revision = this.revision;
       let seen = await this.ownership();
       if (this.isActive() && (seen === "otherKorvel" || seen === "linkDrift")) {
-        // The other program may not have finished writing the file, so look again.
+        // The other program may still be writing Codex's configuration, so look again after a pause.
         await pause(secondLookMs);
         if (revision !== this.revision) return;
         seen = await this.ownership();
@@ -169,12 +169,12 @@ class ServiceControl {
     if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(permit);
   }
 
-  /** Returns the address of Korvel's service and the key for it, even while the service is off. */
+  /** Returns the address and API key of Korvel's service. Also works while Codex doesn't use the service. */
   async serviceConfig(): Promise<RelayConfig> {
     return (this.lastServiceConfig = withActiveRoute(this.lastServiceConfig ?? (await readServiceConfig())));
   }
 
-  /** Gets a new key for this computer, which makes the old one invalid. */
+  /** Gets a new API key for this computer from Korvel's service. The old API key becomes invalid. */
   async refreshKey() {
     await this.settled();
     const permit = serviceGate.capture();
@@ -188,7 +188,10 @@ class ServiceControl {
     void this.followWorkspace();
   }
 
-  /** Updates Codex's team tools after the user has selected another workspace. */
+  /**
+   * Installs or removes the tools with which Codex can ask the user's team. Call this after the user has
+   * selected another workspace.
+   */
   followWorkspace() {
     return syncTeamTools(this.isActive() ? this.lastServiceConfig!.apiKey : null);
   }
@@ -204,8 +207,9 @@ class ServiceControl {
   }
 
   /**
-   * If the service is being started or stopped, waits for the end, because that may still use old settings.
-   * Returns whether the service is on afterwards. Throws `Cancelled` if the user signs out.
+   * Waits until the service is no longer starting or stopping. Call this before applying changed settings,
+   * because a start that is under way may have read the old ones. Returns whether the service is on
+   * afterwards. Throws `Cancelled` if the user signs out.
    */
   async settled(): Promise<boolean> {
     const permit = serviceGate.captureForSession();
@@ -313,7 +317,8 @@ class ServiceControl {
     try {
       const status = await call("read_relay_status");
       this.update({ status });
-      // Without a network, keep Korvel's provider: Codex waits, as it does while Korvel is closed.
+      // If only the network is missing, leave Codex configured for Korvel. Codex's requests then wait until
+      // the service can start.
       if (failure instanceof RelayOfflineError && status.configOwner === "desktop") return;
       if (status.configOwner === "desktop") await this.disconnect(permit);
       else await permit.write(() => call("stop_codex_proxy_cmd"));
@@ -337,7 +342,8 @@ class ServiceControl {
     }
     if (seen === "ours" || seen === "unknown") return;
 
-    // Only stop the proxy. Codex's configuration stays as the other program has written it.
+    // Another program or the user has changed Codex's configuration. Keep that change, and only stop the
+    // proxy.
     const transition = serviceGate.transition();
     this.revision++;
     try {
@@ -370,7 +376,10 @@ const upstreamOf = ({ baseUrl, apiKey }: RelayConfig): ProxyUpstreamConfig => ({
   label: null,
 });
 
-/** Replaces the service's address by that of the network route in use, which accepts Codex's requests too. */
+/**
+ * Korvel's service can be reached through several addresses. Returns `serviceConfig` with the address that
+ * the page uses at the moment.
+ */
 function withActiveRoute(serviceConfig: RelayConfig): RelayConfig {
   const origin = routes.view.get().state?.origin;
   return origin ? { ...serviceConfig, baseUrl: `${origin}/v1` } : serviceConfig;

@@ -5,12 +5,16 @@ import { StoredText } from "../watched";
 import { localPort } from "./rules";
 
 /**
- * In earlier versions, Codex used Korvel's service directly. Users who come from such a version are told once
- * that Codex now needs this application: "pending" until they have read it, then "seen".
+ * In earlier versions, Codex sent its requests directly to Korvel's service. Now the requests go through this
+ * application, which has to be running. Users of such a version get a notice about that. The stored text is
+ * "pending" until they have read the notice, then "seen".
  */
 export const olderSetupNotice = new StoredText("korvel.proxyRequiredNotice.v1", "");
 
-/** Checks whether an earlier version has set up Codex. Must run before the configuration is replaced. */
+/**
+ * Checks whether an earlier version of Korvel has set up Codex. Call this before changing Codex's
+ * configuration.
+ */
 export async function noticeOlderSetup() {
   if (["pending", "seen"].includes(olderSetupNotice.get())) return;
   // Ignore failures: users can work without having read the notice.

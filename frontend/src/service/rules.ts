@@ -17,8 +17,9 @@ export function localPort(address: string | null): number | null {
 }
 
 /**
- * Returns whether Codex's configuration still leads to our proxy although the service is off, because Korvel
- * ended too early. A configuration with another port belongs to another running Korvel.
+ * Returns whether Codex's configuration still leads to our proxy although the service is off. That happens if
+ * Korvel ends before it has restored the configuration. A configuration with another port belongs to another
+ * running Korvel.
  */
 export const isLeftBehind = (status: RelayStatus | null, port: string | null) =>
   status?.configOwner === "desktop" && port !== null && localPort(status.baseUrl) === storedPort(port);

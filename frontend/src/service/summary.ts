@@ -11,7 +11,7 @@ interface Summary {
   text: string;
   /** An additional text, shown in a smaller font. */
   note?: string;
-  /** The label of the button that helps, or null if there is nothing to do. */
+  /** The label of the button for what the user can do next, or null if there is no button. */
   action: string | null;
 }
 
@@ -77,12 +77,16 @@ export function summaryOf(state: ServiceState): Summary {
   };
 }
 
-/** Returns the text for a configuration that couldn't be restored, with the reason and the consequence. */
+/**
+ * Returns a text that says why Codex's configuration couldn't be restored, and that Codex can't work
+ * meanwhile.
+ */
 export const restoreFailureText = (reason: string) =>
   t("service.leftover", { reason: reason.replace(/。$/, "") });
 
 function noteOf(state: ServiceState) {
-  // If Korvel can't read Codex's configuration file, neither can Codex, which then doesn't start.
+  // If Korvel can't read Codex's config.toml, Codex can't either. So this note asks the user to correct the
+  // file.
   if (state.status?.configReadable === false) return t("provision.unreadableNote");
   if (codexWaits(state)) return t("provision.waitingNote");
   return t(state.failure?.offline ? "provision.offlineNote" : "provision.failedNote");

@@ -8,7 +8,8 @@ import { olderSetupNotice } from "./migration";
 
 /**
  * Switches the service on. Fails if `stillWanted` returns false in the meantime. After a failure, the switch
- * in the page returns to its old position, unless Codex waits for the service.
+ * in the page returns to its old position. But if only the network is missing, and Codex is already set up to
+ * use the service, the switch stays on.
  */
 export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
@@ -46,7 +47,9 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
   }
 }
 
-/** Switches the service off. If Codex uses the service or waits for it, asks the user first. */
+/**
+ * Switches the service off. Asks the user first if Codex is using the service, or waiting for it to start.
+ */
 export async function switchOff(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { phase } = korvelService.state.get();

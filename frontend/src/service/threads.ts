@@ -21,8 +21,9 @@ export function useEarlierThreads() {
 export const earlierThreadsSeen = new StoredText("korvel.earlierConversationsSeen", "");
 
 /**
- * Returns how many threads Codex doesn't list although the service is off. Korvel moves them to the provider
- * that Codex uses now, once Codex no longer has them open.
+ * Returns how many threads Codex doesn't list after the service was switched off, because they still belong
+ * to Korvel's provider. Korvel moves these threads to the provider that Codex uses now, as soon as they are
+ * no longer open in Codex.
  */
 export function useThreadsLeft(): number {
   const isOff = useWatched(korvelService.state).phase === "stopped";

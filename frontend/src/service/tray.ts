@@ -10,7 +10,7 @@ import { session, workspaceId } from "../session/session";
 import { useWatched } from "../watched";
 import { switchWorkspace } from "./workspace";
 
-/** Refresh even while the window is closed, because the tray's menu can still be opened. */
+/** Options for queries whose data the tray's menu shows. They refresh even while the window is closed. */
 const always = {
   refetchInterval: 60_000 + Math.random() * 30_000,
   refetchIntervalInBackground: true,
@@ -19,7 +19,10 @@ const always = {
 const show = (account: TrayAccount | null) =>
   call("set_tray_account", { account }).catch(reportFrom("tray.account"));
 
-/** Keeps the account in the tray's menu, and with it the page's figures, up to date. */
+/**
+ * Keeps the account's data in the tray's menu up to date. The page shows the same data, so this refreshes the
+ * page too.
+ */
 export function useTrayAccount() {
   const { current } = useWatched(session);
   const selected = useWatched(workspaceId);

@@ -25,7 +25,8 @@ export function runService(): () => void {
       korvelService.lookAtOwnership().catch(reportFrom("service.ownership"));
   };
   const startWhenOnline = () => {
-    // Don't start while the user is asked whether to stop: the answer would be ignored.
+    // Don't start the service while a dialog asks the user whether to switch it off. After a start, the
+    // user's answer would be ignored.
     if (!isAskingToStop()) void korvelService.startWhenOnline();
   };
   const lookAtHealth = () => {

@@ -24,7 +24,7 @@ export async function switchWorkspace(id: string, view: ViewKey = "overview") {
   try {
     await request("POST", "/api/workspace/active", { body: { workspaceId: id, deviceId: await deviceId() } });
   } catch (error) {
-    // Only report a failure: on this computer, the switch works anyway, because each request names its
+    // Only report a failure. This computer uses the new workspace anyway, because each request names its
     // workspace.
     reportFrom("workspace.switch")(error);
   }

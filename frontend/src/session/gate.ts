@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 import { oneByOne } from "../waiting";
 
-/** Thrown by a permit that is no longer valid, to end the work that needs it. Never reported or shown. */
+/** Thrown to end work that is no longer wanted, for example after signing out. Never reported or shown. */
 export class Cancelled extends Error {
   override name = "Cancelled";
   constructor() {
@@ -9,24 +9,31 @@ export class Cancelled extends Error {
   }
 }
 
-/** Allows native writes until the service is switched on or off, or the user signs out. */
+/**
+ * Allows changes to the proxy and to Codex's configuration. Every permit becomes invalid when the user signs
+ * out. Most permits also become invalid when Korvel's service is switched on or off.
+ */
 export interface WritePermit {
   isValid(): boolean;
   /** Throws `Cancelled` if the permit is no longer valid. */
   check(): void;
-  /** Runs a native write after all earlier ones. Throws `Cancelled` if the permit has become invalid. */
+  /**
+   * Calls `run`, which changes the proxy or Codex's configuration, after all earlier changes have ended.
+   * Throws `Cancelled` if the permit has become invalid.
+   */
   write<Result>(run: () => Promise<Result>): Promise<Result>;
 }
 
 export interface Transition extends WritePermit {
-  /** Returns false once another transition has begun, or the gate was opened or closed. */
+  /** Returns false once the service is being switched on or off again, or a user has signed in or out. */
   isLatest(): boolean;
   finish(): void;
 }
 
 /**
- * Guards the native writes that depend on whether the service is on. None of them runs while the service is
- * being switched, or after the session has ended. The gate is open while a user is signed in.
+ * Hands out permits for changing the proxy and Codex's configuration. When Korvel's service is switched on or
+ * off, permits from `capture` become invalid, so that other changes don't interfere. The gate is open while a
+ * user is signed in. Closing it ends all permits.
  */
 export class ServiceGate {
   private revision = 0;
@@ -55,14 +62,14 @@ export class ServiceGate {
   }
 
   /**
-   * Returns a permit that is valid until the gate is closed, even while the service is switched on or off.
+   * Returns a permit that is valid until the user signs out, even while the service is switched on or off.
    */
   captureForSession(): WritePermit {
     const closings = this.closings;
     return this.permit(() => this.enabled && this.closings === closings);
   }
 
-  /** Begins to switch the service on or off. The returned permit is valid until the gate is closed. */
+  /** Begins to switch the service on or off. The returned permit is valid until the user signs out. */
   transition(): Transition {
     const revision = ++this.revision;
     this.transitioning = true;
@@ -76,7 +83,10 @@ export class ServiceGate {
     };
   }
 
-  /** Runs a write after all earlier ones, even if the gate is closed, as at the end of a session. */
+  /**
+   * Runs a change after all earlier ones, without a permit. For example, signing out restores Codex's
+   * configuration in this way.
+   */
   readonly writeAnyway = oneByOne();
 
   private permit(isValid: () => boolean): WritePermit {

@@ -58,8 +58,8 @@ export async function storedSession(): Promise<Session | null> {
 }
 
 /**
- * Stores the session, or deletes it if `value` is null. Returns false if that fails: it then lasts for this
- * run only.
+ * Stores the session for Korvel's next start, or deletes the stored one if `value` is null. Returns false if
+ * that fails.
  */
 export function storeSession(value: Session | null): Promise<boolean> {
   const write = async () => {

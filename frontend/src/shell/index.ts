@@ -1,6 +1,7 @@
 import { shell } from "./transport";
 
-// Runs one of the shell's own operations. The native side decides by `key` which windows may use it.
+// Runs a basic operation of the native side, such as "window|set_title". Some windows may only run a few of
+// these operations.
 const run = <Result>(key: string, args?: object) => shell().invoke(`plugin:${key}`, args) as Promise<Result>;
 
 export const invoke = (name: string, args?: object) => shell().invoke(name, args);
@@ -11,7 +12,9 @@ export const showMainWindow = () => emit("korvel://show-main-window");
 
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json };
 
-/** Gives access to a file of the settings store. With `autoSave`, every change is written by itself. */
+/**
+ * Gives access to a settings file. With `autoSave`, every change is saved at once. Otherwise, call `save`.
+ */
 export function settingsFile(file: string, { autoSave }: { autoSave: boolean }) {
   let loading: Promise<null> | undefined;
   const loaded = () =>
@@ -72,7 +75,10 @@ interface Size {
   height: number;
 }
 
-/** The window that shows this page. `setSize` takes logical pixels, the queries return physical ones. */
+/**
+ * The window that shows this page. `setSize` takes logical pixels. Returned positions and sizes are in
+ * physical pixels.
+ */
 export const ownWindow = {
   setSize: (size: Size) => run<null>("window|set_size", size),
   center: () => run<null>("window|center"),

@@ -12,7 +12,10 @@ interface Props {
   failureText: (error: unknown) => string;
 }
 
-/** Shown when the account is in use on as many computers as allowed. The user chooses the one to sign out. */
+/**
+ * Shown when the account is already signed in on as many computers as allowed. The user chooses one of these
+ * computers, which is then signed out.
+ */
 export function DeviceDialog({ limit, onConfirm, ...rest }: Props) {
   const [chosen, setChosen] = useState(limit.devices[0]?.deviceId ?? "");
   return (

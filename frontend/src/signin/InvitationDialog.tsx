@@ -6,7 +6,7 @@ import { TextField } from "../ui/fields";
 
 interface Props {
   phone: string;
-  /** A notice from the service about invitations. */
+  /** A text about invitations that the account service has sent for the user. */
   notice?: string | null;
   failure: string | null;
   onSubmit: (code: string) => Promise<void>;

@@ -27,8 +27,8 @@ export function SignIn({ expired }: { expired: boolean }) {
   const phoneField = useRef<HTMLInputElement>(null);
   const codeField = useRef<HTMLInputElement>(null);
   const asked = useRequirement(typed.phone);
-  // Prefer the requirement that the service sent when it checked the code: it may differ from the first
-  // answer.
+  // `asked` is the account service's first answer on whether an invitation code is required. If the service
+  // has sent a newer answer since then, use the newer one.
   const form: rules.Form = { ...typed, requirement: typed.requirement ?? asked };
   const { phone, requirement } = form;
   const change = (next: Partial<rules.Form>) => setForm((now) => ({ ...now, ...next }));
@@ -56,7 +56,10 @@ export function SignIn({ expired }: { expired: boolean }) {
     }
   };
 
-  /** Proves the phone number to the service. Then signs in, or asks for what the service still needs. */
+  /**
+   * Signs in with the account service. If an invitation code is missing, or another computer has to be signed
+   * out first, opens a dialog for that.
+   */
   const verify = async (proof: Parameters<typeof service.verify>[0]) => {
     change({ running: "verifying" });
     setFailure(null);
@@ -193,7 +196,9 @@ export function SignIn({ expired }: { expired: boolean }) {
   );
 }
 
-/** Asks the service what it requires for a phone number, once the user has stopped typing. */
+/**
+ * Asks the account service whether a phone number needs an invitation code, once the user has stopped typing.
+ */
 function useRequirement(phone: string): rules.Form["requirement"] {
   const [settled, setSettled] = useState("");
   useEffect(() => {
@@ -210,7 +215,7 @@ function useRequirement(phone: string): rules.Form["requirement"] {
   return data ?? (isFetching ? "asking" : error ? "failed" : null);
 }
 
-/** Warns that Codex still depends on Korvel although nobody is signed in, and offers to change that. */
+/** Warns that Codex's configuration couldn't be restored after signing out. Offers to try again. */
 function RestoreFailure() {
   const reason = useWatched(restoreFailure);
   const [busy, setBusy] = useState(false);

@@ -52,7 +52,7 @@ test("why WorkBuddy can't answer is told, after what is being asked", async () =
   await screen.findByRole("dialog", { name: "WorkBuddy 现在无法使用你的模型", description: "端口被占用" });
 
   service.answer("POST /api/relay/revoke", {});
-  // A message that still waits is dropped when its user signs out.
+  // This message has to wait until the open dialog is closed. Signing out discards both.
   act(() => void tell({ title: "下一条" }));
   await act(signOut);
   expect(screen.queryByRole("dialog")).toBeNull();
@@ -100,8 +100,8 @@ test("a session that the service ended closes the gate and stops the proxy", asy
   await expect(request("GET", "/api/announcements")).rejects.toThrow();
   expect([session.get(), permit.isValid()]).toEqual([{ phase: "expired", current: null }, false]);
 
-  // If the user signs in again at once, the old session's clean-up runs first, and doesn't stop the new
-  // service.
+  // If the user signs in again at once, the clean-up after the old session must still come first. Otherwise,
+  // it would undo what the new session has set up for Codex.
   signIn({ ...current, token: "t2" });
   await serviceGate.capture().write(async () => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1));
   expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);

@@ -24,8 +24,8 @@ import { within } from "../waiting";
 const revokeLimitMs = 8_000;
 
 /**
- * Why Codex's configuration couldn't be restored when the user signed out, or null. Codex can't work until
- * that has succeeded.
+ * Why Codex's configuration couldn't be restored when the user signed out, or null. Until the configuration
+ * is restored, Codex can't work.
  */
 export const restoreFailure = new Watched<string | null>(null);
 
@@ -56,13 +56,16 @@ function enter(next: Session) {
   });
 }
 
-/** Tells the native side who is signed in, because Korvel's models in WorkBuddy work for that user. */
+/**
+ * Tells the native side who is signed in. WorkBuddy, another AI agent on this computer, can use Korvel's
+ * models with that user's account.
+ */
 const tellWorkBuddy = (current: Session | null) =>
   call("workbuddy_session", current ? { ownerUserId: current.user.id, sessionToken: current.token } : {});
 
 let leaving = false;
 
-/** Signs the user out. The service revokes this computer's key, and Codex gets its own settings back. */
+/** Signs the user out. This revokes the computer's API key and restores Codex's own configuration. */
 export async function signOut() {
   leaving = true;
   serviceGate.close();
@@ -84,7 +87,8 @@ async function expireSession() {
   serviceGate.close();
   const phonesGone = attempt("expired.zelvo", stopStandby);
   const left = leave("expired");
-  // Queue this write at once: if the user signs in again, the new session's writes must come after it.
+  // Queue the clean-up of Codex's configuration now, before the user can sign in again. Otherwise, the
+  // clean-up could undo what the new session has set up.
   const stopped = stopService("expired", phonesGone);
   await attempt("expired.workbuddy", () => tellWorkBuddy(null));
   await stopped;
@@ -121,7 +125,7 @@ async function stopService(during: string, before?: Promise<unknown>) {
 }
 
 /**
- * Tries again to restore Codex's own configuration, which still leads to Korvel although nobody is signed in.
+ * Restores Codex's own configuration. Used if Codex is still set up for Korvel although nobody is signed in.
  */
 export const restoreCodex = () => stopService("restoreCodex");
 

@@ -3,7 +3,7 @@ import { t } from "../i18n";
 
 export interface Requirement {
   inviteRequired: boolean;
-  /** A notice from the service about invitations. */
+  /** A text about invitations that the account service has sent for the user. */
   notice?: string | null;
 }
 
@@ -15,7 +15,7 @@ export interface Device {
   createdAt?: string | null;
 }
 
-/** The account is in use on as many computers as allowed. */
+/** Sent by the account service if the account is already signed in on as many computers as allowed. */
 export interface DeviceLimit {
   maxDevices: number;
   devices: Device[];
@@ -25,9 +25,9 @@ export interface DeviceLimit {
 export interface Form {
   phone: string;
   code: string;
-  /** What the service requires for this phone number. Null until it is asked. */
+  /** Whether this phone number needs an invitation code. Null until the account service has been asked. */
   requirement: Requirement | "asking" | "failed" | null;
-  /** An invitation code that the service has accepted, and the phone number for which it did. */
+  /** An invitation code that the account service has accepted. It is only valid for this phone number. */
   invitation: { code: string; phone: string } | null;
   /** The user has closed the invitation dialog without entering a code. */
   dismissed: boolean;

@@ -7,7 +7,7 @@ import { Notice } from "./Notice";
 
 interface Props {
   title: string;
-  /** The text of the action's button. It names what will happen: "删除", never "确定". */
+  /** The text of the action's button. It names what will happen: "删除" (delete), never just "确定" (OK). */
   action: string;
   /** The text of the button while the action runs. */
   running?: string;
@@ -19,7 +19,8 @@ interface Props {
   /** The action can't be undone. */
   danger?: boolean;
   /**
-   * The dialog opens by itself. No button gets the focus, so that a key meant for the page can't press it.
+   * The dialog opens without a click of the user. No button gets the focus then, because a user who is typing
+   * in the page could press a focused button by accident.
    */
   opensByItself?: boolean;
   /** The action changes nothing, so the user may close the dialog while it runs. */
@@ -31,7 +32,8 @@ interface Props {
 }
 
 /**
- * A dialog for one action, with what the user reads or fills in first. The action closes it after success.
+ * A dialog with a button that runs `onAction`. The children are the text and the fields above the button.
+ * After success, `onAction` itself has to close the dialog.
  */
 export function ActionDialog({
   title,

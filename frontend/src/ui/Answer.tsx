@@ -12,7 +12,7 @@ interface Props<Data> {
   query: UseQueryResult<Data>;
   /** The title of the message when the query fails. */
   failed: string;
-  /** A further button, beside the one for trying again. */
+  /** An additional button in the message about a failed query, beside the one for trying again. */
   instead?: ReactNode;
   /** The text while the account service can't be reached. */
   offline?: string;

@@ -6,7 +6,7 @@ interface Bar {
   /** Shown below the bar if there is room. */
   label: string;
   value: number;
-  /** Describes the bar in one line, for screen readers and for the pointer. */
+  /** Describes the bar in one line, for screen readers and for the bar's tooltip. */
   text: string;
   /** Further details, shown below that line. */
   details?: ReactNode;

@@ -3,7 +3,7 @@ import { classes } from "./classes";
 
 interface Props {
   title?: ReactNode;
-  /** Shown to the right of the title: a button or a state. */
+  /** Shown to the right of the title, for example a button or a badge. */
   action?: ReactNode;
   className?: string;
   children: ReactNode;

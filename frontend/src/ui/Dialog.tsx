@@ -15,10 +15,14 @@ interface Props {
   actions?: ReactNode;
   wide?: boolean;
   /**
-   * Keeps the dialog open when the user clicks on a notification. For dialogs that notifications point to.
+   * A click on a system notification closes all open dialogs except those with `stays`. Set it if such a
+   * notification announces this dialog.
    */
   stays?: boolean;
-  /** Screen readers read this out when the dialog opens, except lists without the role "none". */
+  /**
+   * When the dialog opens, screen readers read this text out. They skip lists, unless a list has the role
+   * "none". In wide dialogs and dialogs with input fields, they only read the first paragraph.
+   */
   children?: ReactNode;
 }
 

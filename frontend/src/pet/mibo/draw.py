@@ -159,7 +159,7 @@ def frame(pose):
     return shadow + pose.behind + moved
 
 
-# ---- Objects in Mibo's scenes
+# ---- Objects that are drawn around the pet
 
 
 def sparkle(x, y, size, colour=TEAL_LIGHT):

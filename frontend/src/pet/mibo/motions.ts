@@ -1,4 +1,4 @@
-/** A motion of Mibo. Its frames are one row of atlas.webp, which draw.py draws. */
+/** A motion of Mibo, the pet. Its frames are one row of the picture atlas.webp, which draw.py draws. */
 interface Motion {
   row: number;
   /** How long each frame stays, in ms. */
@@ -42,8 +42,8 @@ interface Frame {
 const deadZone = 0.08;
 
 /**
- * Returns the frame in which Mibo looks in this direction, or null for straight ahead. There are frames for
- * sixteen directions, clockwise from the top.
+ * Returns the frame in which the pet looks in this direction, or null for straight ahead. There are frames
+ * for sixteen directions, clockwise from the top.
  */
 export function lookingAt({ x, y }: { x: number; y: number }): Frame | null {
   if (Math.hypot(x, y) < deadZone) return null;
@@ -66,8 +66,8 @@ export class Player {
   }
 
   /**
-   * Plays a motion as soon as the current one can end. With `atOnce`, doesn't wait: the caller is showing
-   * something else, so no motion is cut off.
+   * Plays a motion as soon as the current one can end. With `atOnce`, the new motion begins immediately. Only
+   * use `atOnce` while the player's frames aren't shown, because it cuts off the current motion.
    */
   play(name: MotionName, now: number, atOnce = false) {
     if (name === this.motion) return;
@@ -99,7 +99,9 @@ export class Player {
     return interruptible === true || this.column >= frames.length - exitFrames;
   }
 
-  /** Goes on to the next frame or motion. Returns whether the new frame may be over already. */
+  /**
+   * Goes on to the next frame or motion. Returns true if the time of the new frame may also be over already.
+   */
   private advance(now: number): boolean {
     if (this.next && this.canLeave()) {
       this.begin(this.next, now);
