@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
 
-/** Returns whether a CSS media query matches, and follows changes. */
+/** Returns whether a CSS media query matches. Renders the component again when that changes. */
 export function useMedia(query: string): boolean {
   const watch = (changed: () => void) => {
     const list = window.matchMedia(query);

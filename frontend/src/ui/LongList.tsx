@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 
 interface Props {
-  /** The approximate height of an item in pixels, until one is drawn and measured. */
+  /** The approximate height of an item in pixels. Used for items that haven't been drawn and measured yet. */
   itemHeight: number;
   /** Arranges the items, for example in columns. */
   className?: string;
@@ -9,7 +9,7 @@ interface Props {
   children: ReactNode[];
 }
 
-/** The number of items in a part. It fills whole rows of two, three or four columns. */
+/** The number of items that are drawn together. 36 items fill whole rows of two, three or four columns. */
 const perPart = 36;
 const nearby = "1000px";
 
@@ -52,7 +52,7 @@ function Part({ first, whole, className, children, ...props }: Props & { first: 
       // Don't remove the items if one of them has the focus, which would be lost.
       setNear(entry!.isIntersecting || element.contains(document.activeElement));
     };
-    // The page scrolls inside `main`, not in the window.
+    // The page scrolls inside `main`, so the observer must watch that element instead of the window.
     const observer = new IntersectionObserver(look, { root: element.closest("main"), rootMargin: nearby });
     observer.observe(element);
     return () => observer.disconnect();

@@ -4,7 +4,7 @@ import { classes } from "./classes";
 import { useDismissal } from "./dismissal";
 
 interface MenuProps {
-  /** Draws the button that opens the menu, and must pass it these `props`. */
+  /** Draws the button that opens the menu. The button must get these `props`. */
   trigger: (props: { onClick: () => void; "aria-expanded": boolean; "aria-haspopup": "menu" }) => ReactNode;
   /** Whether the menu opens above or below its button. */
   side: "above" | "below";
@@ -57,7 +57,7 @@ export function Menu({ trigger, side, children }: MenuProps) {
 
 interface ItemProps {
   icon?: ReactNode;
-  /** For items that offer a choice: whether this one is selected. */
+  /** Whether this option is selected. Undefined if the item is an action, not an option. */
   checked?: boolean;
   onClick: () => void;
   children: ReactNode;

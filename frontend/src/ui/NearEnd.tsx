@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 
 interface Props {
-  /** How far below the visible part of the page the list's end may be, in pixels. */
+  /** `onReach` is called when the list's end is this close to the visible part of the page, in pixels. */
   distance: number;
   onReach: () => void;
 }
@@ -22,7 +22,7 @@ export function NearEnd({ distance, onReach }: Props) {
         observer.disconnect();
         latest.current();
       },
-      // The page scrolls inside `main`, not in the window.
+      // The page scrolls inside `main`, so the observer must watch that element instead of the window.
       { root: element.closest("main"), rootMargin: `${distance}px` },
     );
     observer.observe(element);

@@ -23,7 +23,8 @@ export function Notice({ tone = "neutral", action, className, children }: Notice
   const { look, Icon } = tones[tone];
   return (
     <div
-      // Not the role "status": screen readers would leave the notice out when they read out a dialog.
+      // Don't use the role "status". When a dialog opens, screen readers read out its text, but leave out
+      // elements with that role.
       {...(tone === "danger" ? { role: "alert" } : { "aria-live": "polite" })}
       className={classes("flex items-start gap-2.5 rounded-lg px-3.5 py-2.5", look, className)}
     >

@@ -8,7 +8,7 @@ interface Props {
   /** One sentence about what the user can do here. */
   intro?: ReactNode;
   actions?: ReactNode;
-  /** Goes back from a page that is part of another one. */
+  /** Called by the back button, which is only shown if this is set. */
   onBack?: () => void;
   children: ReactNode;
 }

@@ -20,7 +20,7 @@ export function QrCode({ label, text }: { label: string; text: string }) {
   );
 }
 
-/** Returns an SVG path with a rectangle for each run of dark modules in a row. */
+/** Returns an SVG path in which dark squares that are side by side form one rectangle. */
 function outline(text: string) {
   const { size, data } = create(text, { errorCorrectionLevel: "M" }).modules;
   let path = "";

@@ -2,16 +2,16 @@ import { type ReactNode, useEffect, useRef } from "react";
 import { t } from "../i18n";
 
 interface Props {
-  /** The key under which the height is stored. */
+  /** The name under which the content's last height is stored. */
   heightKey: string;
-  /** The height to reserve as long as none is stored. The default suits a list that is often empty. */
+  /** The height to reserve while no height is stored yet. The default is the height of an empty list. */
   firstHeight?: number;
   /**
-   * The children only replace the usual content for a while, as an error message does. Their height isn't
-   * stored.
+   * Whether the children only replace the usual content for a while, as an error message does. If so, their
+   * height isn't stored.
    */
   temporary?: boolean;
-  /** Shown while there are no children, instead of grey lines. */
+  /** Shown while the content is loading. The default is a placeholder of grey lines. */
   outline?: ReactNode;
   children: ReactNode | undefined;
 }
@@ -19,7 +19,7 @@ interface Props {
 /** The height of an empty list. */
 const emptyHeight = 184;
 
-/** Reserves the last known height for content that is still being read, so that nothing below jumps. */
+/** While content is loading, reserves its last known height, so that nothing below it jumps. */
 export function ReservedSpace({ heightKey, firstHeight = emptyHeight, temporary, outline, children }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const storageKey = `korvel.height.${heightKey}`;

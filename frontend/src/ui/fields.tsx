@@ -13,7 +13,8 @@ const box =
   "h-9 w-full rounded-lg border bg-surface px-3 text-ink transition-colors placeholder:text-ink-faint " +
   "focus:border-accent focus:outline-2 focus:outline-offset-0 focus:outline-accent/25 disabled:opacity-60";
 
-// A problem fits into the gap between two fields of a form (`gap-5`), so nothing below jumps when it appears.
+// Moves an error text into the gap between two fields of a form (`gap-5`), so that nothing below jumps when
+// the error appears.
 const inGap = "-mb-5";
 
 interface FieldProps {

@@ -13,8 +13,8 @@ interface Question {
   /** What a "yes" does can't be undone. */
   danger?: boolean;
   /**
-   * The question appears by itself. No button gets the focus, so that a key meant for the page can't answer
-   * it.
+   * The question appears by itself, maybe while the user is typing. No button gets the focus, so that the
+   * user can't answer by accident.
    */
   opensByItself?: boolean;
 }
@@ -44,7 +44,10 @@ export function closeQuestion(yes = false) {
   question?.answer(yes);
 }
 
-/** Closes the open question and drops waiting messages, because their user has signed out. */
+/**
+ * Closes the open question, and drops the messages of `tell` that are waiting for it to close. Called when
+ * the user is signed out.
+ */
 export function forgetQuestions() {
   forgotten++;
   closeQuestion();

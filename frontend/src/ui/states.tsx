@@ -36,10 +36,10 @@ export function Empty({ icon, title, action, children }: EmptyProps) {
 
 interface FailedProps {
   title: string;
-  /** The message of the failure. */
+  /** Says what went wrong. Shown below the title. */
   reason?: string;
   onRetry?: () => void;
-  /** Further buttons. */
+  /** More buttons, shown after the retry button. */
   children?: ReactNode;
 }
 

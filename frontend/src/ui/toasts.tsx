@@ -17,7 +17,7 @@ interface Toast {
 
 const shownForMs = 5000;
 const most = 3;
-/** Warnings and errors stay until the user closes them: they may be read late, or copied. */
+/** Warnings and errors stay until the user closes them, so that there is time to read and copy them. */
 const stays = ({ tone }: Pick<Toast, "tone">) => tone === "warn" || tone === "danger";
 const dots: Record<Tone, string> = {
   neutral: "bg-ink-faint",
@@ -56,8 +56,8 @@ const open = (region: HTMLElement | null) => {
 };
 
 /**
- * Shows the toasts over everything, inside the uppermost dialog, where they can be clicked. Rendered once in
- * the page.
+ * Shows the toasts over everything else. While a dialog is open, nothing outside of it can be clicked, so the
+ * toasts are drawn inside the uppermost dialog. Rendered once in the page.
  */
 export function Toasts() {
   const shown = useWatched(toasts);

@@ -116,7 +116,7 @@ export default function ApiKeys() {
   );
 }
 
-/** The address that other programs need besides the key. */
+/** Shows the address of Korvel's API, which other programs need in addition to an API key. */
 function Address() {
   useWatched(routeView);
   const address = `${originInUse()}/v1`;
@@ -159,7 +159,7 @@ function CreateDialog({
   );
 }
 
-/** Shows a new key. It can't be read again later. */
+/** Shows a new API key. The user must save it now, because it is never shown again. */
 function SecretDialog({ secret, onClose }: { secret: string; onClose: () => void }) {
   return (
     <Dialog

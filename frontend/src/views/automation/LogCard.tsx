@@ -25,7 +25,7 @@ const looks: Record<Level, { colour: string; Icon: LucideIcon }> = {
   info: { colour: "text-ink-faint", Icon: CircleDot },
 };
 
-/** The log of what other programs have done through the command line, with the newest entry at the end. */
+/** The log of what other programs have done with the `korvel` command. The newest entry is at the end. */
 export function LogCard({ entries }: { entries: OperationLog[] }) {
   const [heard, setHeard] = useState<OperationLog[]>([]);
   useEffect(() => on("desktop-cli-log", (entry) => setHeard((known) => merged(known, [entry]))), []);

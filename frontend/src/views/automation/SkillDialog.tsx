@@ -11,7 +11,10 @@ import { TextArea } from "../../ui/fields";
 import { Notice } from "../../ui/Notice";
 import { skillRequest } from "./rules";
 
-/** Copies a text that makes an AI application write a skill for the user. */
+/**
+ * Asks the user for an idea for a skill, which is a set of instructions for AI applications. Then copies a
+ * prompt that makes such an application write the skill.
+ */
 export function SkillDialog({ onClose }: { onClose: () => void }) {
   const [wish, setWish] = useState("");
   const material = useQuery({

@@ -65,7 +65,7 @@ interface Action {
 
 interface CardProps {
   status: DesktopCliStatus;
-  /** Runs a command that returns the new status. If it fails, the card says so. */
+  /** Calls `run`, which must return the new status. If `run` fails, `failure` says why. */
   act: (run: Action["run"]) => Promise<unknown>;
   busy: boolean;
   failure: string | null;
@@ -81,7 +81,7 @@ const Failure = ({ text }: { text: string | null }) =>
 function AccessCard({ status: { enabled, installed, cliPath }, act, busy, failure }: CardProps) {
   const change = (enabled: boolean) =>
     act(() => call("set_desktop_cli_enabled", { enabled })).catch(() => {
-      // Ignore failures: the card shows them.
+      // Nothing to do: the card already shows the error.
     });
   return (
     <Card className="py-3">

@@ -1,13 +1,19 @@
 import { knownText, type PlainText, t } from "../../i18n";
 import type { OperationLog, SkillMaterial } from "../../native/contract";
 
-/** Returns the command for a terminal: the quoted path of the launcher, and the arguments. */
+/**
+ * Returns a terminal command that runs the program at `path`. The path is quoted, because it may contain
+ * spaces.
+ */
 export function commandLine(path: string, args: string): string {
   if (path.endsWith(".cmd")) return `& '${path.replaceAll("'", "''")}' ${args}`;
   return `'${path.replaceAll("'", "'\\''")}' ${args}`;
 }
 
-/** Returns the text that asks an AI application to write a skill for the user. */
+/**
+ * Returns a prompt that asks an AI application to write a skill, which is a set of instructions for such
+ * applications. `wish` is the user's idea for the skill.
+ */
 export function skillRequest({ cliPath, skillPath, content }: SkillMaterial, wish: string): string {
   return t("cli.skillRequest", {
     cliPath,
@@ -31,7 +37,7 @@ export function merged(known: OperationLog[], more: OperationLog[]): OperationLo
   return [...all.values()].sort((a, b) => a.atMs - b.atMs).slice(-mostEntries);
 }
 
-/** The texts for methods that change something, by the names in src/app/commandLine/methods.ts. */
+/** What the log says about commands that change something. src/app/commandLine/methods.ts runs them. */
 const actions: Record<string, PlainText> = {
   "desktop.service.start": "cli.action.start",
   "desktop.service.stop": "cli.action.stop",
@@ -60,7 +66,7 @@ const levels: Record<string, Level> = {
 };
 export const levelOf = ({ status }: OperationLog): Level => levels[status] ?? "info";
 
-/** Returns the texts of an entry, as they are shown and copied. */
+/** Returns the texts of a log entry, for the page and for copying. */
 export function linesOf(entry: OperationLog) {
   const { id, atMs, method, task, exitCode } = entry;
   const command = task ? ` (${task.command})` : "";

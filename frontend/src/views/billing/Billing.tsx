@@ -25,7 +25,10 @@ import { buy, plansQuery } from "./service";
 import { TeamShelves } from "./Team";
 import { UpgradeDialog } from "./UpgradeDialog";
 
-/** The shop for plans, credit and a team's seats. `target` is the tab to open, or "boost" for that dialog. */
+/**
+ * The shop for plans, credit and a team's seats. `target` is the tab to open. If it is "boost", the dialog
+ * that sells higher usage limits opens.
+ */
 export default function Billing({ target }: ViewProps) {
   const { team } = useWorkspace();
   const [order, setOrder] = useState<OpenOrder | null>(null);
@@ -116,7 +119,10 @@ function Status({ subscription, balance, onBoost }: StatusProps) {
   );
 }
 
-/** The tab that the user has chosen. It is ignored once the view is opened with another `target`. */
+/**
+ * The tab that the user has chosen while the shop was open with `target`. The choice is ignored once the shop
+ * is opened with another `target`.
+ */
 interface Choice extends ViewProps {
   tab: string;
 }
@@ -145,7 +151,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
     value: group.key,
     label: holds(group, current) ? t("billing.ownTab", { name: group.label }) : group.label,
   }));
-  // Without any plans, show a single tab, which says why there are none.
+  // If there are no plans to show, add a tab that says why.
   const options = tiers.length ? tiers : [{ value: "", label: t("billing.tabPlans") }];
   return (
     <>
@@ -168,7 +174,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
             failed={t("sub.failed")}
             offline={t("sub.offline")}
             heightKey="plans"
-            // Reserve more height if a plan is running: that adds a notice, and a line below each button.
+            // Users with a paid plan also see a notice and a line below each button, so reserve more height.
             firstHeight={current && !subscription?.isTrial ? 374 : 290}
           >
             {(plans) =>

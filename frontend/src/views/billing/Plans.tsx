@@ -75,7 +75,10 @@ export function GroupPanel({ group, mode, subscription, onBuy, onUpgrade, onBoos
   );
 }
 
-/** Splits the text at its placeholder, because the link is in the middle of the sentence. */
+/**
+ * Says until when the current plan runs. The text is split at its placeholder, because there is a link in the
+ * middle of the sentence.
+ */
 function CurrentBanner({ subscription, onBoost }: { subscription: Subscription; onBoost: () => void }) {
   const boost = "{boost}";
   const text = subscription.expiresAt

@@ -69,7 +69,7 @@ export function Recharge({ team, onBought }: Props) {
   );
 }
 
-/** Shows what the user gets for the amount. */
+/** Shows how many credits the user gets for the typed amount of money. */
 function Worth({ fen }: { fen: number | null }) {
   const model = useQuery(pricingQuery).data?.estimate;
   const worth = fen !== null && model ? worthOf(fen, model.tokensPerCredit) : null;
@@ -91,7 +91,7 @@ function Worth({ fen }: { fen: number | null }) {
 
 const introduced = new StoredText("korvel.rechargeIntro.v1", "");
 
-/** Shown once, before the first recharge: a plan is often the better start. */
+/** Shown once, when the user first wants to buy credit. Explains why a plan is often the better choice. */
 function Introduction() {
   if (useWatched(introduced) === "1") return null;
   const close = () => introduced.set("1");

@@ -95,6 +95,9 @@ export function UpgradeDialog({ target, onPay, onClose }: Props) {
   );
 }
 
-/** Returns the text for a reason. The service may send reasons that this version of the page doesn't know. */
+/**
+ * Returns a text that says why an upgrade isn't possible. The account service may send a `reason` for which
+ * this version of the page has no text.
+ */
 const reasonText = (reason: string) =>
   knownText(`sub.upgrade.reason.${reason}`) ?? t("sub.upgrade.reason.other");

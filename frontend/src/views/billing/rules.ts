@@ -18,7 +18,7 @@ export interface Group {
   plans: Plan[];
 }
 
-/** Groups the plans by tier, in the order in which the service sends them. */
+/** Groups the plans by tier. The tiers keep the order in which the account service sends them. */
 export function groupsOf(plans: Plan[]): Group[] {
   const groups = new Map<string, Group>();
   for (const plan of plans) {
@@ -113,7 +113,10 @@ export function rechargeFen(typed: string): number | null {
   return fen >= leastRecharge && Number.isSafeInteger(fen) ? fen : null;
 }
 
-/** Estimates how much a model writes for an amount: in characters, and in conversations of usual length. */
+/**
+ * Estimates how much text a model writes for the given amount of money. The result is given in characters,
+ * and in conversations of average length.
+ */
 export function worthOf(fen: number, tokensPerCredit: number) {
   const characters = (fen * 100 * tokensPerCredit) / 281;
   const talks = characters / 2500;
@@ -183,7 +186,7 @@ export function seatOrder({ operation, seats, months, end }: SeatOrder, now = Da
 /** Returns the bonus for buying seats: a tenth of the price, which goes into the team's wallet. */
 export const bonusOf = (fen: number) => Math.round(fen / 10);
 
-/** Returns the key of the text that says for whom a plan's seats are meant. */
+/** Returns the i18n key of the text that says for whom a plan's seats are meant. */
 export function seatRole({ tier, name }: Plan) {
   const text = `${tier ?? ""} ${name}`.toLowerCase();
   const has = (...words: string[]) => words.some((word) => text.includes(word));

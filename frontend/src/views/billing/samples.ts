@@ -41,7 +41,10 @@ const samplePayments: PaymentRecord[] = (
   ...record,
 }));
 
-/** Every order counts as paid when the page asks for its state the second time. */
+/**
+ * Fills the fake account service with samples. It reports an order as paid when the page asks for the order's
+ * state the second time.
+ */
 export default function fill(_: FakeBridge, service: FakeService) {
   const orders = new Map<string, { amountFen: number; looks: number }>();
   const sell = (amountFen: number) => {

@@ -86,7 +86,7 @@ export interface BoostPreview {
   expiresAt: string;
   currentCap5h: number;
   currentCap1w: number;
-  /** The limits with one more pack. */
+  /** The usage limits after the user has bought one more boost pack. */
   afterCap5h: number;
   afterCap1w: number;
   boostPacksOwned: number;

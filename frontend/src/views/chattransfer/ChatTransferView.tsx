@@ -20,7 +20,7 @@ type Screen =
   | { name: "receiving"; offer: LanTransferOffer }
   | { name: "cleanup" };
 
-/** Sends threads to a phone and receives them from it, and deletes archived ones. */
+/** Sends Codex's threads to a phone, receives threads from a phone, and deletes archived threads. */
 export default function ChatTransferView() {
   const accountId = useWatched(session).current?.user.id ?? "";
   const threads = useQuery({

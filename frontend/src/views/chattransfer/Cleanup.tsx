@@ -63,8 +63,9 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
     try {
       const ids = threads.map(({ id }) => id);
       const result = await call("delete_codex_archives", { ids });
-      // If nothing has failed, remove all `ids` from the list except those of forked threads. `deletedIds`
-      // lacks threads that the user has taken out of the archive in the meantime.
+      // `deletedIds` lacks threads that the user has just taken out of the archive, but the list must not
+      // show them any more either. So if nothing has failed, remove all `ids` except those of forked threads,
+      // which Codex keeps.
       const isWhole = !result.failed && !result.cancelled;
       const gone = isWhole ? ids.filter((id) => !result.forkedIds.includes(id)) : result.deletedIds;
       client.setQueryData<ArchiveScan>(scanQuery.queryKey, (scan) => scan && withoutDeleted(scan, gone));
@@ -189,7 +190,7 @@ function outcomeOf(
   return { text: failed.message + (deleted ? t("cleanup.partly", values) : "") + kept, tone: "danger" };
 }
 
-/** Says whether Codex can delete threads here. The details are folded away if it can. */
+/** Says whether the installed Codex can delete threads. If it can, the details are folded away at first. */
 function Environment({ env }: { env: EnvCheck }) {
   const [open, setOpen] = useState(!env.ready);
   const tool = env.codexBundled ? "cleanup.tool.bundled" : "cleanup.tool.separate";

@@ -17,7 +17,7 @@ interface Props {
   onCancel: () => void;
 }
 
-/** Asks in which folder the thread continues, and imports it. */
+/** Asks in which folder Codex should work when the user continues the thread. Then imports the thread. */
 export function ImportDialog({ item, onImported, onCancel }: Props) {
   const { preview } = item;
   const [folder, setFolder] = useState((preview?.suggestedWorkDirExists && preview.suggestedWorkDir) || "");

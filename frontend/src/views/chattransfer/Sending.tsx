@@ -12,7 +12,7 @@ interface Props {
   offer: LanTransferOffer;
   threads: readonly TransferThread[];
   onDone: () => void;
-  /** Goes back to the list, with the same threads selected. */
+  /** Cancels the transfer, and lets the user change the selection of threads. */
   onReselect: () => void;
 }
 

@@ -28,7 +28,7 @@ const withThreads = (group: ProjectGroup, threads: ArchiveItem[]): ProjectGroup 
   totalBytes: bytesOf(threads),
 });
 
-/** Returns the scan without the threads that were deleted. */
+/** Returns `scan`, the list of archived threads, without those that were deleted. */
 export function withoutDeleted(scan: ArchiveScan, ids: readonly string[]): ArchiveScan {
   const gone = new Set(ids);
   const projects = scan.projects
@@ -58,11 +58,13 @@ export type Sorting = "size" | "recent" | "name";
 export interface View {
   search: string;
   sorting: Sorting;
-  /** "" for all, "p:" and a project's folder, or "k:" and a kind of group. */
+  /**
+   * Which threads to show: "" for all, "p:/home/ann/shop" for a project, "k:temporary" for a kind of folder.
+   */
   filter: string;
 }
 
-/** Returns the view. Removes its filter if that is a project that has no threads any more. */
+/** Removes a filter that selects a project without any threads left. Otherwise returns the view unchanged. */
 export function fittingView(view: View, projects: readonly ProjectGroup[]): View {
   const isThere = projects.some(({ cwd }) => view.filter === `p:${cwd}`);
   return isThere || !view.filter.startsWith("p:") ? view : { ...view, filter: "" };
@@ -118,7 +120,7 @@ export function memoryLine(threads: readonly ArchiveItem[]): {
   return { text: t("cleanup.confirm.memoryMerged"), tone: "accent" };
 }
 
-/** Names the threads that weren't deleted, because other threads that were forked from them need them. */
+/** Names the threads that Codex has kept because other threads were forked from them. */
 export function keptLine(forked: readonly ArchiveItem[]): string {
   if (!forked.length) return "";
   const names = forked.slice(0, 5).map(({ title }) => `「${shortName(title || t("cleanup.untitled"))}」`);

@@ -21,7 +21,7 @@ export function transferTime(ms: number): string {
   return `${day} ${two(at.getHours())}:${two(at.getMinutes())}`;
 }
 
-/** Returns how many minutes a code is still valid, but at least 1. */
+/** Returns how many minutes the QR code for a transfer is still valid, but at least 1. */
 export const minutesLeft = (expiresAt: number, now: number) =>
   Math.max(1, Math.ceil((expiresAt - now) / 60_000));
 

@@ -24,7 +24,7 @@ export function DefaultModel({ model, provider }: { model: ModelDigest; provider
   const chosen = changed ?? expected;
   const models = options.data?.models ?? [];
   const known = models.find(({ id }) => id === chosen.model);
-  // Offer no efforts if the configuration file names a model that isn't in Codex's menu.
+  // If the chosen model isn't in Codex's menu, its reasoning efforts are unknown, so offer none.
   const offered = known?.efforts ?? [];
   const choose = (selection: CodexModelSelection) => {
     const same = selection.model === expected.model && selection.effort === expected.effort;

@@ -139,10 +139,13 @@ export function brokenText({ config, fault }: Snapshot): string {
   return t(config.readable ? "codexConfig.notText" : "codexConfig.unreadable");
 }
 
-/** Returns the number of the line that `fault` names. */
+/** Returns the line number in `fault`, a syntax error like "第 3 行第 5 个字符：…". */
 export const faultyLine = (fault: string) => Number(/\d+/.exec(fault)?.[0]);
 
-/** Returns the whole snapshot as plain text, for the support. Its secrets are masked already. */
+/**
+ * Returns the snapshot of Codex's configuration as plain text, which the user can send to the support team.
+ * The snapshot's secrets are masked already.
+ */
 export function diagnosticsOf(snapshot: Snapshot, link: Link, appVersion: string): string {
   const { codexHome, baseUrl, activeProvider, hasApiKey, managedStatus, env, config, auth } = snapshot;
   const { level, source, issues } = managedStatus;

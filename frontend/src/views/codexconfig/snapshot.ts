@@ -20,8 +20,8 @@ export const snapshotQuery = queryOptions({
 });
 
 /**
- * Returns the syntax error in "config.toml". It is in the error message that we get when we try to list
- * Codex's projects. The snapshot doesn't contain it if Korvel has never written the file.
+ * Returns the syntax error in "config.toml", which the snapshot may lack. The command that lists Codex's
+ * projects reads that file too, and its error message contains the syntax error.
  */
 const findFault = () =>
   call("list_codex_projects").then(

@@ -33,14 +33,14 @@ const looks: Record<Verdict, { colours: string; icon: React.ReactNode }> = {
   },
 };
 
-/** Returns a text without placeholders. The cast tells TypeScript that the key has none. */
+/** Returns the text for `key`. The cast tells TypeScript that the text has no placeholders to fill in. */
 const plain = (key: Text) => t(key as "check.title");
 
 export function CheckCard() {
   const { run, start, refreshKey } = useSelfCheck();
   const { facts, busy } = run;
   const { phase, failure } = useWatched(korvelService.state);
-  // Why the service has just failed to start. Shown in place of the advice to switch it on.
+  // Why Korvel's service has just failed to start. Shown instead of the advice to start the service.
   const refused =
     phase === "error" && failure?.during === "starting" && !failure.offline ? failure.text : null;
   const checks = checksOf(facts);
@@ -154,8 +154,8 @@ function Result({ checks, busy }: { checks: CheckResult[]; busy: boolean }) {
 }
 
 /**
- * Lets the user choose between direct connections and the system's proxy, as in the settings. It is repeated
- * here because a wrong choice may be the cause of the problem.
+ * Lets the user choose between direct connections and the system's proxy. The settings offer this choice as
+ * well. It is repeated here because a wrong choice can make the self-check fail.
  */
 function ProxyChoice() {
   const { query, change, mode } = useNetworkProxy();

@@ -15,7 +15,10 @@ import { Row } from "../../ui/Row";
 import { SegmentedControl } from "../../ui/SegmentedControl";
 import { toast } from "../../ui/toasts";
 
-/** Shows the Codex on this computer, and the threads that it had before Korvel. */
+/**
+ * Shows which Codex is installed on this computer. If Codex hides threads because they belong to another
+ * provider, a button makes Codex show them again.
+ */
 export function CodexCard() {
   const { host } = useCodex();
   const app = useQuery(codexAppQuery).data;

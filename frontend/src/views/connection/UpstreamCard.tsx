@@ -10,7 +10,7 @@ const states = ["operational", "degraded", "partial", "major", "maintenance"] as
 type State = (typeof states)[number] | "unknown";
 
 interface UpstreamStatus {
-  /** The worst state among all components. */
+  /** The overall state, which is the worst state among the `components`. */
   indicator: string;
   components: { name: string; state: string }[];
   updatedAt: string | null;

@@ -20,7 +20,7 @@ export interface Run {
   facts: Facts;
   /** The report of `codex doctor`. */
   doctor: CodexDoctorSummary | null;
-  /** Why getting a new key failed. */
+  /** Why Korvel couldn't get a new API key. Null unless that has failed. */
   failure: string | null;
 }
 
@@ -88,7 +88,7 @@ export function useSelfCheck() {
   const { phase } = useWatched(korvelService.state);
   const switching = phase === "starting" || phase === "stopping";
   useEffect(() => {
-    // Don't check while the service is being switched: the results would be wrong afterwards.
+    // Don't check while Korvel's service starts or stops, because the results would soon be out of date.
     if (!switching) void start();
     return () => void latest.current++;
   }, [start, switching]);

@@ -8,7 +8,7 @@ import { checksOf, networkLine } from "./rules";
 
 export const routeName = ({ primary, name }: RouteEntry) => (primary ? t("conn.route.primaryName") : name);
 
-/** Returns the results of the self-check as plain text, for the support. */
+/** Returns the results of the self-check as plain text, which the user can send to the support team. */
 export function diagnosticsOf(
   { atMs, facts, doctor }: Run,
   state: RouteState | null,

@@ -48,8 +48,8 @@ const fine: Facts = {
 const ended = (kind: Completion["kind"]) => ({ completion: { kind, viaProxy: true } });
 
 /**
- * The last text has five verdicts: for the configuration, the connection to the service, the key, the balance
- * or quota, and the model's response.
+ * The last column has five verdicts: on Codex's configuration, the connection to Korvel's service, the API
+ * key, the balance or quota, and the model's response.
  */
 test.each<[string, Facts, string]>([
   ["all is well", {}, "ok ok ok ok ok"],

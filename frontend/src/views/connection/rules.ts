@@ -68,7 +68,10 @@ export const completionDirect = (status: number | null, gate?: string, rawError?
 
 /** What the self-check has found so far. Undefined means not known yet, null means unreadable. */
 export interface Facts {
-  /** Codex uses a relay service, so a rejected key or an empty balance isn't Korvel's. */
+  /**
+   * Whether Codex's requests go to another provider instead of Korvel. If so, a rejected key or an empty
+   * balance is a problem with that provider.
+   */
   usesRelayService?: boolean;
   hasKorvelKey?: boolean | null;
   status?: RelayStatus | null;
@@ -80,7 +83,10 @@ export interface Facts {
   systemProxy?: SystemProxyInfo | null;
   /** The environment variables name a proxy, which takes precedence over the system's. */
   environmentProxy?: boolean | null;
-  /** Set if a Codex that the user starts sends its requests to another proxy instead of Korvel's. */
+  /**
+   * Set if environment variables make Codex send its requests to another proxy instead of Korvel's. Says how
+   * the user can correct that.
+   */
   detour?: CodexDetour | null;
 }
 

@@ -22,7 +22,7 @@ import { shortTime } from "./rules";
 import { statusTone } from "./status";
 
 interface Props {
-  /** The id of the application to show first. */
+  /** The id of the requested invoice that the list highlights and scrolls to. */
   first: string | null;
   onClose: () => void;
 }
@@ -143,7 +143,7 @@ function DownloadButton({
         defaultPath: fileName?.trim() || t("invoices.fileName", { id: id.slice(0, 8) }),
         filters: [{ name: "PDF", extensions: ["pdf"] }],
       })
-      // Ignore failures: without a destination, nothing is downloaded.
+      // If the file dialog fails, download nothing, as if the user had cancelled the dialog.
       .catch(() => null);
     if (destination) await call("download_invoice_pdf", { url, destination });
   };

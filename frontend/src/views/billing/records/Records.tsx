@@ -33,7 +33,7 @@ export function Records({ title, includeRedeem = true }: Props) {
   const [choosing, setChoosing] = useState(false);
   const [chosen, setChosen] = useState<string[]>([]);
   const [applying, setApplying] = useState(false);
-  // The folder of invoices is open if this isn't null. A text is the id of the application to show first.
+  // Null while the list of requested invoices is closed. If this is an id, the list highlights that invoice.
   const [folder, setFolder] = useState<true | string | null>(null);
 
   const entries = entriesOf(payments.data ?? [], (includeRedeem && redeems.data) || []);

@@ -16,7 +16,10 @@ import { statusTone } from "./status";
 
 interface PaymentProps {
   payment: PaymentRecord;
-  /** Whether the payment is chosen. Null if it can't be, undefined while the user isn't choosing. */
+  /**
+   * Whether the user has selected the payment for an invoice. Null if the payment can't be invoiced,
+   * undefined while the user isn't selecting payments.
+   */
   ticked?: boolean | null;
   onTick: () => void;
   onInvoice: (application: string) => void;

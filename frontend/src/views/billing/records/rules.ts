@@ -25,7 +25,10 @@ export function shortTime(at: string): string {
 export const shortOrder = (orderId: string) =>
   orderId && !orderId.startsWith("team-seat-bonus-") ? orderId.slice(0, 8) : null;
 
-/** Returns whether the payment can be put on an invoice: the money must have arrived and not be refunded. */
+/**
+ * Returns whether the user can request an invoice for the payment. The money must have arrived, must not have
+ * been refunded, and must not be on an invoice yet.
+ */
 export const invoiceable = (payment: PaymentRecord) =>
   payment.status === "paid" &&
   payment.method === "alipay" &&
@@ -34,7 +37,7 @@ export const invoiceable = (payment: PaymentRecord) =>
   !payment.refundedFen &&
   !payment.invoiceStatus;
 
-/** Chooses a payment, or removes it from the chosen ones. Adds nothing if an invoice can't hold more. */
+/** Adds a payment to those selected for an invoice, or removes it. Adds nothing if the invoice is full. */
 export function toggled(ticked: string[], id: string, most: number): string[] {
   if (ticked.includes(id)) return ticked.filter((each) => each !== id);
   return ticked.length < most ? [...ticked, id] : ticked;
