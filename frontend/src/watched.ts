@@ -72,7 +72,7 @@ export function runWhile(
   };
 }
 
-/** Increases whenever a stored text changes. For views that follow several of them. */
+/** Increases whenever any `StoredText` changes. Views watch this if they show several stored texts. */
 export const storedTexts = new Watched(0);
 
 /** A text in the page's local storage. Its value is `fallback` while nothing is stored. */

@@ -7,7 +7,7 @@ import type {
   TimelineRecord,
 } from "../native/contract";
 
-/** A change in Zelvo's database that phones should learn of. */
+/** A change to the stored data about phones' tasks. Phones should be told about it. */
 export type Change =
   | { kind: "event"; event: TimelineRecord }
   | { kind: "operation"; operation: OperationRecord }
@@ -19,7 +19,7 @@ type Follower = (change: Change) => void;
 
 const followers = new Set<Follower>();
 
-/** Tells all followers about a change. If one of them fails, the others and the caller go on. */
+/** Calls all followers with a change. If one of them throws, the others are still called. */
 export function publish(change: Change) {
   for (const follower of [...followers])
     try {
@@ -29,7 +29,7 @@ export function publish(change: Change) {
     }
 }
 
-/** Tells `follower` of every change, until the returned function is called. */
+/** Calls `follower` with every change, until the returned function is called. */
 export function followChanges(follower: Follower): () => void {
   followers.add(follower);
   return () => void followers.delete(follower);

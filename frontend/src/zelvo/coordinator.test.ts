@@ -56,7 +56,7 @@ const turn = (clientOperationId: string, threadId: string, more: Partial<TurnReq
   ...more,
 });
 
-/** Waits until Codex was started for `count` messages, and returns the latest runner. */
+/** Waits until `count` fake Codex processes have begun a turn, and returns the latest process. */
 const working = (count: number) =>
   vi.waitFor(() => {
     const begun = runners.filter(({ requests }) => requests.some(({ method }) => method === "turn/start"));

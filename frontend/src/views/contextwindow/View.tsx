@@ -153,7 +153,9 @@ function Editor({ setting, windows }: { setting: ContextWindowSetting; windows: 
   );
 }
 
-/** Saves the setting and applies it to a running service. Throws only if the setting isn't saved. */
+/**
+ * Saves the context windows, and applies them at once if Korvel's service is on. Throws only if saving fails.
+ */
 async function saveWindows(config: WindowConfig) {
   await call("save_context_window_setting", { config, menuModels: await readDefaultModels() });
   codexRestart.needed.set("settings");
@@ -170,7 +172,7 @@ async function saveWindows(config: WindowConfig) {
 interface ModelProps {
   model: ModelWindow;
   tokens: number;
-  /** The number of tokens that fills the whole bar. */
+  /** The number of tokens at which the model's bar is full. */
   scale: number;
   threshold: number;
   children: React.ReactNode;

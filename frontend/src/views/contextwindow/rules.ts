@@ -3,8 +3,8 @@ import { t } from "../../i18n";
 import type { ModelWindow, ModelWindows, WindowConfig } from "../../native/contract";
 
 /**
- * What the user has typed: a text for all models, and one for each model. Where a text is empty, Codex
- * decides.
+ * The context windows that the user has typed: one for all models, and one for each model. An empty text
+ * stands for the model's default.
  */
 export interface Form {
   mode: WindowConfig["mode"];
@@ -12,7 +12,7 @@ export interface Form {
   perModel: Record<string, string>;
 }
 
-/** The smallest and the largest number that is allowed. */
+/** The smallest and the largest context window that the user can enter, in tokens. */
 interface Range {
   min: number;
   max: number;
@@ -48,7 +48,10 @@ export const formOf = ({ mode, global, perModel }: WindowConfig): Form => ({
   perModel: Object.fromEntries(Object.entries(perModel).map(([slug, tokens]) => [slug, count(tokens)])),
 });
 
-/** Returns the setting to save: only values of the chosen mode, and only for models that still exist. */
+/**
+ * Returns the setting to save. Depending on the mode, it contains one window for all models, or those of
+ * single models. Models that no longer exist are left out.
+ */
 export function configOf({ mode, global, perModel }: Form, models: readonly ModelWindow[]): WindowConfig {
   if (mode === "global") return { mode, global: typedTokens(global) || null, perModel: {} };
   const set = models.filter(isAdjustable).flatMap(({ slug }) => {

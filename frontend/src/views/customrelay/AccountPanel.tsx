@@ -127,7 +127,7 @@ function Usage({ service, quota }: { service: CustomRelayServiceSummary; quota: 
   );
 }
 
-/** Proves to the native side that the user has confirmed the reset. */
+/** The native code resets an account's usage limits only if it gets this text as the user's confirmation. */
 const agreed = "SPEND_ONE_RATE_LIMIT_CREDIT";
 
 interface ResetProps {
@@ -137,7 +137,8 @@ interface ResetProps {
 }
 
 function ResetDialog({ service, quota, onClose }: ResetProps) {
-  // Repeat a request with an unknown result under the same id: a new id would cost another reset.
+  // If it is unknown whether the last reset succeeded, repeat that reset with the same id. A new id would use
+  // up another one of the account's few resets.
   const requestId = useRef(quota.pendingResetId ?? crypto.randomUUID()).current;
   const { queryKey } = quotaQuery(service.id);
   const reset = async () => {

@@ -33,7 +33,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
 
   useEffect(() => {
     if (!service?.hasApiKey) return;
-    // Ignore failures: the field then stays empty, and saving keeps the old key.
+    // Ignore failures: the field for the API key then stays empty, and saving keeps the stored key.
     void call("read_custom_relay_secret", { ownerUserId: signedInUserId(), id: service.id })
       .then(({ apiKey }) => {
         setStoredKey(apiKey);
@@ -57,7 +57,7 @@ export function EditDialog({ service, onClose, onSaved }: Props) {
     if (saved && service) onSaved(saved);
   };
 
-  // Don't check an unchanged name: an imported one may be longer than what can be typed here.
+  // Check the name only if the user has changed it, because imported names may be longer than allowed here.
   const problem = form.name === stored.name ? null : nameProblem(form.name);
   const field = (name: keyof typeof form) => ({
     value: form[name],

@@ -10,7 +10,7 @@ import { Notice } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
 import { showServices } from "./actions";
 
-/** Imports the services that the user has set up in CC Switch. */
+/** Imports the model services that the user has set up for Codex in CC Switch, another program. */
 export function ImportDialog({ scan, onClose }: { scan: CcSwitchScan; onClose: () => void }) {
   const { candidates, message } = scan;
   const [left, setLeft] = useState<ReadonlySet<string>>(new Set());

@@ -124,7 +124,7 @@ interface OfferedProps {
   onAdd: (model: string) => void;
 }
 
-/** The models that the service offers. A click adds one of them. */
+/** The models that the relay service offers. A click selects a model for Codex's menu. */
 function Offered({ service, search, taken, onAdd }: OfferedProps) {
   const { data, isPending } = useQuery({ ...offeredModelsQuery(service.id), staleTime: 60_000 });
   if (isPending)

@@ -25,7 +25,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Signs in a ChatGPT account: the user types a code into a page of OpenAI. */
+/** Signs in to a ChatGPT account. The dialog shows a code, which the user enters on OpenAI's website. */
 export function SignInDialog({ service, onClose }: Props) {
   const known = queries.getQueryData(relayServicesQuery.queryKey)?.services ?? [];
   const [name, setName] = useState(() => (service ? nameOf(service) : accountName(known.map(nameOf))));

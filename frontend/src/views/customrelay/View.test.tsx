@@ -28,8 +28,8 @@ beforeEach(async () => {
 const click = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
 /**
- * Returns the name of Codex's provider. With the name "OpenAI", Codex lets the service compact long threads,
- * which only Korvel's service can do.
+ * Returns the name of Korvel's provider in Codex's configuration. With the name "OpenAI", Codex asks the
+ * model service to compact long threads, which only Korvel's service can do.
  */
 const providerName = () => bridge.callsOf("apply_relay_config").at(-1)!.config.providerName;
 

@@ -45,7 +45,8 @@ type Open =
 
 /** Lets the user choose what answers Codex: Korvel's service, another service, or a ChatGPT account. */
 export default function CustomRelay() {
-  // `useState` calls this only once, before any row reads its account.
+  // Remember who is signed in when this view opens. `useState` makes sure that this happens only once, and
+  // before the rows read their ChatGPT accounts.
   useState(openAccounts);
   useWatched(storedTexts);
   const mode = relayMode();

@@ -5,10 +5,13 @@ import { session } from "../../session/session";
 const signedIn = () => session.get().current?.user.id;
 let openedBy: string | undefined;
 
-/** Remembers the user for whom the view was opened. */
+/** Remembers who is signed in when the view with the ChatGPT accounts opens. */
 export const openAccounts = () => (openedBy = signedIn());
 
-/** Returns the user whose accounts to use. Throws if another user has signed in since the view was opened. */
+/**
+ * Returns the id of the signed-in user, who owns the ChatGPT accounts in the view. Throws if another user has
+ * signed in since the view was opened.
+ */
 export function accountOwner(): string {
   const user = signedIn();
   if (!user) throw new Problem(t("customRelay.signInFirst"));

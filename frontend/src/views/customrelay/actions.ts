@@ -28,10 +28,10 @@ import { mayUseKorvel } from "./rules";
 export const showServices = (summary: CustomRelaySummary) =>
   queries.setQueryData(relayServicesQuery.queryKey, summary);
 
-/** Shows a message in place of the last one about the service, so that "done" replaces "in progress". */
+/** Shows a message. It replaces the previous one, so that "done" takes the place of "in progress". */
 const tell = (text: string, tone?: Tone) => toast(text, tone, "service");
 
-/** Returns whether the service is off. Changes then take effect at its next start. */
+/** Returns whether Korvel's service is off. Changed settings then take effect when it is switched on. */
 const isOff = () => !korvelService.isActive() && !korvelService.isChanging();
 
 /** Sends Codex's requests to `service`, or to Korvel's service if `service` is null. */
@@ -86,7 +86,7 @@ export async function sort(ids: string[]) {
   }
 }
 
-/** Stores what a service adds to Codex's menu. Null stands for nothing. */
+/** Stores which models of a relay service appear in Codex's menu. If `injection` is null, none do. */
 export function setModels(slugKey: string, injection: Injection | null) {
   const { [slugKey]: _, ...others } = injections();
   setInjections(injection ? { ...others, [slugKey]: injection } : others);
@@ -111,7 +111,7 @@ export async function changeMode(mode: RelayMode) {
   toast(t("catalogInject.switchedExclusive"), "accent");
 }
 
-/** Applies changed settings to the running service. Returns false if the service is off. */
+/** Applies changed settings if Korvel's service is on. Returns false if it is off. */
 async function renewService() {
   const outcome = await applySettings();
   if (outcome === "cancelled") throw new Cancelled();
@@ -135,7 +135,8 @@ export async function applyModels() {
   const isEmpty = !services.some((service) => chosen[service.slugKey] && !isRetired(service));
   // Choosing no models is fine if the menu still has old ones, which have to be removed.
   if (isEmpty && !injectedMenu.get().models) throw new Problem(t("catalogInject.emptyError"));
-  // Apply the settings as well, because the name of Codex's provider depends on the mode.
+  // Update Codex's configuration, too, because Korvel's entry there has another name while several services
+  // answer Codex.
   if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");

@@ -48,7 +48,7 @@ export function KorvelRow({ chosen, busy, onUse }: KorvelProps) {
 interface ServiceProps extends KorvelProps {
   service: CustomRelayServiceSummary;
   moving: boolean;
-  /** The properties of the handle for sorting. Null if there is nothing to sort. */
+  /** The properties of the handle by which the user drags this row. Null if there is only one service. */
   handle: HTMLAttributes<HTMLElement> | null;
   onOpen: (what: "edit" | "signIn" | "models" | "test" | "delete") => void;
   ref: Ref<HTMLLIElement>;

@@ -23,10 +23,7 @@ export function accountName(names: string[]): string {
   return name;
 }
 
-/**
- * Returns whether the user can pay for Korvel's service, which answers for all models that no relay service
- * offers.
- */
+/** Returns whether the user can pay for Korvel's service, with a subscription or from the balance. */
 export const mayUseKorvel = ({ account, subscription }: AccountOverview) =>
   Boolean(subscription?.active) || account.balance.amountFen > 0;
 
@@ -38,7 +35,10 @@ export function duration(seconds: number): string {
     : t("duration.hours", { count: Math.max(1, Math.ceil(seconds / 3_600)) });
 }
 
-/** Returns how much of a usage window is left, and when it is full again. Times are seconds since 1970. */
+/**
+ * Returns how much of an account's usage limit is left, and in how many hours or days the limit starts anew.
+ * `now` is in seconds since 1970.
+ */
 export function windowState({ remainingPercent, limited, resetAt }: QuotaWindow, now: number): string {
   const left = limited
     ? t("oauth.quota.limited")
@@ -48,7 +48,7 @@ export function windowState({ remainingPercent, limited, resetAt }: QuotaWindow,
   return [left, recovers].filter(Boolean).join(" · ") || "—";
 }
 
-/** Returns the account's main windows in one line: "5 小时剩余 72%，7 天剩余 40%". */
+/** Returns what is left of an account's main usage limits: "5 小时剩余 72%，7 天剩余 40%". */
 export function quotaLine({ windows }: QuotaSnapshot, now: number): string {
   return windows
     .filter(({ id }) => id.startsWith("main:"))

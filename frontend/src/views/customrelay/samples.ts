@@ -1,7 +1,10 @@
 import type { FakeBridge } from "../../../test/fakeBridge";
 import type { CustomRelayServiceSummary, QuotaSnapshot } from "../../native/contract";
 
-/** Relay services: one with a key, one with a ChatGPT account, one whose account can no longer sign in. */
+/**
+ * Model services that the user has added: one with an API key, one with a ChatGPT account, and one whose
+ * account can no longer sign in.
+ */
 export const relays: CustomRelayServiceSummary[] = [
   {
     id: "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c",

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 
-// While a row is being moved, only its position on the screen changes. If its element were moved within the
-// page, it would lose the pointer and the focus.
+// While the user moves a row, only its CSS `order` changes. If its element were moved within the page, it
+// would lose the pointer and the focus, and the user couldn't go on moving it.
 
 const clickUntil = 6;
 
@@ -43,7 +43,7 @@ export function useSorting(ids: string[], onSorted: (ids: string[]) => void) {
       if (!pressed.current) return;
       if (!moving && Math.abs(clientY - pressed.current.y) < clickUntil) return;
       const current = moving ?? { id, order: ids, by: "pointer" as const };
-      // The row goes below every other row whose middle is above the pointer.
+      // The dragged row goes below every other row whose middle is above the pointer.
       const above = current.order.filter((other) => {
         const box = rows.current.get(other)?.getBoundingClientRect();
         return other !== id && box && box.top + box.height / 2 < clientY;

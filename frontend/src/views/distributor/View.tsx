@@ -19,7 +19,7 @@ interface Summary {
   unsettledFen: number;
   settledFen: number;
   downlines: number;
-  /** The kinds of codes that this distributor may create. */
+  /** The kinds of redeem codes that this distributor may create. */
   codeKinds: { kind: string; name: string }[];
 }
 

@@ -7,7 +7,7 @@ import { useTiles } from "../../navigation/useTiles";
 import { IconButton } from "../../ui/Button";
 import { Page } from "../../ui/Page";
 
-/** The directory of all features. The side bar shows those in the upper group. */
+/** Lists all features in two groups. Those in the upper group also appear in the side bar. */
 export default function Lab() {
   const [layout, setLayout] = useTiles();
   const drop = (place: (tile: Tile) => typeof layout) => ({

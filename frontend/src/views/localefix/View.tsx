@@ -20,7 +20,7 @@ const warnings = [
   ...["preflight_unknown", "no_traffic"],
 ];
 
-/** Returns the text for an outcome, and how serious it is. */
+/** Returns the message about an attempt to repair the language of ChatGPT's window, and how serious it is. */
 function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: string; tone: Tone } {
   if (ok) return { text: t("netproxy.result.ok"), tone: "accent" };
   const code = (reason === "proxy_not_applied" && systemProxyReason) || reason || "unknown";

@@ -73,7 +73,7 @@ export function ServiceCard() {
   );
 }
 
-/** Returns a text about the service that answers Codex. */
+/** Returns a sentence that says which model service answers Codex. */
 function answersText() {
   if (relayMode() === "inject")
     return t(Object.keys(injections()).length > 0 ? "service.activeMixed" : "service.activeText");

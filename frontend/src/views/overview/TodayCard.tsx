@@ -53,8 +53,8 @@ function Today({ totalTokens, totalCostFen, hourly = [] }: UsageSummary) {
 }
 
 /**
- * Returns how many requests went through the proxy today, or null if there were none. The account service
- * counts only tokens.
+ * Returns how many requests went through Korvel's proxy today, or null if there were none. The proxy counts
+ * them itself, because the account service counts only tokens.
  */
 function useRequestsOfToday(): number | null {
   const { data } = useRollups();

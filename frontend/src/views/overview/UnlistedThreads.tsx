@@ -5,7 +5,7 @@ import { Button } from "../../ui/Button";
 import { Notice } from "../../ui/Notice";
 import { useWatched } from "../../watched";
 
-/** Tells the user about threads that Codex doesn't list at the moment. */
+/** Codex lists only the threads of the provider that it uses. Tells the user how many others there are. */
 export function UnlistedThreads() {
   const earlier = useEarlierThreads().data?.active;
   const seen = useWatched(earlierThreadsSeen);

@@ -2,7 +2,7 @@ import type { UsageSummary } from "../../account/overview";
 
 export interface Runway {
   level: "fine" | "low" | "urgent" | "empty";
-  /** How many days the balance will last, at the average of the days with usage. */
+  /** How many days the balance will last, judging by the average cost of recent days with usage. */
   days: number;
 }
 

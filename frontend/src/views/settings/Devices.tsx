@@ -21,7 +21,7 @@ interface Device extends Computer {
 interface Answered {
   devices: Device[];
   maxDesktopDevices?: number;
-  /** Sent by older versions of the service. */
+  /** Older versions of the account service send this instead of `maxDesktopDevices`. */
   maxDevices?: number;
 }
 

@@ -12,7 +12,10 @@ import { TextField } from "../../ui/fields";
 import { toast } from "../../ui/toasts";
 import { useCountdown } from "../../useCountdown";
 
-/** Changes the phone number. The user proves the old number with a code first, then the new one. */
+/**
+ * Changes the user's phone number. The user enters a code that was sent to the old number, and then one that
+ * was sent to the new number.
+ */
 export function PhoneDialog({ phone, onClose }: { phone: string; onClose: () => void }) {
   const [ticket, setTicket] = useState<string | null>(null);
   const [next, setNext] = useState("");

@@ -24,7 +24,7 @@ const empty: InvoiceTitle = {
 };
 
 interface Props {
-  /** Null for a new title. */
+  /** The invoice title (a recipient's name, tax number and address) to edit. Null for a new one. */
   title: StoredTitle | null;
   onClose: () => void;
   onSaved: () => Promise<unknown>;

@@ -23,7 +23,7 @@ const card =
 
 const grid = "grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] gap-3";
 
-/** A skill in a list. A click anywhere except on its buttons opens it. */
+/** A skill in a list. A click on the card, except on its buttons, opens the skill's details. */
 export function SkillCard({ shown, categories, failure, onOpen, children }: Props) {
   const { skill } = shown;
   const category = categoryOf(shown, categories);
@@ -52,8 +52,8 @@ export function SkillCard({ shown, categories, failure, onOpen, children }: Prop
       <StateHint {...shown} />
       <div className="mt-auto flex min-h-8 items-center gap-3 text-sm text-ink-faint">
         {failure ? (
-          // Show the failure in place of the figures, so that the cards below don't move. The skill's dialog
-          // shows the whole text.
+          // Show the failure in place of the category, downloads and stars, so that the card doesn't grow.
+          // The skill's dialog shows the whole text.
           <p role="alert" className="line-clamp-2 leading-4 text-danger">
             {failure}
           </p>

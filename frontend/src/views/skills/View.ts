@@ -1,6 +1,6 @@
 import { lazy } from "react";
 
-// Loaded only when it is opened, because the view is large.
+// This view is large, so its code is loaded only when the user opens it.
 export default lazy(() => import("./SkillHubView"));
 
 declare module "../../navigation" {

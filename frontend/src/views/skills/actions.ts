@@ -43,7 +43,7 @@ export function useSkillActions() {
 
   return {
     running,
-    /** Returns why the last action failed, if it was with this skill or backup. */
+    /** Returns why the last action failed, or null if it succeeded or concerned another skill or backup. */
     failureOf: (id: string) => (failure?.id === id ? failure.text : null),
     forgetFailure: () => setFailure(null),
 

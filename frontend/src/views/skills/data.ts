@@ -12,7 +12,7 @@ const backupsKey = ["skill-hub-backups"];
 const refresh = (...keys: string[][]) =>
   Promise.all(keys.map((queryKey) => queries.invalidateQueries({ queryKey })));
 
-/** Reads everything again that an action may have changed. */
+/** Reads all data again that changes when a skill is installed, removed or restored. */
 export const refreshSkills = () => refresh(statusKey, installedKey, backupsKey);
 export const refreshBackups = () => refresh(backupsKey);
 export const refreshMarket = () => refresh(["skill-hub-categories"], ["skill-hub-catalog"]);
@@ -61,14 +61,14 @@ export function useInstalled() {
   return { installed, backups };
 }
 
-/** Returns a function that adds a skill's state and its installation, if there is one, to the skill. */
+/** Returns a function that looks up whether a skill is installed on this computer and up to date. */
 export function useShown(
   { status }: ReturnType<typeof useMarket>,
   { installed }: ReturnType<typeof useInstalled>,
 ): (skill: Skill) => Shown {
   return (skill) => {
     const install = installed.data?.find((each) => each.skill.id === skill.id);
-    // While the marketplace is hidden, this query isn't refreshed, so its last answer may be out of date.
+    // Use `status` only while the marketplace is shown. Otherwise it isn't refreshed, and may be out of date.
     const fresh = status.isEnabled ? status.data : undefined;
     const state = fresh?.find(({ id }) => id === skill.id)?.state ?? install?.status.state;
     return { skill, state, install };

@@ -54,7 +54,7 @@ export function matches({ displayName, summary, id }: Skill, search: string) {
 
 export interface Shown {
   skill: Skill;
-  /** Undefined if the marketplace doesn't send enough data to compare the skill with this computer. */
+  /** Whether the skill is installed, up to date or changed. Undefined if that isn't known. */
   state?: SkillState;
   /** Undefined if the skill isn't installed. */
   install?: SkillHubManagedInstall;

@@ -75,7 +75,7 @@ const localSkill: Skill = {
   homepage: "",
 };
 
-/** A marketplace and a computer on which skills can really be installed and removed. */
+/** Makes `bridge` answer like a marketplace, from which the page can install skills and remove them again. */
 export default function fill(bridge: FakeBridge) {
   const installs = new Map(
     (["update_available", "current", "modified"] as const).map((state, i) => [

@@ -58,7 +58,7 @@ function OpenTeam({ team }: { team: Workspace }) {
   const [open, setOpen] = useState<Open | null>(null);
   const close = () => setOpen(null);
 
-  /** Waits for one of the owner's changes, then reads the team again. */
+  /** Waits until a change to the team is saved. Then closes the dialog and reads the team again. */
   const change = async (run: Promise<unknown>) => {
     await run;
     close();

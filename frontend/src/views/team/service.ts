@@ -4,7 +4,7 @@ export interface Member {
   userId: string;
   phone: string;
   role: "owner" | "member";
-  /** The owner's name for the member. */
+  /** The name that the team's owner has given this member, or null. */
   remark: string | null;
 }
 

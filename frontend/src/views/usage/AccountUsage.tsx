@@ -12,7 +12,10 @@ import { Table } from "../../ui/Table";
 import { useWatched } from "../../watched";
 import { chartHeight, NoUsage, Placeholder, Totals } from "./parts";
 
-/** The usage that the account service has counted. `range`: "today", "7d", or "2026-07-01~2026-07-09". */
+/**
+ * Shows how many tokens of Korvel's service were used, and what they cost. `range` is "today", "7d" or two
+ * dates like "2026-07-01~2026-07-09".
+ */
 export function AccountUsage({ range }: { range: string }) {
   const today = range === "today";
   const overview = useOverview();

@@ -46,12 +46,12 @@ const List = ({ requests }: { requests: Request[] }) =>
     </>
   );
 
-/** Returns the latest requests, or null until the earlier ones have been read. */
+/** Returns the latest requests, or null while those from before the view was opened are being read. */
 function useRequests(): Request[] | null {
   const [requests, setRequests] = useState<Request[] | null>(null);
   useEffect(() => {
     const add = (events: ProxyEvent[]) => setRequests((known) => events.reduce(withEvent, known ?? []));
-    // Holds back events that arrive while the earlier ones are being read. Null after that.
+    // Keeps new events until the earlier ones have been read, so that all are added in order. Then null.
     let early: ProxyEvent[] | null = [];
     const stop = on("codex-proxy-event", (event) => (early ? early.push(event) : add([event])));
     call("codex_proxy_recent_events")

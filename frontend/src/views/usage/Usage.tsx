@@ -21,7 +21,7 @@ const ranges = (["today", "7d", "14d", "30d", "custom"] as const).map((value) =>
   label: t(`usage.${value}`),
 }));
 
-/** Shows what was used and what it cost, and the latest requests. */
+/** Shows how many tokens were used and what they cost, and lists the latest requests. */
 export default function Usage() {
   const [range, setRange] = useState<Range | "custom">("7d");
   const [picked, setPicked] = useState<Picked>({ from: "", to: "", picking: "from" });

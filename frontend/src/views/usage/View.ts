@@ -1,7 +1,6 @@
 import { lazy } from "react";
 
-// Loaded only when it is opened, because the view is large and few users open it each day. The build names
-// the view's file after the imported module.
+// This view is large, and few users open it each day. So its code is loaded only when the user opens it.
 export default lazy(() => import("./Usage"));
 
 declare module "../../navigation" {

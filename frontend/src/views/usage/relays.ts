@@ -2,7 +2,7 @@ import type { CustomRelayServiceSummary, UsageRollupDay, UsageRollupLine } from 
 import { nameOf } from "../../relays/services";
 import { datesIn, type Span } from "./dates";
 
-/** The id of Korvel's service, among the ids of relay services. */
+/** The id that stands for Korvel's service. All other ids are those of relay services. */
 export const korvel = "korvel";
 
 export interface Source {
@@ -45,7 +45,10 @@ export interface ModelUsage extends Sums {
 
 export interface RelayUsage extends Sums {
   days: { date: string; tokens: number; requests: number }[];
-  /** All 24 hours, if the range is a single day and its hours were counted. */
+  /**
+   * The usage in each of the 24 hours. Null if the range has several days, or if only whole days were
+   * counted.
+   */
   hours: { hour: number; tokens: number; requests: number }[] | null;
   /** The models, the most used first. */
   models: ModelUsage[];

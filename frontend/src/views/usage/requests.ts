@@ -1,9 +1,9 @@
 import type { ProxyEvent } from "../../native/contract";
 
-/** How many requests the list holds. */
+/** The largest number of requests that the page shows. */
 export const mostShown = 12;
 
-/** A request, as its events have described it so far. */
+/** What the proxy's events have reported about a request so far. */
 export interface Request extends ProxyEvent {
   startedAtMs: number;
   done: boolean;
@@ -23,7 +23,10 @@ const whileRunning: Fields = [
   "tokensOut",
 ];
 
-/** Fields that are final only in the last event. If they are null there, they were never measured. */
+/**
+ * The last event of a request replaces these fields even if it has null for them, because earlier events
+ * contain only preliminary values.
+ */
 const atTheEnd: Fields = [
   "status",
   "failure",
@@ -42,12 +45,14 @@ const only = (event: ProxyEvent, fields: Fields) =>
 const present = (values: object) =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null));
 
-/** Returns the list after one more event, with the newest request first. */
+/**
+ * Adds what an event reports to the list of requests. Returns the new list, with the newest request first.
+ */
 export function withEvent(requests: Request[], event: ProxyEvent): Request[] {
   const { id, kind, atMs } = event;
   const add = (done: boolean) => [{ ...event, startedAtMs: atMs, done }, ...requests].slice(0, mostShown);
 
-  // The proxy starts counting again whenever it is started, so a new request may have the id of an old one.
+  // The proxy numbers its requests from 1 whenever it is started, so two requests may have the same id.
   const same = requests.filter((request) => request.id === id);
   if (kind === "start") return same.some((request) => request.startedAtMs === atMs) ? requests : add(false);
 
@@ -106,7 +111,8 @@ export function failureOf({
     return { code: failure as Reported, remedy: reported[failure as Reported] };
   }
   const code = meaningOf(status ?? 0);
-  // A relay service has its own keys and prices, so Korvel's views can't help.
+  // A relay service has a key and a balance of its own. So these failures get texts of their own, and no link
+  // to the billing of Korvel's service.
   if (upstreamId && (code === "auth" || code === "balance")) return { code: `service_${code}`, remedy: null };
   return { code, remedy: code === "balance" ? "billing" : null };
 }
@@ -148,7 +154,9 @@ export function stagesOf(request: Request): Stage[] | null {
   return [{ name: "prepare", ms: readyMs + upload }, ...waiting, { name: "receive", ms: receive }];
 }
 
-/** Returns the cached part in whole percent: 0 only for nothing, and 100 only for everything. */
+/**
+ * Returns how many percent of the input tokens were cached: 0 only if none were, and 100 only if all were.
+ */
 export function cachedPercent(input: number, cached: number): number {
   const percent = Math.round((100 * Math.min(cached, input)) / input);
   if (percent === 100 && cached < input) return 99;
@@ -161,7 +169,10 @@ export function savedPercent(received: number, sent: number | null): number | nu
   return saved >= 0.05 ? Math.round(100 * saved) : null;
 }
 
-/** Returns whether all successful requests were sent uncompressed: the service then refuses compression. */
+/**
+ * Returns whether all successful requests were sent uncompressed. The page then says that the service doesn't
+ * support compression.
+ */
 export function sentPlain(requests: Request[]): boolean {
   const fine = requests.filter((request) => request.done && !hasFailed(request));
   return fine.length > 0 && fine.every((request) => !request.encoding);

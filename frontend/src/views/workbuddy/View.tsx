@@ -26,7 +26,7 @@ import { boundProviders, mostModels, planOf, type Provider, providersOf } from "
 const statusKey = ["workbuddy", "status"];
 const chosenFolder = () => dialogs.chooseFolder(t("workbuddy.chooseDirectory"));
 
-/** Makes the models that the user has through Korvel available in WorkBuddy. */
+/** Lets WorkBuddy, another AI agent on this computer, use the models that the user has in Korvel. */
 export default function WorkBuddy() {
   // Null stands for the folder where WorkBuddy itself keeps its settings.
   const [folder, setFolder] = useState<string | null>(null);
@@ -52,8 +52,8 @@ export default function WorkBuddy() {
             key={status.directory}
             status={status}
             onStatus={(next) => {
-              // Remember the chosen folder here: once Korvel's models are removed from it, it isn't stored
-              // anywhere else.
+              // Remember the folder in this view. After Korvel's models have been removed from the folder,
+              // Korvel doesn't store its path anywhere else.
               queries.setQueryData([...statusKey, next.directory], next);
               setFolder(next.directory);
             }}
@@ -82,7 +82,8 @@ function Integration({ status, onStatus, reload }: Props) {
     bound: status.models,
   });
 
-  // The selected providers. Null if the user hasn't changed what WorkBuddy has.
+  // The providers that the user has selected. Null until the user changes the selection, so that the switches
+  // show which providers WorkBuddy already uses.
   const [choice, setChoice] = useState<ReadonlySet<string> | null>(null);
   const selected = choice ?? boundProviders(status);
   const plan = planOf(status, providers, selected);
@@ -154,7 +155,7 @@ function Integration({ status, onStatus, reload }: Props) {
   const chooseFolder = () =>
     act("workbuddy.directory", async () => {
       const configDirectory = await chosenFolder();
-      // This throws if the folder isn't suitable, and the view keeps the current one.
+      // If the chosen folder isn't suitable, this throws, and the view keeps showing the previous folder.
       if (configDirectory)
         onStatus(await call("workbuddy_status", { ownerUserId: signedInUserId(), configDirectory }));
     });

@@ -19,7 +19,7 @@ export const korvelId = "korvel";
 interface Known {
   services: CustomRelayServiceSummary[];
   injections: Injections;
-  /** Null if the list can't be read. */
+  /** The models of Korvel's service, or null if they can't be read. */
   defaultModels: string[] | null;
   bound: ModelBinding[];
 }
@@ -65,7 +65,7 @@ export function providersOf({ services, injections, defaultModels, bound }: Know
   return [korvel, ...relays];
 }
 
-/** Returns whether a model probably reasons, judging by its name, because services don't tell. */
+/** Guesses from a model's name whether it can reason, because model services don't report that. */
 const looksThinking = (model: string) => /^(o\d|gpt-5)|reason|think|(^|[-/])r1\b/i.test(model);
 
 export const boundProviders = ({ models }: WorkBuddyStatus) =>

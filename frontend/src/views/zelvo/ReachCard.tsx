@@ -58,7 +58,7 @@ type Open = "service" | "readiness" | "install" | "bind" | null;
 export function ReachCard({ now }: { now: Situation }) {
   const [open, setOpen] = useState<Open>(null);
   const [busy, setBusy] = useState(false);
-  // Whether to start Zelvo after the installation of Codex.
+  // Whether to let phones connect as soon as Codex has been installed.
   const [startAfter, setStartAfter] = useState(false);
   const { readiness, status, activeRunners } = now;
   const reach = reachOf(now);
@@ -75,12 +75,12 @@ export function ReachCard({ now }: { now: Situation }) {
       setBusy(false);
     }
   };
-  // Starts Zelvo. A failure isn't thrown, because the card shows it.
+  // Lets phones connect. Doesn't throw if that fails, because the card shows the failure.
   const start = async () => {
     await standby.start().catch((error) => failureText(error, "zelvo.start"));
     void standby.checkReadiness();
   };
-  /** Makes Codex's configuration lead to Korvel's service again. */
+  /** Makes Codex use Korvel's service again after another program has changed Codex's configuration. */
   const renew = async () => {
     // The service may be off: it switches itself off when another program changes Codex's configuration.
     if (await korvelService.settled()) await korvelService.renew();
@@ -229,7 +229,7 @@ interface RemedyProps {
   children: Record<"service" | "check" | "renew" | "install" | "bind" | "refresh" | "start", () => void>;
 }
 
-/** The buttons that help with the current problem. */
+/** The buttons that solve the problem which keeps phones from reaching this computer. */
 function Remedy({ reach, busy, readiness, children: actions }: RemedyProps) {
   const button = (text: string, onClick: () => void, look: "primary" | "plain" = "plain", tip?: string) => (
     <Button key={text} look={look} busy={busy} title={tip} onClick={onClick}>
@@ -298,7 +298,8 @@ interface ReadinessProps extends DialogProps {
 }
 
 function ReadinessDialog({ onClose, onInstall, onRenew, ...props }: ReadinessProps) {
-  // Keep the readiness from when the dialog opened, because the dialog's own action changes it.
+  // Keep showing the problem with which the dialog opened. `props.readiness` already changes while the
+  // dialog's button is solving it.
   const [{ failureKind, remedy, reason, codexPath }] = useState(props.readiness);
   if (failureKind === "relay_not_applied")
     return (

@@ -37,14 +37,14 @@ export function useSituation(): Situation {
   const running = state.status === "running";
   const link = useQuery({ ...linkQuery, refetchInterval: running && lookMs });
 
-  // Read the phones again when a phone was given access or has connected.
+  // Read the list of phones again when a phone was given access or has connected.
   const event = newest?.kind === "approve" || newest?.kind === "connect" ? newest.id : null;
   const { refetch } = pairings;
   useEffect(() => void refetch(), [refetch, running, event]);
   const { refetch: lookAtLink } = link;
   useEffect(() => void lookAtLink(), [lookAtLink, state.status]);
   useEffect(() => void standby.checkReadiness(), [phase]);
-  // Ignore failures: the last known list stays.
+  // Ignore failures: `allowedProjects` then keeps the folders that were read before.
   useEffect(() => void loadProjects(userId()).catch(() => {}), []);
 
   const service = phase === "active" ? "on" : phase === "starting" && storedEnabled() ? "changing" : "off";

@@ -14,7 +14,7 @@ export interface Pairing {
 
 /** Everything that decides whether the user's phone can reach this computer. */
 export interface Situation extends StandbyState {
-  /** Korvel's service, which pays for what phones let Codex do. */
+  /** Whether Korvel's service is on. Phones can use Codex only while it is. */
   service: "on" | "changing" | "off";
   /** Null if there is no phone, undefined while that isn't known. */
   phone: Pairing | null | undefined;
@@ -185,7 +185,10 @@ function linkFacts(link: P2pStatus | null): Fact[] {
   ];
 }
 
-/** Returns everything that support may ask for. `state` is the text for Zelvo's state. */
+/**
+ * Returns the facts that support may need when a phone can't connect. `state` says in words what Zelvo, the
+ * part of Korvel that works with phones, is doing.
+ */
 export function sections(now: Situation, state: string): Section[] {
   const { readiness, phone, activeRunners } = now;
   const ready = t(
@@ -224,20 +227,23 @@ export function sections(now: Situation, state: string): Section[] {
 
 // ---- The report for support
 
-// Shared by all entries of the log: there are hundreds, and creating a formatter is slow.
+// Create these only once, because creating a formatter is slow and the log has hundreds of entries.
 const time = new Intl.DateTimeFormat("zh-CN", { timeStyle: "medium", hour12: false });
 const date = new Intl.DateTimeFormat("zh-CN");
 
 export const timeText = (at: number) => time.format(at);
 export const dateOf = (at: number) => date.format(at);
 
-/** Returns the detail as one line of limited length. */
+/** Returns the details of a log entry as one line of limited length. */
 export function detailText(detail: string): string {
   const line = detail.replace(/\s+/g, " ").trim();
   return line.length > 320 ? `${line.slice(0, 320)}…` : line;
 }
 
-/** Returns all entries in order. Problems are kept for longer than the others. */
+/**
+ * Returns all log entries, the oldest first. `problems` has errors that may be too old for `activity`, which
+ * has only the latest entries.
+ */
 export function allEntries(activity: readonly LogEntry[], problems: readonly LogEntry[]): LogEntry[] {
   const known = new Map([...problems, ...activity].map((entry) => [entry.id, entry]));
   return [...known.values()].sort((a, b) => a.id - b.id);
@@ -308,6 +314,6 @@ export function reportText({ link, store, entries, ...report }: Report, now = Da
   return link?.addr ? text + t("remote.report.address", { address: JSON.stringify(link.addr) }) : text;
 }
 
-/** Returns the allowed folders that Codex doesn't list as projects. */
+/** Returns the folders in which phones may let Codex work, but which Codex doesn't list as projects. */
 export const otherFolders = (allowed: readonly Project[], local: readonly { path: string }[]) =>
   allowed.filter(({ id, path }) => id !== scratchId && !local.some((project) => project.path === path));

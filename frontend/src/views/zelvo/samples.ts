@@ -1,7 +1,7 @@
 import type { FakeBridge } from "../../../test/fakeBridge";
 import type { FakeService } from "../../../test/fakeService";
 
-/** A computer that waits for the user's phone. */
+/** Makes `bridge` and `service` answer like those of a computer that waits for the user's phone. */
 export default function fill(bridge: FakeBridge, service: FakeService) {
   const addr = { id: "9f2c41d07be8a3", direct: ["192.168.1.20:50412"] };
   let running = false;

@@ -193,7 +193,8 @@ test("a turn gives the last answer and the pictures, and ends with its own end",
     method: "turn/start",
     params: { threadId: "t1", input: [{ type: "localImage" }, { type: "text", text: "hello" }] },
   });
-  // These two must not end the turn: a state from before its start, and the end of a subagent's turn.
+  // The next two messages must not end the turn: the first is from before its start, and the second reports
+  // the end of a subagent's turn.
   tell("thread/status/changed", { status: { type: "idle" } });
   tell("turn/completed", { threadId: "t2", turn: { status: "failed" } });
   tell("turn/started", { turn: { id: "turn1" } });

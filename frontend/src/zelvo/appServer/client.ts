@@ -4,7 +4,7 @@ import { type CodexEvent, eventOf } from "./events";
 import { type ApprovalRequest, approvals, defaultAnswer, describeApproval } from "./requests";
 import type { Transport } from "./transport";
 
-/** Thrown when the app-server answers a request with an error. */
+/** Thrown when Codex's app-server answers a request with an error. */
 export class AppServerError extends Error {
   override name = "AppServerError";
   constructor(readonly error: Members) {
@@ -35,8 +35,8 @@ export interface TurnInput {
   imagePaths?: string[];
 }
 
-// WebSocket close codes of a broken connection. Open requests aren't rejected then, because their callers
-// watch the connection or have a time limit.
+// WebSocket close codes of a broken connection. After these, `end` doesn't reject the unanswered requests,
+// because their callers watch the connection or have a time limit.
 const brokenCodes = [1006, 1001, 0];
 
 export const closeText = (code: number, reason: string) => (reason ? `${code} ${reason}` : `${code}`);
@@ -75,7 +75,7 @@ export class AppServerClient {
     this.send({ method, params });
   }
 
-  /** Sends the messages with which each connection must begin. Further calls send nothing, and only wait. */
+  /** Sends the messages with which each connection must begin. Later calls only wait until that is done. */
   initialize(experimentalApi = false): Promise<void> {
     return (this.initialised ??= this.request("initialize", {
       clientInfo: { name: this.name, version: "1.0.0" },
@@ -151,10 +151,10 @@ export class AppServerClient {
 
   /** Lets `decide` answer Codex's requests for the user's permission. */
   onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
-    // Two items of a thread may have the same id, because the model's service chooses the ids. A request to
-    // change files names only the id, so show the user the changes of all running items with that id. If
-    // several requests with one id are open, deny them all, because Codex applies each answer to the newest
-    // one.
+    // When Codex asks to change files, it sends only the id of the item (the step of its work) that contains
+    // the changes. The model's service chooses these ids, so several items of a thread may have the same id.
+    // The user therefore sees the changes of all running items with that id. If several requests with the
+    // same id are open, all of them are denied, because Codex applies each answer to the newest one.
     const underWay = new Map<string, { of: string; changes: unknown[] }>();
     const newest = new Map<string, Members>();
     const idOf = ({ threadId }: Members, id: unknown) => JSON.stringify([threadId, id]);

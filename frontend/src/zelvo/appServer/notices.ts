@@ -22,8 +22,8 @@ const levels: Record<string, Notice["level"]> = {
 };
 
 /**
- * Returns a notice about something outside of the conversation, or null. Its text comes from Codex. If Codex
- * sends none, it is a standard sentence.
+ * Returns a notice about an event that isn't part of the conversation, or null if there is nothing to show.
+ * The notice contains Codex's text, or a standard sentence if Codex sends none.
  */
 export function noticeOf(method: string, params: Members): Notice | null {
   if (method === "thread/status/changed") {

@@ -68,7 +68,7 @@ export const approvals: Record<string, Kind> = {
   },
 };
 
-/** Answers a request without asking the user. Denies it if it needs a decision. */
+/** Answers a request from Codex without asking the user. Requests for the user's permission are denied. */
 export function defaultAnswer(params: Members, method: string): unknown {
   const answer = refusals[method] ?? (approvals[method] && (() => approvals[method]!.answer(false, params)));
   if (!answer) throw new Error(`unsupported server request: ${method}`);
@@ -88,8 +88,8 @@ export async function describeApproval(method: string, params: Members): Promise
 }
 
 /**
- * Returns where a path leads after following all links. Relative paths, which are below Codex's folder, stay
- * as they are.
+ * Returns where an absolute path leads after following all symbolic links. Relative paths begin in Codex's
+ * working folder, and are returned unchanged.
  */
 const destination = async (path: string) =>
   path.startsWith("/") ? await call("path_destination", { path }) : path;

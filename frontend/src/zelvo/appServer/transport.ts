@@ -1,7 +1,7 @@
 import type { AppServerEndpoint } from "../../native/contract";
 import { pause } from "../../waiting";
 
-/** Carries texts between the page and one app-server. */
+/** Carries messages between the page and one Codex app-server. */
 export interface Transport {
   send(text: string): void;
   close(): void;

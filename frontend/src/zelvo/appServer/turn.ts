@@ -12,7 +12,7 @@ export interface TurnOptions extends ThreadOptions, TurnInput {
   /** Whether the turn fails if the connection ends. */
   rejectOnClose?: boolean;
   onThreadStarted?: (threadId: string) => unknown;
-  /** Called when Codex has got the message, and may have changed something. */
+  /** Called after Codex has received the user's message. From then on, Codex may change files. */
   onTurnSubmitted?: (turnId: string | null) => unknown;
 }
 
@@ -71,7 +71,8 @@ export class CodexTurn {
     let end!: () => void;
     let fail!: (error: Error) => void;
     const ended = new Promise<void>((resolve, reject) => ([end, fail] = [resolve, reject]));
-    // Don't report a failure as unhandled: `run` awaits `ended` later.
+    // Without this, a failure would be reported as an unhandled rejection, because `run` awaits `ended` only
+    // later.
     ended.catch(() => {});
     this.giveUp = () => fail(new NeverBegun());
     const orFailure = <Result>(step: Promise<Result>): Promise<Result> =>
