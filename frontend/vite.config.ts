@@ -2,7 +2,7 @@ import react from "@vitejs/plugin-react";
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vitest/config";
 
-// Libraries and the shell's bindings have chunks of their own, so that a change to a view changes few files.
+// Libraries and `src/shell` get script files of their own, which stay the same when only a view changes.
 const chunks = [
   { name: "react-vendor", test: /node_modules\/(react|react-dom|scheduler)\// },
   { name: "shell", test: /src\/shell\// },
@@ -18,7 +18,7 @@ export default defineConfig({
   server: { port: 1420, strictPort: true },
   build: {
     target: "safari16",
-    // The page's security policy allows neither inline scripts nor inline files.
+    // Keep every asset in a file of its own, because the page's security policy blocks inline fonts.
     assetsInlineLimit: 0,
     // The libraries' licences, which have to be distributed with them. Further notices are in "public".
     license: { fileName: "notices/libraries.md" },

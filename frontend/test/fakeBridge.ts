@@ -10,11 +10,14 @@ interface Call {
 
 type Answer = (args: never) => unknown;
 
-/** A fake native side in place of `window.__shell`. Refuses calls that the list of commands doesn't allow. */
+/**
+ * Replaces Korvel's native code, which the page calls through `window.__shell`. Refuses commands and
+ * arguments that the native code doesn't have.
+ */
 export class FakeBridge {
-  /** Every command and shell operation of the page, in order, except those of the settings store. */
+  /** All calls by the page, in order, except those that read or change its settings files. */
   readonly calls: Call[] = [];
-  /** The files of the settings store. */
+  /** The contents of the page's settings files, by file name. */
   readonly files: Record<string, Record<string, unknown>> = {};
   /** Calls by the page that aren't allowed. A test with an entry here fails. */
   readonly faults: string[] = [];
@@ -35,7 +38,7 @@ export class FakeBridge {
     };
   }
 
-  /** Sets how a command answers from now on. What `answer` throws is the command's failure. */
+  /** Sets how a command answers from now on. If `answer` throws, the command fails with that error. */
   answer<C extends keyof Commands>(
     command: C,
     answer: (args: Arguments<C>) => Result<C> | Promise<Result<C>>,
@@ -44,7 +47,7 @@ export class FakeBridge {
     return this;
   }
 
-  /** Like `answer`, for the shell's own operations, such as "dialog|open". */
+  /** Like `answer`, but for general functions of the desktop, such as "dialog|open". */
   answerShell(key: string, answer: (args: never) => unknown) {
     this.answers.set(`plugin:${key}`, answer);
     return this;
@@ -64,7 +67,8 @@ export class FakeBridge {
   }
 
   private async run(name: string, args: Record<string, unknown>) {
-    // The real bridge transfers JSON, so the arguments lose undefined members and shared objects here too.
+    // The real native code gets the arguments as JSON. So convert them here too, which removes undefined
+    // members.
     args = JSON.parse(JSON.stringify(args));
     const stored = /^plugin:store\|(\w+)$/.exec(name);
     if (stored) return this.store(stored[1]!, args);

@@ -18,22 +18,22 @@ const modelWindows = {
   ],
 };
 
-/** Codex's configuration and Korvel's proxy, as the native side keeps them. Tests can change every member. */
+/** Replaces Codex's configuration and Korvel's proxy in tests. Tests can change every member. */
 export class FakeCodex {
-  /** The program that wrote the provider that Codex uses. Null if Codex uses its own. */
+  /** The program that has set up Codex's current model provider ("desktop" for Korvel). Null if unknown. */
   owner: string | null = null;
-  /** The name of the provider that Codex uses, if we can't tell which program wrote it. */
+  /** The name of Codex's current model provider if it is unknown which program has set it up. */
   unmarkedProvider: string | null = null;
   baseUrl: string | null = null;
   drift: Drift[] = [];
   readable = true;
   switcher = false;
   proxy: { port: number; generation: string; upstream: ProxyUpstreamConfig | null } | null = null;
-  /** The port that the proxy gets instead of the one that it asks for, unless null. */
+  /** If not null, the proxy gets this port, as if its preferred one was taken. */
   freePort: number | null = null;
-  /** What Codex's menu of models was made from. Null if Codex shows its own menu. */
+  /** The list of models that Korvel has given Codex for its menu. Null if Codex shows its own list. */
   catalog: Arguments<"apply_codex_model_catalog"> | null = null;
-  /** The keys of the relay services that have a catalog route. */
+  /** The `relayKey` of each model service to which the proxy can send requests besides the default one. */
   routes: string[] = [];
   windows: WindowConfig = { mode: "global", global: null, perModel: {} };
   private starts = 0;
@@ -94,8 +94,8 @@ export class FakeCodex {
   }
 
   /**
-   * Where Codex's requests go: to Korvel's proxy, to another service, or nowhere. "nowhere" means that the
-   * service was only half switched on or off.
+   * Where Codex's requests go: to Korvel's proxy, to another service, or nowhere. "nowhere" is a fault: the
+   * proxy runs but Codex's configuration doesn't lead to it, or the other way round.
    */
   get requestsGoTo(): "korvel" | "elsewhere" | "nowhere" {
     if (!this.proxy && this.owner !== "desktop") return "elsewhere";
@@ -118,7 +118,7 @@ export class FakeCodex {
     };
   }
 
-  /** Returns a snapshot without the files' content. */
+  /** Returns a summary of Codex's configuration, without the contents of config.toml and auth.json. */
   private snapshot(): CodexConfigSnapshot {
     const { activeProvider, baseUrl, hasApiKey, configPath, authPath } = this.status();
     const missing = {

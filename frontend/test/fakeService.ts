@@ -23,7 +23,7 @@ class Refusal {
   ) {}
 }
 
-/** A fake account service. The page's own client sends requests to it, through the fake native side. */
+/** A fake account service. The page sends requests as usual, but `FakeBridge` passes them to this class. */
 export class FakeService {
   readonly requests: ServiceRequest[] = [];
   /** The failures that the page has reported. */
@@ -35,7 +35,7 @@ export class FakeService {
     bridge.answer("desktop_route_fetch", (request) => this.handle(request));
   }
 
-  /** Sets the answer of an endpoint like "GET /api/status", without the query. The result is sent as JSON. */
+  /** Sets what an endpoint like "GET /api/status" answers, whatever the query. The answer is sent as JSON. */
   answer(endpoint: string, answer: Answer | object) {
     this.answers.set(endpoint, typeof answer === "function" ? (answer as Answer) : () => answer);
     return this;
@@ -45,7 +45,7 @@ export class FakeService {
     return this.requests.filter(({ method, path }) => `${method} ${path.split("?")[0]}` === endpoint);
   }
 
-  /** Answers a request that the native side would send. */
+  /** Answers a request in place of the real account service. */
   readonly handle = async ({ url, method, headers, body }: Arguments<"desktop_route_fetch">) => {
     const { origin, pathname, search } = new URL(url);
     const request = {

@@ -13,14 +13,17 @@ import type { FakeBridge } from "./fakeBridge";
 
 const states = ["queued", "waiting_resource"];
 
-/** Zelvo's database, in memory. It has the commands that the page uses, but not their checks. */
+/**
+ * Replaces the database of operations that phones have requested. Has the commands that the page uses, but
+ * doesn't check whether a change is allowed.
+ */
 export class FakeZelvo {
   readonly operations: DispatchableOperation[] = [];
   readonly events: TimelineRecord[] = [];
   readonly approvals = new Map<string, ApprovalRecord>();
   readonly owners = new Map<string, OwnershipRecord>();
   readonly codexThreads = new Map<string, string>();
-  /** Called before a question from Codex is stored. */
+  /** Called before a request for permission from Codex is stored. */
   beforeApproval: () => unknown = () => {};
 
   constructor(bridge: FakeBridge) {
@@ -77,7 +80,7 @@ export class FakeZelvo {
       .answer("zelvo_timeline_event_for_operation", ({ operationId }) =>
         this.events.find((event) => event.operationId === operationId)!,
       )
-      // Pages hold two events: the real database may also return fewer than requested.
+      // Return only two events at once, because the real database may also return fewer than requested.
       .answer("zelvo_timeline_page", ({ input: { threadId, afterSeq } }) => {
         const later = this.events.filter((event) => event.threadId === threadId && event.seq > afterSeq!);
         const events = later.slice(0, 2);

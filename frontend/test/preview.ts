@@ -1,6 +1,6 @@
 // Shows the page in an ordinary browser: `npm run dev`, then /test/preview.html. ?view=skills opens one view,
 // ?kit shows the parts of src/ui, and ?signin the page before signing in. &dark chooses the dark theme, and
-// &slow delays the service's answers.
+// &slow delays the account service's answers.
 import { place, type ViewKey } from "../src/navigation";
 import { pause } from "../src/waiting";
 import { FakeBridge } from "./fakeBridge";
@@ -12,7 +12,7 @@ const bridge = new FakeBridge();
 const service = new FakeService(bridge);
 const codex = fillSamples(bridge, service);
 fillConfig(bridge);
-// For trying other answers and failures in the browser's console.
+// Lets developers try other answers and failures in the browser's console.
 Object.assign(window, { bridge, service, codex });
 
 const wishes = new URLSearchParams(location.search);

@@ -28,7 +28,10 @@ args = ["-y", "figma-developer-mcp"]
 
 const lineOf = (text: string) => toml.split("\n").findIndex((line) => line.startsWith(text)) + 1;
 
-/** Codex's configuration from Korvel, with settings of the user and one line changed by another program. */
+/**
+ * Codex's configuration while it leads to Korvel's proxy. Also contains settings of the user, and one line
+ * that another program has changed.
+ */
 const sampleConfig = (): CodexConfigSnapshot => ({
   codexHome: "/home/me/.codex",
   activeProvider: "custom",

@@ -36,7 +36,7 @@ export const sampleToday: UsageSummary = {
   }),
 };
 
-/** Usage of a relay service. */
+/** Three days of requests to a model service that the user has added. */
 export const sampleRollups: UsageRollupDay[] = [2, 1, 0].map((back) => ({
   date: dateBefore(back),
   sealed: back > 0,

@@ -10,8 +10,8 @@ type Fill = (bridge: FakeBridge, service: FakeService) => void;
 const ofViews = import.meta.glob<Fill>("../src/views/*/samples.ts", { eager: true, import: "default" });
 
 /**
- * Sets up a signed-in user on a working installation, with the samples of each view. Returns the part that
- * changes when the service is switched.
+ * Sets up answers for a signed-in user, with the samples of each view. Returns the fake of Codex's
+ * configuration and Korvel's proxy.
  */
 export function fillSamples(bridge: FakeBridge, service: FakeService): FakeCodex {
   fillBridge(bridge);

@@ -5,7 +5,7 @@ import { queries } from "../src/queries";
 import { FakeBridge } from "./fakeBridge";
 import { FakeService } from "./fakeService";
 
-/** The fake native side of the running test. */
+/** Replaces Korvel's native code in the running test. */
 export let bridge: FakeBridge;
 /** The fake account service behind `bridge`. */
 export let service: FakeService;

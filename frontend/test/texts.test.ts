@@ -7,8 +7,8 @@ const sources = import.meta.glob<string>(
 );
 
 /**
- * Texts by which the page recognises the native side's errors. It looks for these whole texts, and for the
- * words in `nativeWords`.
+ * Error texts of Korvel's native code that the page recognises. It recognises other errors by the words in
+ * `nativeWords`.
  */
 const nativeTexts = [
   "这条本机会话当前无法访问",
@@ -20,7 +20,7 @@ const nativeTexts = [
 ];
 const nativeWords = ["官网", "手动安装", "官方指引"];
 
-/** Words by which the page recognises the account service's plans. */
+/** The page recognises a subscription plan by these words in its name, which the account service sends. */
 const planWords = ["进阶", "加强", "标准"];
 
 test("the native side still says what the page knows it by", () => {

@@ -36,7 +36,7 @@ export interface TurnRequest {
 
 const rescheduleMs = 30_000;
 
-/** Stores the messages of phones, and makes sure that Codex works on all of them, even after a restart. */
+/** Stores every message from a phone, and makes sure that Codex works on it, even if Korvel is restarted. */
 export class Coordinator {
   readonly scheduler: Scheduler;
   private readonly forkable = new Set<string>();
@@ -49,8 +49,8 @@ export class Coordinator {
     private readonly startRunner: StartRunner,
     private readonly projects: () => CodexProjectInput[],
     /**
-     * Returns whether an operation may run: its phone must belong to the user, who pays for it, and its
-     * project must be allowed.
+     * Returns whether an operation may run: the signed-in user must have authorized the phone that requested
+     * it, and must allow phones to work in its project.
      */
     private readonly isAllowed: (operation: DispatchableOperation) => boolean,
   ) {
@@ -90,7 +90,8 @@ export class Coordinator {
   /** Cancels all operations of a phone that the user has removed. */
   async cancelAllFrom(deviceId: string) {
     await this.prepare();
-    // Wait for `submit`, which may just be storing a message from this phone.
+    // `submit` may be storing another message from this phone right now. Wait until it has finished, so that
+    // the message is cancelled too.
     const unfinished = await this.inTurn(() => call("zelvo_recoverable_operations"));
     // Cancel the newest operation first: otherwise, each cancellation would let the next one start.
     for (const operation of unfinished.filter((operation) => operation.deviceId === deviceId).reverse())
@@ -142,8 +143,8 @@ export class Coordinator {
       if (!projects.length) throw new Error(t("zelvo.noProjects"));
       await call("zelvo_adopt_codex_thread", { input: { ...place, codexThreadId, projects } });
     }
-    // List the operations that wait behind a failed one, because storing the new message may cancel them.
-    // Phones are told about that below.
+    // If an operation has failed, others in the same thread may wait behind it. Storing the new message
+    // cancels them, so list them now. Below, phones are told which operations were cancelled.
     const waiting = await call("zelvo_recoverable_operations").then(
       (unfinished) => unfinished.filter((other) => other.threadId === threadId),
       () => [],
@@ -167,13 +168,15 @@ export class Coordinator {
     }
     const event = await call("zelvo_timeline_event_for_operation", { operationId, kind: "user.message" });
     if (event) publish({ kind: "event", event });
-    // Only report a failure: the message is stored, so it is scheduled again later.
+    // If this fails, only report the error, because the message is already stored and `schedule` is called
+    // again later.
     this.schedule().catch(tell);
     return operation;
   }
 
   /**
-   * Cancels an operation, even if it waits behind a failed one. Returns whether it was waiting or running.
+   * Cancels an operation, even if it waits behind a failed one. Returns "queued" if the operation hadn't
+   * started yet, "active" if it was running, and "not_found" if there was nothing to cancel.
    */
   async cancel(operationId: string, deviceId: string, clientOperationId: string) {
     const cancelled = await this.scheduler.cancel(operationId);
@@ -223,8 +226,8 @@ export class Coordinator {
   }
 
   /**
-   * Checks whether the thread is free, then schedules its operations. Don't await this: the check takes
-   * seconds.
+   * Checks whether another program has the thread open, and stores the result. Then hands the thread's
+   * operations to the scheduler. Don't await this, because the check takes seconds.
    */
   private async probe(known: OwnershipRecord, waiting: DispatchableOperation[]) {
     this.probing.add(known.threadId);
@@ -234,7 +237,10 @@ export class Coordinator {
   }
 }
 
-/** Called once for each page. Stops earlier Codex processes, whose work this page can't follow. */
+/**
+ * Runs once after each load of the page. Stops Codex processes that were started before that, because the
+ * page can't receive their output any more.
+ */
 async function prepare() {
   await call("zelvo_stop_all_runners");
   const { setAside } = await call("zelvo_store_initialize");

@@ -10,7 +10,7 @@ test("a damaged store is told of until the user has read it", async () => {
     return screen.queryByText(new RegExp(file)) !== null;
   };
   expect(await isTold("broken-1")).toBe(true);
-  // The dialog closes without being read, because another one replaces it.
+  // Another dialog replaces the notice before the user has confirmed it, so the notice must appear again.
   await act(async () => closeQuestion());
   expect(await isTold("broken-1")).toBe(true);
   await act(async () => closeQuestion(true));

@@ -3,14 +3,14 @@ import { tell } from "../ui/questions";
 import { oneByOne } from "../waiting";
 import { StoredText } from "../watched";
 
-/** The damaged file whose notice the user has confirmed last. */
+/** The damaged database file that the user already knows about. No further notice is shown for it. */
 const known = new StoredText("korvel.damagedZelvoStore", "");
 
 const inTurn = oneByOne();
 
 /**
- * Tells the user that Zelvo's data was damaged. Every call repeats the message until the user has confirmed
- * it.
+ * Tells the user that the database of phones' tasks was damaged, and that the damaged file was kept as
+ * `file`. Shows this notice again on every call until the user has confirmed it.
  */
 export const tellOfDamage = (file: string) =>
   inTurn(async () => {

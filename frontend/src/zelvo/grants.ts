@@ -23,8 +23,8 @@ let phones: GrantedPhone[] = [];
 /** The user to whom `phones` belong. */
 let userId: string | null = null;
 
-// The phones are also stored, so that their operations run after a reload even if the account service doesn't
-// answer.
+// The phones are also stored in a file. So their operations can run after the page was reloaded, even if the
+// account service doesn't answer.
 const file = settingsFile("settings.json", { autoSave: true });
 const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};
@@ -32,7 +32,8 @@ let lastAfterRefusal = -Infinity;
 let removals = 0;
 let onRemoved = async (_deviceId: string) => {};
 
-// Handle one list at a time: an old one that arrives late would authorize removed phones again.
+// Handle one list of phones at a time. Otherwise, an old list that arrives late could authorize phones that
+// the user has removed.
 const inTurn = oneByOne();
 
 /**
@@ -53,8 +54,8 @@ export const deviceOf = ({ endpointId, phoneDeviceId }: Omit<GrantedPhone, "labe
 export const grantedPhones = () => phones;
 
 /**
- * Returns whether the device may be an authorized phone. A phone whose device id is unknown could be any
- * device.
+ * Returns whether the device is an authorized phone. If the device id of an authorized phone isn't known yet,
+ * returns true for every device, because any of them could be that phone.
  */
 export const isGranted = (deviceId: string) =>
   phones.some((phone) => (deviceOf(phone) ?? deviceId) === deviceId);
@@ -106,15 +107,16 @@ export async function removePhone(deviceId: string) {
   removals++;
   const others = (known: GrantedPhone[]) => known.filter((phone) => deviceOf(phone) !== deviceId);
   phones = others(phones);
-  // Update the running connection to phones. If it is off, it gets a current list when it starts.
+  // If Korvel is accepting phones at the moment, make it refuse the removed phone at once. If not, it reads
+  // the list of authorized phones again when it next accepts phones.
   if ((await call("p2p_status")).running) await authorizePhones(phones);
   const user = session.get().current?.user.id;
   if (user) await replaceStored(user, others(await stored(user)));
 }
 
 /**
- * Passes the account service's list of authorized phones to the native side. Returns their number, or null if
- * that fails.
+ * Reads the list of authorized phones from the account service, so that these phones can connect. Returns the
+ * number of phones, or null if that fails.
  */
 export const syncGrants = (): Promise<number | null> => inTurn(sync);
 
@@ -171,8 +173,8 @@ export function stopGrants() {
 }
 
 /**
- * Reads the list of phones again after a phone was refused because there was no list. The phone may just have
- * been paired.
+ * Called if a phone was refused because no phone was authorized. Reads the list of authorized phones again,
+ * because the user may just have added this phone.
  */
 export async function renewAfterRefusal() {
   if (Date.now() - lastAfterRefusal < afterRefusalMs) return;

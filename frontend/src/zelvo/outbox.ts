@@ -38,7 +38,8 @@ function intentOf(change: Change): Intent | null {
 type Shows = (phoneDeviceId: string, threadId: string) => boolean;
 
 /**
- * Notifies phones until the returned function is called. Notifications are stored first, so none gets lost.
+ * Notifies phones when Codex asks for permission, has finished or has failed, until the returned function is
+ * called. Each notification is stored before it is sent, so none gets lost.
  */
 export function keepNotifying(shows: Shows): () => void {
   const look = () => void drain().catch(tell);

@@ -11,14 +11,17 @@ interface Outcome {
 
 /** What is known about a run that has failed. */
 interface Facts {
-  /** The thread's owner, if the run couldn't start because of that owner. Otherwise null. */
+  /**
+   * If the run couldn't start because the thread was in use: who was using it, such as "local_external" for
+   * another program. Otherwise null.
+   */
   owner: string | null;
   /** Another program on this computer has the Codex thread open. */
   writerConflict: boolean;
   /** Codex is working on the thread for another program. */
   runningElsewhere: boolean;
   stalled: boolean;
-  /** Codex has got the message, and may have changed something. */
+  /** Codex has received the phone's message, so it may already have changed files. */
   submitted: boolean;
   /** Codex has completed the turn. */
   finished: boolean;

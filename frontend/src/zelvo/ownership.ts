@@ -6,7 +6,10 @@ import { within } from "../waiting";
 
 const probeLimitMs = 10_000;
 
-/** Checks again whether a thread is free, unless `known` already says so. Stores and returns its owner. */
+/**
+ * Checks whether another program has a thread open, unless `known` already says that none has. Stores and
+ * returns the result.
+ */
 export async function recheckOwnership(
   known: OwnershipRecord,
   startRunner: StartRunner,
@@ -16,7 +19,7 @@ export async function recheckOwnership(
   const { codexThreadId, runtimeCwd, billingScopeId } = await call("zelvo_thread_execution_context", {
     threadId,
   });
-  // Without a Codex thread, there is nothing that another program could have open.
+  // If Codex hasn't created the thread yet, no other program can have it open, so the thread is free.
   const found = codexThreadId ? await probe(codexThreadId, runtimeCwd, billingScopeId, startRunner) : free;
   try {
     return await changeThreadOwner(known, ...found);

@@ -12,15 +12,15 @@ export interface Project {
   path: string;
 }
 
-/** The id that stands for all threads without a project. */
+/** The id of the special `Project` that stands for all threads without a project. */
 export const scratchId = "zelvo.scratch";
 
 const file = settingsFile("settings.json", { autoSave: true });
 const inTurn = oneByOne();
 
 /**
- * Reads a setting of this user. Older versions stored one value for all users. The first user who signs in
- * gets it.
+ * Reads one of the user's settings. Older versions of Korvel stored a single value for all users. The first
+ * user who signs in gets that value.
  */
 async function read(userId: string, name: string): Promise<Json> {
   const key = `remoteControl.${name}`;
@@ -92,7 +92,8 @@ async function write(userId: string, projects: Project[]) {
 }
 
 /**
- * Completes the stored projects and removes duplicates. The entry for threads without a project comes last.
+ * Gives each stored project a valid id and a name, and removes duplicates. The special project that stands
+ * for all threads without a project comes last.
  */
 export function arranged(stored: unknown[], scratchRoot: string): Project[] {
   const projects = new Map<string, Project>();

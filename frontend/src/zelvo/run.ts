@@ -70,7 +70,8 @@ export class Run {
     this.cancelled = true;
     this.turn?.interrupt();
     const open = [...this.approvals.keys()].map((approvalId) =>
-      // Only report a failure: the user may have answered the request at the same moment.
+      // If this fails, only report the error, because the user may have answered the request at the same
+      // moment.
       this.decide(approvalId, "denied").catch(this.tell),
     );
     await Promise.all([this.timeline.record("operation.cancel_requested"), ...open]);
@@ -105,8 +106,8 @@ export class Run {
     await this.timeline.record("operation.running");
 
     const runner = (this.runner = await this.startRunner({ billingScopeId }));
-    // Don't send phones messages about the configuration, which name files on this computer. Remember the
-    // messages, because Codex repeats them as ordinary warnings.
+    // Don't send phones Codex's warnings about its configuration, because they name files on this computer.
+    // Remember their texts, because Codex sends the same texts again as ordinary warnings.
     const aboutConfiguration = new Set<string>();
     runner.client.onNormalized((event) => {
       this.lastActivity = Date.now();
@@ -201,9 +202,9 @@ export class Run {
   }
 
   /**
-   * Returns whether Codex has ever answered in this thread. Called if Codex can't find its thread: before the
-   * first answer, Codex may not have saved it, so a new thread can replace it. After an answer, the user must
-   * have deleted it.
+   * Returns whether Codex has ever completed a turn in this thread. Called if Codex can't find the thread.
+   * If Codex has completed a turn, the user must have deleted the thread. If not, Codex may never have saved
+   * the thread, so a new one can replace it.
    */
   private async wasAnswered(): Promise<boolean> {
     const { threadId } = this.operation;

@@ -5,7 +5,10 @@ import { AppServerClient, AppServerError } from "./appServer/client";
 import { connectTo } from "./appServer/transport";
 import { within } from "../waiting";
 
-/** A running `codex app-server`, used for one operation or one check. */
+/**
+ * A running `codex app-server`. It is used for one operation, or to check whether another program has a
+ * thread open.
+ */
 export interface Runner {
   client: AppServerClient;
   /** Throws if Codex doesn't answer in time. */
@@ -18,7 +21,7 @@ interface Options {
   codexPath: string | null;
   /** The workspace that pays for Codex's requests. */
   billingScopeId: string;
-  /** Set if Codex is started only to check whether a thread is free, not to run a turn. */
+  /** Set if Codex is started only to check whether another program has a thread open, not to run a turn. */
   probe?: boolean;
 }
 

@@ -12,7 +12,7 @@ interface Snapshot {
 }
 
 interface Callbacks {
-  /** Called again before each start, since the user may have changed the permissions. */
+  /** Called again before each start, because the user may have removed the phone or excluded the project. */
   isAllowed: (operation: DispatchableOperation) => boolean;
   start: (operation: DispatchableOperation) => Run;
   /** Called when an operation must wait because too many others are running. */
@@ -88,8 +88,8 @@ export class Scheduler {
   }
 
   /**
-   * Empties the thread's queue. The database decides which of its operations may still run. Those are
-   * enqueued again.
+   * Forgets the thread's waiting operations. Those that may still run are read from the database later, and
+   * passed to `enqueue` again.
    */
   private clearQueue(threadId: string) {
     this.queues.delete(threadId);

@@ -57,7 +57,7 @@ test("phones may come while the service runs, and again after the application wa
   expect(bridge.callsOf("set_prevent_sleep").at(-1)).toEqual({ system: false, display: false });
   await expect(standby.start()).rejects.toThrow("需要先开启服务，这台电脑才能接收手机任务。");
 
-  // An application that was killed leaves this setting switched on.
+  // If Korvel was killed while standby was on, this setting is still true, so standby starts again.
   settings()["remoteControl.enabled.u1"] = true;
   korvelService.update({ phase: "active" });
   await vi.waitFor(() => expect(standby.state.get().status).toBe("running"));

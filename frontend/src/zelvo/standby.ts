@@ -23,11 +23,11 @@ export interface StandbyState {
   error: string | null;
   connectedPhones: number;
   activeRunners: number;
-  /** The result of the last check. */
+  /** Whether Codex could work for phones when this was last checked. Null before the first check. */
   readiness: Readiness | null;
 }
 
-/** Thrown to end a start after `stop` was called. */
+/** Thrown to interrupt the start of standby if `stop` was called in the meantime. */
 class Superseded extends Error {}
 
 /** Thrown before anything was started, because Codex can't work on this computer yet. */
@@ -135,7 +135,8 @@ class Standby {
     ];
     const { addr } = await call("p2p_start");
     check();
-    // Only report a failure: the presence heartbeat also sends this address to the account service.
+    // If this fails, only report the error, because Korvel also sends this address with each presence
+    // heartbeat.
     request("POST", "/api/remote/p2p/desktop-addr", { body: { addr } }).catch((error) => {
       report({ kind: "network", message: String(error), path: "zelvo.address" });
     });
@@ -190,7 +191,8 @@ const tell = reportFrom("zelvo.standby");
 export const standby = new Standby();
 
 /**
- * Starts and stops standby together with the service, without which Codex can't work for phones. Ends when
+ * Stops standby when Korvel's model service is switched off, because Codex can't work for phones without it.
+ * When the service is switched on, starts standby if standby was on when Korvel last ended. Does this until
  * the returned function is called.
  */
 export function followService(): () => void {

@@ -7,7 +7,7 @@ import type {
 } from "../native/contract";
 import { publish } from "./changes";
 
-// These functions change Zelvo's database, and publish each change so that phones learn of it.
+// These functions publish each change in the database, so that connected phones learn of it.
 
 export async function changeOperationState(
   input: Omit<TransitionOperationInput, "codexTurnId"> & { codexTurnId?: string | null },
@@ -17,7 +17,10 @@ export async function changeOperationState(
   return operation;
 }
 
-/** Changes the thread's owner. Throws if the owner has changed since `known` was read. */
+/**
+ * Stores who is using the thread, such as "local_external" for another program. Throws if that has changed
+ * since `known` was read.
+ */
 export async function changeThreadOwner(
   known: OwnershipRecord,
   owner: "idle" | "zelvo" | "local_external" | "unknown",

@@ -72,9 +72,8 @@ const shortened = (payload: Entry["payload"]) =>
   );
 
 /**
- * Returns the length to which a text is cut. An emoji takes two places in a string, and the native side
- * refuses half an emoji, so a cut inside an emoji moves behind it. A cut in front of it would leave the text
- * short enough to grow again, and to get a second "…".
+ * Returns the length to which a text is cut. Half an emoji would be invalid, so a cut inside an emoji moves
+ * behind it. If it moved in front of the emoji, a text that grows and is cut again would end with "……".
  */
 const endOfCut = (text: string) =>
   text.codePointAt(longestText - 1)! > 0xffff ? longestText + 1 : longestText;

@@ -20,7 +20,7 @@ import {
 export const protocolMajor = 1;
 export const protocolMinor = 5;
 
-/** The features of this desktop, so that phones know which requests it can answer. */
+/** The features that Korvel announces to phones, so that they know which requests it can answer. */
 export const features = [
   "timeline.epoch_seq",
   "turn.idempotency",
@@ -136,7 +136,7 @@ const fromOne = ({ events }: Numbered) => events.every(({ seq }, index) => seq =
 const asAnnounced = ({ events, startSeq, endSeq }: Numbered) =>
   events.length === 0 || (events[0]!.seq === startSeq && events.at(-1)!.seq === endSeq);
 
-/** Messages name a thread by Zelvo's id or by Codex's id. */
+/** A message can name a thread in two ways: by its id in Korvel's database, or by its id in Codex. */
 const eitherThread = { threadId: optional(id), codexThreadId: optional(id) };
 const notBoth = ({ threadId, codexThreadId }: Members) => !(threadId && codexThreadId);
 
@@ -323,10 +323,10 @@ export function parseMessage(value: unknown): Parsed {
   return { kind: "ok", message: { ...known, type: name, body: body as Members } };
 }
 
-// In bytes. The native side disconnects a phone if a message to it is longer.
+// In bytes. If a message were longer, Korvel's native code would close the connection to the phone.
 const longestLine = 4 * mebibyte - 1024;
 
-/** Creates a message to a phone. Throws if the phone couldn't read it. */
+/** Creates a message to a phone. Throws if the message is invalid or too long. */
 export function envelope(type: string, body: object, replyTo?: string): ZelvoEnvelope {
   const message: ZelvoEnvelope = {
     v: protocolMajor,

@@ -91,7 +91,8 @@ test("nothing is answered before the phone has said who it is, and it can't be a
     replyTo: "m1",
     body: { role: "desktop", deviceId: "d1", codex: { available: true } },
   });
-  // If the account service knows no device id for a phone, the first one that the phone names counts.
+  // If the account service doesn't know a phone's device id, Korvel accepts the first one that the phone
+  // sends, and no other after that.
   expect(await greet("peer-2", "phone-2")).toMatchObject({ type: "hello" });
   expect(await greet("peer-2", "phone-9")).toMatchObject({ body: { code: "device_mismatch" } });
   expect(await greet("peer-3", "phone-2")).toMatchObject({ body: { code: "device_mismatch" } });
@@ -217,7 +218,8 @@ test("a phone that comes early is answered later, or asked for its hello again",
     bridge.emit("p2p://zelvo", { peer, msg });
   }
   expect(sent).toEqual([]);
-  // The user has removed peer-3. peer-1 connected before the page was loaded, so it has to say hello again.
+  // peer-3 gets no answer, because the user has removed this phone. peer-1 said hello before the page was
+  // reloaded, so the page doesn't know it any more and asks for another hello.
   protocol.open(["peer-1", "peer-2"]);
   await vi.waitFor(() => expect(sent).toHaveLength(2));
   expect(sent.map(({ peer, msg }) => [peer, msg.type])).toEqual([

@@ -22,7 +22,7 @@ import { allowedProjects } from "../projects";
 import { gitProblem } from "./git";
 import { envelope, features, type Message, parseMessage, protocolMajor, protocolMinor } from "./messages";
 
-/** Thrown if this desktop can't do what a phone requests. The phone shows the text. */
+/** Thrown if Korvel can't do what a phone requests. The phone shows `message` to its user. */
 class Refusal extends Error {
   constructor(
     readonly code: string,
@@ -34,7 +34,7 @@ class Refusal extends Error {
 }
 
 interface Phone {
-  /** Identifies the phone in Zelvo's database. Null until the phone has said hello on this connection. */
+  /** The phone's id in Korvel's database. Null until the phone has said "hello" on this connection. */
   deviceId: string | null;
   /** The threads that the phone follows, by their ids. */
   following: Map<string, Followed>;
@@ -47,7 +47,10 @@ interface Phone {
 interface Followed {
   epoch: string;
   lastSeq: number;
-  /** The newest published event, while the events before it are still being read from the database. */
+  /**
+   * Set while events that the phone lacks are being read from the database. This event was published last, so
+   * the phone must get everything up to it.
+   */
   ahead?: TimelineRecord;
   /** The phone was told that it lacks events, and will request them. */
   toldGap?: boolean;
@@ -67,7 +70,8 @@ const longestSummary = 4_096;
 
 const threadGone = () => new Refusal("thread_not_available", t("zelvo.refusal.thread"));
 const projectGone = () => new Refusal("project_not_available", t("zelvo.refusal.project"));
-// Errors of the native side, by their texts, after which the phone shouldn't repeat its request.
+// Error texts of Korvel's native code, and what the phone gets instead. Each of these refusals tells the
+// phone not to repeat its request, because the request would fail again.
 const permanentErrors: Record<string, () => Refusal> = {
   这条本机会话当前无法访问: threadGone,
   审批已经处理或过期: () => new Refusal("approval_not_pending", t("zelvo.refusal.approvalDone")),
@@ -75,17 +79,21 @@ const permanentErrors: Record<string, () => Refusal> = {
   "未找到电脑上的 ChatGPT 应用": () => new Refusal("codex_app_not_found", t("zelvo.refusal.noApp")),
   "prompt 为空或超过本机安全上限": () => new Refusal("prompt_too_long", t("zelvo.refusal.promptTooLong")),
 };
-// The native side's error for a phone that is not connected.
+// The error text of Korvel's native code if a phone isn't connected.
 const notConnected = "该设备的直连会话已断开";
 const mismatch = (code: string) => new Refusal(code, t("zelvo.refusal.protocol"));
 const helloNeeded = () => new Refusal("hello_required", t("zelvo.refusal.hello"), true);
 
 /**
- * Answers connected phones, and tells them about changes. The native side has verified who each `peer` is.
+ * Answers messages from phones, and sends phones what has changed in their threads. Each `peer` is the id of
+ * a phone, which Korvel's native code has verified.
  */
 export class PhoneProtocol {
   private readonly phones = new Map<string, Phone>();
-  /** The project of each thread, which never changes. */
+  /**
+   * The id of each thread's project, by the thread's id. Never updated, because a thread stays in its
+   * project.
+   */
   private readonly projectIds = new Map<string, string>();
   private readonly runtimeId = crypto.randomUUID();
   /** Messages that arrived before `open` was called. Null from then on. */
@@ -118,8 +126,8 @@ export class PhoneProtocol {
   }
 
   /**
-   * Starts answering. Ignores earlier messages from phones that aren't in `connected`, since the user may
-   * have removed them. Asks phones that haven't said hello to do so.
+   * Starts answering messages. Ignores those that have already arrived from a phone that isn't in
+   * `connected`, because the user may have removed that phone. Asks phones that haven't said hello to do so.
    */
   open(connected: string[]) {
     const early = this.early ?? [];
@@ -379,7 +387,8 @@ export class PhoneProtocol {
         call("zelvo_running_codex_threads"),
         call("zelvo_codex_app_ready").catch(() => undefined),
       ]);
-      // The restart interrupts all running threads, so also list those whose titles the phone may not see.
+      // Restarting the ChatGPT app interrupts all running threads. A phone requests this list before the
+      // restart, so include even threads whose titles the phone may not see.
       const runningThreads = await Promise.all(
         running.map(async ({ codexThreadId, title }) => {
           const shown = this.checkCodexThread(codexThreadId, device).then(
@@ -460,7 +469,10 @@ export class PhoneProtocol {
     }
   }
 
-  /** Throws unless phones may work in the thread's project, which must be `projectId` if that is given. */
+  /**
+   * Throws unless the thread belongs to a project in which phones may work. If `projectId` is given, the
+   * thread must belong to that project.
+   */
   private async checkThread(threadId: string, device: string, projectId?: string) {
     const known = await this.projectIdOf(threadId, device);
     if (!known || !projectOf(known) || known !== (projectId ?? known)) throw threadGone();
@@ -474,8 +486,8 @@ export class PhoneProtocol {
   }
 
   /**
-   * Like `checkThread`, for a thread that the phone names by Codex's id. Zelvo may already continue this
-   * thread under an id of its own, which the phone doesn't know yet.
+   * Like `checkThread`, but for a thread that the phone names by its id in Codex. If a phone has already
+   * written in this thread, the thread also has an id in Korvel's database.
    */
   private async checkCodexThread(codexThreadId: string, device: string, projectId?: string) {
     const threadId = await call("zelvo_thread_for_codex_thread", { codexThreadId });
@@ -492,7 +504,7 @@ export class PhoneProtocol {
     return (await call("zelvo_thread_execution_context", { threadId })).codexThreadId;
   }
 
-  /** Tells all phones that have said hello about a change. */
+  /** Sends a change to the phones that have said hello. */
   private tell(change: Change) {
     // Don't tell phones about a project that the user has excluded, even if Codex is still working in it.
     const projectId = this.projectIds.get(threadOf(change));
@@ -538,7 +550,7 @@ export class PhoneProtocol {
       const { threadId, epoch } = followed.ahead;
       const input = { threadId, epoch, afterSeq: followed.lastSeq, limit: longestPage, maxBytes: null };
       const page = await call("zelvo_timeline_page", { input, projects: projectPaths() }).catch(() => null);
-      // Stop if the phone has subscribed to the thread again: the answer to that contained these events.
+      // Stop if the phone has disconnected, or has requested the thread's events itself in the meantime.
       if (phone.following.get(threadId) !== followed) return;
       const next = page?.events.filter(({ seq }) => seq > followed.lastSeq) ?? [];
       if (next[0]?.seq !== followed.lastSeq + 1) {

@@ -44,8 +44,8 @@ export const anyObject: Rule = (value) =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /**
- * Accepts objects whose members follow these rules. Ignores additional members, because newer versions may
- * send them.
+ * Accepts objects whose members follow these rules. Ignores additional members, because a newer phone app may
+ * send some.
  */
 export const object =
   (members: Record<string, Rule>, also: (value: never) => boolean = () => true): Rule =>
