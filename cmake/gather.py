@@ -13,7 +13,7 @@ gather.py features OUTPUT.cpp src/application/order.txt HEADERS…
 
 gather.py service OUTPUT.cpp SOURCES…
 
-    Finds each `void add_…(Stand& stand) {` in the stand-in for the outside services.
+    Finds each `void add_…(StandIn& stand_in) {` in the stand-in for the outside services.
 """
 
 import pathlib
@@ -64,11 +64,11 @@ def features(order_file, headers):
 
 def service(sources):
     names = [name for source in sources
-             for name in re.findall(r"^void (add_\w+)\(Stand& stand\) \{", pathlib.Path(source).read_text(), re.M)]
-    yield '#include "service/stand.h"\n\nnamespace korvel::service {\n'
-    yield from (f"void {name}(Stand& stand);" for name in names)
-    yield "\nvoid add_all(Stand& stand) {"
-    yield from (f"    {name}(stand);" for name in names)
+             for name in re.findall(r"^void (add_\w+)\(StandIn& stand_in\) \{", pathlib.Path(source).read_text(), re.M)]
+    yield '#include "service/stand_in.h"\n\nnamespace korvel::service {\n'
+    yield from (f"void {name}(StandIn& stand_in);" for name in names)
+    yield "\nvoid add_all(StandIn& stand_in) {"
+    yield from (f"    {name}(stand_in);" for name in names)
     yield "}\n\n}  // namespace korvel::service"
 
 

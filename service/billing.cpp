@@ -226,8 +226,8 @@ std::string pdf_of(const std::vector<std::string>& lines) {
 
 class Till {
  public:
-    explicit Till(Stand& stand) : stand_(stand) {
-        const auto kept = stand.keep("billing", [this] {
+    explicit Till(StandIn& stand_in) : stand_in_(stand_in) {
+        const auto kept = stand_in.keep("billing", [this] {
             const std::lock_guard lock(mutex_);
             return Value(Object{{"customers", json::encode(customers_)},
                                 {"orders", json::encode(orders_)},
@@ -270,21 +270,21 @@ class Till {
     // Adds a request that needs a signed-in user. `answer` also gets the customer whose workspace
     // the request names.
     void on(std::string method, std::string path, Answer answer) {
-        stand_.on(std::move(method), std::move(path),
-                  [this, answer = std::move(answer)](const Request& request,
-                                                     http::Exchange& exchange) -> Task<void> {
-                      if (phone_of(request).empty()) {
-                          co_return co_await respond_json(exchange, 401,
-                                                          refusal("unauthorized", "请重新登录"));
-                      }
-                      Value value;
-                      {
-                          const std::lock_guard lock(mutex_);
-                          value = answer(request, customers_[customer_of(request)]);
-                      }
-                      const int status = value["error"].is_null() ? 200 : 400;
-                      co_await respond_json(exchange, status, std::move(value));
-                  });
+        stand_in_.on(std::move(method), std::move(path),
+                     [this, answer = std::move(answer)](const Request& request,
+                                                        http::Exchange& exchange) -> Task<void> {
+                         if (phone_of(request).empty()) {
+                             co_return co_await respond_json(exchange, 401,
+                                                             refusal("unauthorized", "请重新登录"));
+                         }
+                         Value value;
+                         {
+                             const std::lock_guard lock(mutex_);
+                             value = answer(request, customers_[customer_of(request)]);
+                         }
+                         const int status = value["error"].is_null() ? 200 : 400;
+                         co_await respond_json(exchange, status, std::move(value));
+                     });
     }
 
     // Returns who buys: the team whose workspace the request names, or else the user.
@@ -316,11 +316,11 @@ class Till {
             for (const auto& plan : plans()) list.push_back(as_json(plan));
             return Object{{"plans", list}};
         });
-        stand_.on("GET", "/api/billing/pricing",
-                  [](const Request&, http::Exchange& exchange) -> Task<void> {
-                      const Object model{{"model", "gpt-5.5"}, {"tokensPerCredit", 10}};
-                      co_await respond_json(exchange, 200, Object{{"estimate", model}});
-                  });
+        stand_in_.on("GET", "/api/billing/pricing",
+                     [](const Request&, http::Exchange& exchange) -> Task<void> {
+                         const Object model{{"model", "gpt-5.5"}, {"tokensPerCredit", 10}};
+                         co_await respond_json(exchange, 200, Object{{"estimate", model}});
+                     });
         on("POST", "/api/billing/recharge", [this](const Request& request, Customer&) -> Value {
             const auto amount = request.json()["amountFen"].integer().value_or(0);
             if (amount < 100) return refusal("amount_too_small", "最低充值金额 ¥1。");
@@ -605,19 +605,20 @@ class Till {
     }
 
     void add_payment_page() {
-        stand_.on("GET", "/pay/{id}",
-                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      co_await exchange.respond(200, {{"content-type", "text/html; charset=utf-8"}},
-                                                payment_page(request.parameters[0]));
-                  });
-        stand_.on("POST", "/pay/{id}",
-                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      const auto id = request.parameters[0];
-                      // The page's form sends "result=paid", for example.
-                      end_payment(id, request.body.substr(request.body.find('=') + 1));
-                      co_await exchange.respond(200, {{"content-type", "text/html; charset=utf-8"}},
-                                                payment_page(id));
-                  });
+        stand_in_.on("GET", "/pay/{id}",
+                     [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                         co_await exchange.respond(200,
+                                                   {{"content-type", "text/html; charset=utf-8"}},
+                                                   payment_page(request.parameters[0]));
+                     });
+        stand_in_.on("POST", "/pay/{id}",
+                     [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                         const auto id = request.parameters[0];
+                         // The page's form sends "result=paid", for example.
+                         end_payment(id, request.body.substr(request.body.find('=') + 1));
+                         co_await exchange.respond(
+                             200, {{"content-type", "text/html; charset=utf-8"}}, payment_page(id));
+                     });
     }
 
     // Ends an order's payment, but only once, however often the user presses the button.
@@ -669,12 +670,13 @@ class Till {
            });
         on("POST", "/api/billing/invoices",
            [this](const Request& request, Customer&) { return apply_for_invoice(request); });
-        stand_.on("GET", "/invoices/{file}",
-                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      const auto file = invoice_file(request.parameters[0]);
-                      if (!file) co_return co_await exchange.respond(404);
-                      co_await exchange.respond(200, {{"content-type", "application/pdf"}}, *file);
-                  });
+        stand_in_.on("GET", "/invoices/{file}",
+                     [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                         const auto file = invoice_file(request.parameters[0]);
+                         if (!file) co_return co_await exchange.respond(404);
+                         co_await exchange.respond(200, {{"content-type", "application/pdf"}},
+                                                   *file);
+                     });
 
         const std::string title = "/api/billing/invoices/title";
         on("POST", title, [](const Request& request, Customer& customer) -> Value {
@@ -815,7 +817,7 @@ class Till {
         });
     }
 
-    Stand& stand_;
+    StandIn& stand_in_;
     std::mutex mutex_;  // Guards the members below.
     // By the user's phone number or the team's id.
     std::map<std::string, Customer> customers_;
@@ -832,8 +834,8 @@ Bought bought_by(const Request& request, std::int64_t used_fen) {
     return till->bought(request, used_fen);
 }
 
-void add_billing(Stand& stand) {
-    till = std::make_unique<Till>(stand);
+void add_billing(StandIn& stand_in) {
+    till = std::make_unique<Till>(stand_in);
 }
 
 }  // namespace korvel::service

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 // Access to the billing part of Korvel's service, which billing.cpp plays.
 namespace korvel::service {

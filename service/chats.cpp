@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "deployment.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -85,9 +85,9 @@ Task<void> complete_chat(const Request& request, http::Exchange& exchange) {
 
 }  // namespace
 
-void add_chats(Stand& stand) {
-    stand.on("POST", "/api/relay/workbuddy", give_credential);
-    stand.on("POST", "/v1/chat/completions", complete_chat);
+void add_chats(StandIn& stand_in) {
+    stand_in.on("POST", "/api/relay/workbuddy", give_credential);
+    stand_in.on("POST", "/v1/chat/completions", complete_chat);
 }
 
 }  // namespace korvel::service

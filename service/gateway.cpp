@@ -1,7 +1,7 @@
 // Plays the gateway in front of Korvel's model service. It tells Korvel's proxy what it supports,
 // and stores images and files, so that model requests only need to contain their addresses.
 #include "base/times.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -37,27 +37,28 @@ Task<void> give_place(const Request& request, http::Exchange& exchange) {
 
 }  // namespace
 
-void add_gateway(Stand& stand) {
-    stand.on("GET", "/api/gateway-caps", tell_abilities);
-    stand.on("POST", "/api/relay/presign-image", give_place);
+void add_gateway(StandIn& stand_in) {
+    stand_in.on("GET", "/api/gateway-caps", tell_abilities);
+    stand_in.on("POST", "/api/relay/presign-image", give_place);
 
     const auto storage = std::make_shared<Storage>();
-    stand.on("PUT", "/storage/{name}",
-             [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
-                 const bool promised = request.headers.find("x-storage-md5");
-                 if (promised) {
-                     storage->with([&](auto& all) { all[request.parameters[0]] = request.body; });
-                 }
-                 co_await exchange.respond(promised ? 200 : 403);
-             });
-    stand.on("GET", "/storage/{name}",
-             [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
-                 const auto stored = storage->with([&](const auto& all) {
-                     const auto found = all.find(request.parameters[0]);
-                     return found == all.end() ? std::nullopt : std::optional(found->second);
-                 });
-                 co_await exchange.respond(stored ? 200 : 404, {}, stored.value_or(""));
-             });
+    stand_in.on(
+        "PUT", "/storage/{name}",
+        [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
+            const bool promised = request.headers.find("x-storage-md5");
+            if (promised) {
+                storage->with([&](auto& all) { all[request.parameters[0]] = request.body; });
+            }
+            co_await exchange.respond(promised ? 200 : 403);
+        });
+    stand_in.on("GET", "/storage/{name}",
+                [storage](const Request& request, http::Exchange& exchange) -> Task<void> {
+                    const auto stored = storage->with([&](const auto& all) {
+                        const auto found = all.find(request.parameters[0]);
+                        return found == all.end() ? std::nullopt : std::optional(found->second);
+                    });
+                    co_await exchange.respond(stored ? 200 : 404, {}, stored.value_or(""));
+                });
 }
 
 }  // namespace korvel::service

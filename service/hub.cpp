@@ -3,7 +3,7 @@
 // it contains "refuse", it fails.
 #include "base/crypto.h"
 #include "base/times.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -73,17 +73,17 @@ Value status_of(const std::string& id, const Query& query) {
 
 }  // namespace
 
-void add_hub(Stand& stand) {
+void add_hub(StandIn& stand_in) {
     const auto on = [&](const char* method, const std::string& path,
                         std::function<Value(const Request&)> answer) {
-        stand.on(method, "/remote-ws/hub/" + path,
-                 [answer](const Request& request, http::Exchange& exchange) -> Task<void> {
-                     const bool known =
-                         request.headers.get("authorization").starts_with("Bearer qoz-");
-                     const Object refusal{{"error", Object{{"message", "请重新登录后再查询。"}}}};
-                     co_await respond_json(exchange, known ? 200 : 401,
-                                           known ? answer(request) : Value(refusal));
-                 });
+        stand_in.on(
+            method, "/remote-ws/hub/" + path,
+            [answer](const Request& request, http::Exchange& exchange) -> Task<void> {
+                const bool known = request.headers.get("authorization").starts_with("Bearer qoz-");
+                const Object refusal{{"error", Object{{"message", "请重新登录后再查询。"}}}};
+                co_await respond_json(exchange, known ? 200 : 401,
+                                      known ? answer(request) : Value(refusal));
+            });
     };
     const auto queries = std::make_shared<Queries>();
     on("GET", "directory", [](const Request&) { return directory(); });

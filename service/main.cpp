@@ -1,10 +1,10 @@
 // korvel-service [--port N] [--memory FILE]: the stand-in, which plays all outside services (see
-// stand.h). It listens on 127.0.0.1 until it is stopped; the first line that it prints is its
+// stand_in.h). It listens on 127.0.0.1 until it is stopped; the first line that it prints is its
 // address. FILE keeps its users' data between two runs.
 #include <csignal>
 #include <cstdlib>
 
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 using namespace korvel;
 
@@ -23,14 +23,15 @@ int main(int count, char** arguments) {
     sigaddset(&ending, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &ending, nullptr);
 
-    service::Stand stand(memory);
-    service::add_all(stand);
-    http::Server server(options, [&](http::Exchange& exchange) { return stand.serve(exchange); });
+    service::StandIn stand_in(memory);
+    service::add_all(stand_in);
+    http::Server server(options,
+                        [&](http::Exchange& exchange) { return stand_in.serve(exchange); });
     fmt::print("http://127.0.0.1:{}\n", server.port());
     std::fflush(stdout);
 
     int signal = 0;
     sigwait(&ending, &signal);
     server.stop(std::chrono::milliseconds(200));
-    stand.save();
+    stand_in.save();
 }

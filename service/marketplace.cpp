@@ -7,7 +7,7 @@
 #include "base/crypto.h"
 #include "base/text.h"
 #include "service/marketplace_skills.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -209,19 +209,19 @@ void add_package(Marketplace& market, const Value& package) {
 
 }  // namespace
 
-void add_marketplace(Stand& stand) {
+void add_marketplace(StandIn& stand_in) {
     const auto market = std::make_shared<Guarded<Marketplace>>();
     // Adds a GET request. The response is the JSON that `answer` returns; null becomes status 404.
     const auto on = [&](std::string path,
                         std::function<Value(Marketplace&, const Request&)> answer) {
-        stand.on("GET", std::move(path),
-                 [market, answer](const Request& request,
-                                  http::Exchange& exchange) -> korvel::Task<void> {
-                     auto value =
-                         market->with([&](Marketplace& all) { return answer(all, request); });
-                     const int status = value.is_null() ? 404 : 200;
-                     co_await respond_json(exchange, status, std::move(value));
-                 });
+        stand_in.on("GET", std::move(path),
+                    [market, answer](const Request& request,
+                                     http::Exchange& exchange) -> korvel::Task<void> {
+                        auto value =
+                            market->with([&](Marketplace& all) { return answer(all, request); });
+                        const int status = value.is_null() ? 404 : 200;
+                        co_await respond_json(exchange, status, std::move(value));
+                    });
     };
     on("/api/v1/categories", [](auto&, auto&) { return list_categories(); });
     on("/api/skills", listing);
@@ -239,20 +239,20 @@ void add_marketplace(Stand& stand) {
         const auto slug = request.parameters[0], version = request.parameters[1];
         return signature(market.key.get(), slug, version, market.files(slug, version));
     });
-    stand.on("GET", "/api/v1/skills/{slug}/file",
-             [market](const Request& request, http::Exchange& exchange) -> korvel::Task<void> {
-                 const auto files = market->with([&](Marketplace& all) {
-                     return all.files(request.parameters[0], request.query("version"));
-                 });
-                 const auto file = files.find(request.query("path"));
-                 const bool found = file != files.end();
-                 co_await exchange.respond(found ? 200 : 404, {}, found ? file->second : "");
-             });
-    stand.on("POST", "/control/marketplace",
-             [market](const Request& request, http::Exchange& exchange) -> korvel::Task<void> {
-                 market->with([&](Marketplace& all) { add_package(all, request.json()); });
-                 co_await exchange.respond(204);
-             });
+    stand_in.on("GET", "/api/v1/skills/{slug}/file",
+                [market](const Request& request, http::Exchange& exchange) -> korvel::Task<void> {
+                    const auto files = market->with([&](Marketplace& all) {
+                        return all.files(request.parameters[0], request.query("version"));
+                    });
+                    const auto file = files.find(request.query("path"));
+                    const bool found = file != files.end();
+                    co_await exchange.respond(found ? 200 : 404, {}, found ? file->second : "");
+                });
+    stand_in.on("POST", "/control/marketplace",
+                [market](const Request& request, http::Exchange& exchange) -> korvel::Task<void> {
+                    market->with([&](Marketplace& all) { add_package(all, request.json()); });
+                    co_await exchange.respond(204);
+                });
 }
 
 }  // namespace korvel::service

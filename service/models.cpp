@@ -16,7 +16,7 @@
 // the account that sends the request, and refuses a conversation that contains another account's.
 #include "base/crypto.h"
 #include "base/times.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -165,12 +165,12 @@ Array conversation_of(const Value& input) {
 }
 
 // Completes the response and counts the tokens that it used.
-void complete(Stand& stand, const Request& request, const Turn& turn, Object& response) {
+void complete(StandIn& stand_in, const Request& request, const Turn& turn, Object& response) {
     const auto* model = response.find("model")->string();
     const auto input = request.body.size() / 4;
     const Use use{times::now_ms(), model ? *model : "", input, input / 2,
                   std::max<std::uint64_t>(turn.words, 5)};
-    stand.add_use(use);
+    stand_in.add_use(use);
     response.add("status", "completed");
     response.add("output", turn.items);
     response.add("usage", usage_of(use));
@@ -178,7 +178,7 @@ void complete(Stand& stand, const Request& request, const Turn& turn, Object& re
 
 }  // namespace
 
-Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange) {
+Task<void> respond(StandIn& stand_in, const Request& request, http::Exchange& exchange) {
     const auto body = request.json();
     if (!body["input"].array() && !body["input"].string()) {
         co_return co_await respond_json(
@@ -214,7 +214,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
     Object response{
         {"id", "resp_" + crypto::new_uuid()}, {"object", "response"}, {"model", body["model"]}};
     if (body["stream"] == Value(false)) {
-        complete(stand, request, turn, response);
+        complete(stand_in, request, turn, response);
         co_return co_await respond_json(exchange, 200, response);
     }
 
@@ -235,7 +235,7 @@ Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchang
                              {{"output_index", i}, {"item", turn.items[i]}});
     }
     if (!turn.unfinished) {
-        complete(stand, request, turn, response);
+        complete(stand_in, request, turn, response);
         co_await events.send("response.completed", {{"response", response}});
     }
     co_await exchange.finish();
@@ -259,13 +259,14 @@ Task<void> list_models(const Request&, http::Exchange& exchange) {
 
 }  // namespace
 
-void add_models(Stand& stand) {
-    stand.on("POST", "/v1/responses", [&stand](const Request& request, http::Exchange& exchange) {
-        return respond(stand, request, exchange);
-    });
-    stand.on("GET", "/v1/models", list_models);
-    stand.on("POST", "/v1/images/generations", make_image);
-    stand.on("POST", "/v1/images/edits", make_image);
+void add_models(StandIn& stand_in) {
+    stand_in.on("POST", "/v1/responses",
+                [&stand_in](const Request& request, http::Exchange& exchange) {
+                    return respond(stand_in, request, exchange);
+                });
+    stand_in.on("GET", "/v1/models", list_models);
+    stand_in.on("POST", "/v1/images/generations", make_image);
+    stand_in.on("POST", "/v1/images/edits", make_image);
 }
 
 }  // namespace korvel::service

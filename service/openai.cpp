@@ -12,7 +12,7 @@
 #include "base/crypto.h"
 #include "base/times.h"
 #include "base/url.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -62,8 +62,8 @@ struct State {
 
 class OpenAi {
  public:
-    explicit OpenAi(Stand& stand) : stand_(stand) {
-        stand_.on("POST", "/control/openai", call(&OpenAi::control));
+    explicit OpenAi(StandIn& stand_in) : stand_in_(stand_in) {
+        stand_in_.on("POST", "/control/openai", call(&OpenAi::control));
         add_installer();
         add_sign_in();
         add_models();
@@ -77,7 +77,7 @@ class OpenAi {
     };
     using Method = Answer (OpenAi::*)(State&, const Request&);
 
-    Stand::Answer call(Method method) {
+    StandIn::Answer call(Method method) {
         return [this, method](const Request& request, http::Exchange& exchange) -> Task<void> {
             auto answer =
                 state_.with([&](State& state) { return (this->*method)(state, request); });
@@ -95,33 +95,33 @@ class OpenAi {
 
     // Serves the script that installs Codex, which a POST to "/control/codex-installer" has set.
     void add_installer() {
-        stand_.on("POST", "/control/codex-installer",
-                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      state_.with([&](State& state) { state.installer = request.body; });
-                      co_await exchange.respond(204);
-                  });
-        stand_.on("GET", "/codex/install.sh",
-                  [this](const Request&, http::Exchange& exchange) -> Task<void> {
-                      const auto script = state_.copy().installer;
-                      co_await exchange.respond(script.empty() ? 404 : 200, {}, script);
-                  });
+        stand_in_.on("POST", "/control/codex-installer",
+                     [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                         state_.with([&](State& state) { state.installer = request.body; });
+                         co_await exchange.respond(204);
+                     });
+        stand_in_.on("GET", "/codex/install.sh",
+                     [this](const Request&, http::Exchange& exchange) -> Task<void> {
+                         const auto script = state_.copy().installer;
+                         co_await exchange.respond(script.empty() ? 404 : 200, {}, script);
+                     });
     }
 
     // ---- Signing in
 
     void add_sign_in() {
-        stand_.on("POST", "/api/accounts/deviceauth/usercode", call(&OpenAi::make_code));
-        stand_.on("POST", "/api/accounts/deviceauth/token", call(&OpenAi::poll));
-        stand_.on("POST", "/oauth/token", call(&OpenAi::give_tokens));
-        stand_.on("GET", "/codex/device",
-                  [this](const Request& request, http::Exchange& exchange) -> Task<void> {
-                      const auto said =
-                          state_.with([&](State& state) { return decide(state, request); });
-                      co_await exchange.respond(
-                          200, {{"content-type", "text/html; charset=utf-8"}},
-                          "<title>ChatGPT</title><h1>" + said +
-                              "</h1><form>Code <input name=user_code> <button>Sign in</button>");
-                  });
+        stand_in_.on("POST", "/api/accounts/deviceauth/usercode", call(&OpenAi::make_code));
+        stand_in_.on("POST", "/api/accounts/deviceauth/token", call(&OpenAi::poll));
+        stand_in_.on("POST", "/oauth/token", call(&OpenAi::give_tokens));
+        stand_in_.on("GET", "/codex/device",
+                     [this](const Request& request, http::Exchange& exchange) -> Task<void> {
+                         const auto said =
+                             state_.with([&](State& state) { return decide(state, request); });
+                         co_await exchange.respond(
+                             200, {{"content-type", "text/html; charset=utf-8"}},
+                             "<title>ChatGPT</title><h1>" + said +
+                                 "</h1><form>Code <input name=user_code> <button>Sign in</button>");
+                     });
     }
 
     Answer make_code(State& state, const Request&) {
@@ -221,7 +221,7 @@ class OpenAi {
                              co_return co_await respond_json(exchange, 400,
                                                              Object{{"detail", wrong}});
                          }
-                         co_await respond(stand_, request, exchange);
+                         co_await respond(stand_in_, request, exchange);
                      });
         for_accounts(
             "POST", backend + "/responses/compact", [](const Request&, http::Exchange& exchange) {
@@ -236,15 +236,15 @@ class OpenAi {
                      });
     }
 
-    void for_accounts(std::string method, std::string path, Stand::Answer answer) {
-        stand_.on(std::move(method), std::move(path),
-                  [this, answer = std::move(answer)](const Request& request,
-                                                     http::Exchange& exchange) -> Task<void> {
-                      const bool known = state_.with(
-                          [&](State& state) { return account_of(state, request).has_value(); });
-                      if (known) co_return co_await answer(request, exchange);
-                      co_await respond_json(exchange, 401, error("token_expired"));
-                  });
+    void for_accounts(std::string method, std::string path, StandIn::Answer answer) {
+        stand_in_.on(std::move(method), std::move(path),
+                     [this, answer = std::move(answer)](const Request& request,
+                                                        http::Exchange& exchange) -> Task<void> {
+                         const bool known = state_.with(
+                             [&](State& state) { return account_of(state, request).has_value(); });
+                         if (known) co_return co_await answer(request, exchange);
+                         co_await respond_json(exchange, 401, error("token_expired"));
+                     });
     }
 
     // Returns what is wrong with the request. ChatGPT's backend is stricter than other services.
@@ -262,9 +262,9 @@ class OpenAi {
 
     void add_usage() {
         const std::string backend = "/backend-api/wham";
-        stand_.on("GET", backend + "/usage", call(&OpenAi::usage));
-        stand_.on("GET", backend + "/rate-limit-reset-credits", call(&OpenAi::reset_credits));
-        stand_.on("POST", backend + "/rate-limit-reset-credits/consume", call(&OpenAi::consume));
+        stand_in_.on("GET", backend + "/usage", call(&OpenAi::usage));
+        stand_in_.on("GET", backend + "/rate-limit-reset-credits", call(&OpenAi::reset_credits));
+        stand_in_.on("POST", backend + "/rate-limit-reset-credits/consume", call(&OpenAi::consume));
     }
 
     // Returns the user who sent the request, or nothing if its access token isn't valid.
@@ -288,7 +288,7 @@ class OpenAi {
         const auto identity = account_of(state, request);
         if (!identity) return {401, error("token_expired")};
         std::uint64_t tokens = 0;
-        for (const auto& use : stand_.uses()) tokens += use.input + use.output;
+        for (const auto& use : stand_in_.uses()) tokens += use.input + use.output;
         const auto window = [&](std::int64_t seconds, double full) {
             return Object{{"used_percent", std::min(100.0, std::floor(tokens / full * 100))},
                           {"limit_window_seconds", seconds},
@@ -326,16 +326,16 @@ class OpenAi {
         return {200, Object{{"code", "reset"}}};
     }
 
-    Stand& stand_;
+    StandIn& stand_in_;
     Guarded<State> state_;
 };
 
 }  // namespace
 
-void add_openai(Stand& stand) {
+void add_openai(StandIn& stand_in) {
     // Static, because the request handlers use it until the program ends.
     static std::vector<std::unique_ptr<OpenAi>> services;
-    services.push_back(std::make_unique<OpenAi>(stand));
+    services.push_back(std::make_unique<OpenAi>(stand_in));
 }
 
 }  // namespace korvel::service

@@ -6,7 +6,7 @@
 #include "base/crypto.h"
 #include "base/times.h"
 #include "deployment.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -40,33 +40,34 @@ Array all_as(const Array& phones, Value (*form)(const Value&)) {
 
 }  // namespace
 
-void add_phones(Stand& stand) {
+void add_phones(StandIn& stand_in) {
     const auto phones = std::make_shared<Phones>();
     using Answer = std::function<Value(const Request&, Array& phones)>;
-    const auto own = [&stand, phones](std::string method, std::string path, Answer answer) {
-        stand.on(std::move(method), std::move(path),
-                 [phones, answer = std::move(answer)](const Request& request,
-                                                      http::Exchange& exchange) -> Task<void> {
-                     const auto user = phone_of(request);
-                     if (user.empty()) {
-                         const Object error{{"code", "unauthorized"}, {"message", "请重新登录"}};
-                         co_return co_await respond_json(exchange, 401, Object{{"error", error}});
-                     }
-                     co_await respond_json(exchange, 200, phones->with([&](auto& phones) {
-                         return answer(request, phones[user]);
-                     }));
-                 });
+    const auto own = [&stand_in, phones](std::string method, std::string path, Answer answer) {
+        stand_in.on(std::move(method), std::move(path),
+                    [phones, answer = std::move(answer)](const Request& request,
+                                                         http::Exchange& exchange) -> Task<void> {
+                        const auto user = phone_of(request);
+                        if (user.empty()) {
+                            const Object error{{"code", "unauthorized"}, {"message", "请重新登录"}};
+                            co_return co_await respond_json(exchange, 401,
+                                                            Object{{"error", error}});
+                        }
+                        co_await respond_json(exchange, 200, phones->with([&](auto& phones) {
+                            return answer(request, phones[user]);
+                        }));
+                    });
     };
 
-    stand.on("POST", "/control/phone",
-             [phones](const Request& request, http::Exchange& exchange) -> Task<void> {
-                 auto phone = *request.json().object();
-                 phone.set("id", crypto::new_uuid());
-                 phone.set("lastSeenAt", times::to_rfc3339(times::utc_now()));
-                 const auto user = request.json()["phone"].text();
-                 phones->with([&](auto& phones) { phones[user].push_back(phone); });
-                 co_await respond_json(exchange, 200, pairing_of(phone));
-             });
+    stand_in.on("POST", "/control/phone",
+                [phones](const Request& request, http::Exchange& exchange) -> Task<void> {
+                    auto phone = *request.json().object();
+                    phone.set("id", crypto::new_uuid());
+                    phone.set("lastSeenAt", times::to_rfc3339(times::utc_now()));
+                    const auto user = request.json()["phone"].text();
+                    phones->with([&](auto& phones) { phones[user].push_back(phone); });
+                    co_await respond_json(exchange, 200, pairing_of(phone));
+                });
 
     own("POST", "/api/remote/pairings/code", [](const Request&, Array&) -> Value {
         constexpr std::int64_t lasts_ms = 5 * 60 * 1000;

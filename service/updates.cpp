@@ -13,7 +13,7 @@
 #include "base/files.h"
 #include "base/tar.h"
 #include "net/runtime.h"
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 namespace korvel::service {
 
@@ -115,28 +115,28 @@ Value answer(Offer& offer, const Request& request) {
 
 }  // namespace
 
-void add_updates(Stand& stand) {
+void add_updates(StandIn& stand_in) {
     const auto offer = std::make_shared<Guarded<Offer>>();
-    stand.on("POST", "/control/update",
-             [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
-                 offer->with([&](Offer& offer) { offer = {.wanted = request.json()}; });
-                 co_await exchange.respond(204);
-             });
-    stand.on("GET", "/api/update/{system}/{machine}/{version}",
-             [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
-                 const auto found = co_await blocking([&] {
-                     return offer->with([&](Offer& offer) { return answer(offer, request); });
-                 });
-                 if (found.is_null()) {
-                     co_await exchange.respond(204);
-                 } else {
-                     co_await respond_json(exchange, 200, found);
-                 }
-             });
-    stand.on("GET", "/releases/korvel.tar.gz",
-             [offer](const Request&, http::Exchange& exchange) -> Task<void> {
-                 co_await exchange.respond(200, {}, offer->copy().package);
-             });
+    stand_in.on("POST", "/control/update",
+                [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
+                    offer->with([&](Offer& offer) { offer = {.wanted = request.json()}; });
+                    co_await exchange.respond(204);
+                });
+    stand_in.on("GET", "/api/update/{system}/{machine}/{version}",
+                [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
+                    const auto found = co_await blocking([&] {
+                        return offer->with([&](Offer& offer) { return answer(offer, request); });
+                    });
+                    if (found.is_null()) {
+                        co_await exchange.respond(204);
+                    } else {
+                        co_await respond_json(exchange, 200, found);
+                    }
+                });
+    stand_in.on("GET", "/releases/korvel.tar.gz",
+                [offer](const Request&, http::Exchange& exchange) -> Task<void> {
+                    co_await exchange.respond(200, {}, offer->copy().package);
+                });
 }
 
 }  // namespace korvel::service

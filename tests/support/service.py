@@ -38,7 +38,7 @@ class Service:
         self._control("DELETE", "requests")
 
     def fail(self, path, **how):
-        """Makes requests to this path fail; service/stand.h lists the ways."""
+        """Makes requests to this path fail; service/stand_in.h lists the ways."""
         self.tell("faults", path=path, **how)
 
     def mend(self):

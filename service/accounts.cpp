@@ -151,8 +151,9 @@ Array::iterator find(Array& list, std::string_view key, std::string_view value) 
 // The account service. Requests added with `open` need no signed-in user, all others do.
 class Vendor {
  public:
-    explicit Vendor(Stand& stand) : stand_(stand) {
-        const auto kept = stand.keep("accounts", [this] { return json::encode(accounts_.copy()); });
+    explicit Vendor(StandIn& stand_in) : stand_in_(stand_in) {
+        const auto kept =
+            stand_in.keep("accounts", [this] { return json::encode(accounts_.copy()); });
         if (!kept.is_null()) {
             accounts_.with([&](auto& accounts) {
                 accounts = json::decode<std::map<std::string, Account>>(kept);
@@ -181,26 +182,26 @@ class Vendor {
     using AccountAnswer = std::function<Value(const Request&, const std::string& phone)>;
 
     void open(std::string method, std::string path, Answer answer) {
-        stand_.on(std::move(method), std::move(path),
-                  [answer = std::move(answer)](const Request& request,
-                                               http::Exchange& exchange) -> Task<void> {
-                      const auto value = answer(request);
-                      const int status = value["error"].is_null() ? 200 : 400;
-                      co_await respond_json(exchange, status, value);
-                  });
+        stand_in_.on(std::move(method), std::move(path),
+                     [answer = std::move(answer)](const Request& request,
+                                                  http::Exchange& exchange) -> Task<void> {
+                         const auto value = answer(request);
+                         const int status = value["error"].is_null() ? 200 : 400;
+                         co_await respond_json(exchange, status, value);
+                     });
     }
 
     void account(std::string method, std::string path, AccountAnswer answer) {
-        stand_.on(std::move(method), std::move(path),
-                  [answer = std::move(answer)](const Request& request,
-                                               http::Exchange& exchange) -> Task<void> {
-                      const auto phone = phone_of(request);
-                      if (phone.empty()) {
-                          co_return co_await respond_json(exchange, 401,
-                                                          error("unauthorized", "请重新登录"));
-                      }
-                      co_await respond_json(exchange, 200, answer(request, phone));
-                  });
+        stand_in_.on(std::move(method), std::move(path),
+                     [answer = std::move(answer)](const Request& request,
+                                                  http::Exchange& exchange) -> Task<void> {
+                         const auto phone = phone_of(request);
+                         if (phone.empty()) {
+                             co_return co_await respond_json(exchange, 401,
+                                                             error("unauthorized", "请重新登录"));
+                         }
+                         co_await respond_json(exchange, 200, answer(request, phone));
+                     });
     }
 
     void add_sign_in() {
@@ -232,7 +233,7 @@ class Vendor {
     void add_account() {
         account("GET", "/api/account/overview",
                 [this](const Request& request, const std::string&) -> Value {
-                    const auto uses = stand_.uses();
+                    const auto uses = stand_in_.uses();
                     Sum all;
                     for (const auto& use : uses) all.add(use);
                     const auto used = static_cast<std::int64_t>(all.fen());
@@ -244,7 +245,7 @@ class Vendor {
                                   {"usage", summary(uses, "today")}};
                 });
         account("GET", "/api/usage/summary", [this](const Request& request, const std::string&) {
-            return summary(stand_.uses(), request.query("range"));
+            return summary(stand_in_.uses(), request.query("range"));
         });
         account("GET", "/api/hub/notifications", [](const Request&, const std::string&) -> Value {
             return Object{{"notifications", Array()}};
@@ -429,7 +430,7 @@ class Vendor {
                       {"providerId", "custom"}, {"providerName", "OpenAI"}, {"version", "1"}};
     }
 
-    Stand& stand_;
+    StandIn& stand_in_;
     Guarded<std::map<std::string, std::string>> codes_;
     Guarded<std::map<std::string, Account>> accounts_;  // By phone number.
 };
@@ -442,10 +443,10 @@ std::string phone_of(const Request& request) {
     return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
 }
 
-void add_vendor(Stand& stand) {
+void add_vendor(StandIn& stand_in) {
     // Static, because the request handlers use it until the program ends.
     static std::vector<std::unique_ptr<Vendor>> vendors;
-    vendors.push_back(std::make_unique<Vendor>(stand));
+    vendors.push_back(std::make_unique<Vendor>(stand_in));
 }
 
 }  // namespace korvel::service

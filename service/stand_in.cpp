@@ -1,4 +1,4 @@
-#include "service/stand.h"
+#include "service/stand_in.h"
 
 #include <zlib.h>
 #include <zstd.h>
@@ -85,7 +85,7 @@ Task<void> respond_json(http::Exchange& exchange, int status, json::Value value)
     co_await exchange.respond(status, {{"content-type", "application/json"}}, json::write(value));
 }
 
-Stand::Stand(std::filesystem::path memory) : memory_(std::move(memory)) {
+StandIn::StandIn(std::filesystem::path memory) : memory_(std::move(memory)) {
     if (const auto text =
             memory_.empty() ? std::nullopt : files::read_if_exists(memory_, most_bytes)) {
         remembered_ = json::parse(*text);
@@ -132,20 +132,20 @@ std::string Request::query(std::string_view name) const {
     return "";
 }
 
-json::Value Stand::keep(std::string name, std::function<json::Value()> content) {
+json::Value StandIn::keep(std::string name, std::function<json::Value()> content) {
     auto known = remembered_[name];
     kept_[std::move(name)] = std::move(content);
     return known;
 }
 
-void Stand::save() {
+void StandIn::save() {
     if (memory_.empty()) return;
     json::Object all;
     for (const auto& [name, content] : kept_) all.add(name, content());
     files::write_atomic(memory_, json::write(all));
 }
 
-void Stand::on(std::string method, std::string path, Answer answer) {
+void StandIn::on(std::string method, std::string path, Answer answer) {
     router_.add(std::move(method), std::move(path),
                 [this, answer = std::move(answer)](http::Exchange& exchange, auto& parameters) {
                     return serve_path(answer, exchange, parameters);
@@ -162,14 +162,14 @@ bool may_control(const http::Headers& headers) {
 
 }  // namespace
 
-Task<void> Stand::serve(http::Exchange& exchange) {
+Task<void> StandIn::serve(http::Exchange& exchange) {
     if (exchange.path().starts_with("/control/") && !may_control(exchange.headers())) {
         co_return co_await exchange.respond(403);
     }
     co_await router_(exchange);
 }
 
-std::optional<Fault> Stand::next_fault(std::string_view path) {
+std::optional<Fault> StandIn::next_fault(std::string_view path) {
     return faults_.with([&](std::vector<Fault>& faults) -> std::optional<Fault> {
         for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
             if (!path.ends_with(fault->path)) continue;
@@ -181,8 +181,8 @@ std::optional<Fault> Stand::next_fault(std::string_view path) {
     });
 }
 
-Task<void> Stand::serve_path(Answer answer, http::Exchange& exchange,
-                             std::vector<std::string> parameters) {
+Task<void> StandIn::serve_path(Answer answer, http::Exchange& exchange,
+                               std::vector<std::string> parameters) {
     const auto body = co_await exchange.read_body(most_bytes);
     if (!body.data) co_return;
     const Request request{exchange.method(), exchange.target(), exchange.headers(),

@@ -55,12 +55,12 @@ struct Use {
 };
 
 // Passes requests on to the services. Callable from any thread.
-class Stand {
+class StandIn {
  public:
     using Answer = std::function<Task<void>(const Request&, http::Exchange&)>;
 
     // `memory` is a file that keeps the users' data between two runs. Without it, nothing is kept.
-    explicit Stand(std::filesystem::path memory = {});
+    explicit StandIn(std::filesystem::path memory = {});
 
     // Adds a request that a service answers. The path may hold parameters, see http::Router.
     void on(std::string method, std::string path, Answer answer);
@@ -100,11 +100,11 @@ std::string phone_of(const Request& request);
 
 // Both respond as a model does, for every service that offers models. models.cpp lists what a test
 // can tell the model to do.
-Task<void> respond(Stand& stand, const Request& request, http::Exchange& exchange);
+Task<void> respond(StandIn& stand_in, const Request& request, http::Exchange& exchange);
 Task<void> make_image(const Request& request, http::Exchange& exchange);
 
 // Adds all services. The build finds each one by the function that its file defines:
-//     void add_gateway(Stand& stand) {
-void add_all(Stand& stand);
+//     void add_gateway(StandIn& stand_in) {
+void add_all(StandIn& stand_in);
 
 }  // namespace korvel::service
