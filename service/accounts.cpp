@@ -45,10 +45,10 @@ int hour_of(std::int64_t at_ms) {
 struct Sum {
     std::uint64_t input = 0, cached = 0, output = 0;
 
-    void add(const Use& use) {
-        input += use.input;
-        cached += use.cached;
-        output += use.output;
+    void add(const TokenUsage& usage) {
+        input += usage.input;
+        cached += usage.cached;
+        output += usage.output;
     }
     std::uint64_t tokens() const { return input + output; }
     std::uint64_t fen() const { return static_cast<std::uint64_t>(tokens() * fen_per_token + 0.5); }
@@ -90,18 +90,18 @@ std::vector<std::string> dates_of(std::string_view range) {
     return dates;
 }
 
-Value summary(const std::vector<Use>& uses, std::string_view range) {
+Value summary(const std::vector<TokenUsage>& usage, std::string_view range) {
     const auto dates = dates_of(range);
     std::map<std::string, Sum> days, models;
     std::map<int, std::map<std::string, Sum>> hours;
     Sum all;
-    for (const auto& use : uses) {
-        const auto date = date_of(use.at_ms);
+    for (const auto& each : usage) {
+        const auto date = date_of(each.at_ms);
         if (std::ranges::find(dates, date) == dates.end()) continue;
-        all.add(use);
-        days[date].add(use);
-        models[use.model].add(use);
-        hours[hour_of(use.at_ms)][use.model].add(use);
+        all.add(each);
+        days[date].add(each);
+        models[each.model].add(each);
+        hours[hour_of(each.at_ms)][each.model].add(each);
     }
 
     Array series;
@@ -118,8 +118,8 @@ Value summary(const std::vector<Use>& uses, std::string_view range) {
         Array hourly;
         for (int hour = 0; hour < 24; ++hour) {
             Sum sum;
-            for (const auto& use : uses) {
-                if (date_of(use.at_ms) == dates[0] && hour_of(use.at_ms) == hour) sum.add(use);
+            for (const auto& each : usage) {
+                if (date_of(each.at_ms) == dates[0] && hour_of(each.at_ms) == hour) sum.add(each);
             }
             auto row = totals(sum);
             row.add("hour", hour);
@@ -148,10 +148,10 @@ Array::iterator find(Array& list, std::string_view key, std::string_view value) 
                                 [&](const Value& entry) { return entry[key].text() == value; });
 }
 
-// The account service. Requests added with `open` need no signed-in user, all others do.
-class Vendor {
+// The account service. Requests added with `on_public` need no signed-in user, all others do.
+class AccountService {
  public:
-    explicit Vendor(StandIn& stand_in) : stand_in_(stand_in) {
+    explicit AccountService(StandIn& stand_in) : stand_in_(stand_in) {
         const auto kept =
             stand_in.keep("accounts", [this] { return json::encode(accounts_.copy()); });
         if (!kept.is_null()) {
@@ -159,57 +159,57 @@ class Vendor {
                 accounts = json::decode<std::map<std::string, Account>>(kept);
             });
         }
-        open("GET", "/api/health", [](const Request&) { return Object{{"ok", true}}; });
-        open("GET", "/api/status", [](const Request&) {
+        on_public("GET", "/api/health", [](const Request&) { return Object{{"ok", true}}; });
+        on_public("GET", "/api/status", [](const Request&) {
             return Object{
                 {"indicator", "operational"},
                 {"updatedAt", times::to_rfc3339(times::utc_now())},
                 {"components", Array{Object{{"name", "Responses"}, {"state", "operational"}}}}};
         });
-        open("GET", "/api/app/policy",
-             [](const Request&) { return Object{{"minSupportedVersion", "0.40.0"}}; });
-        open("POST", "/api/log/client", [](const Request&) { return Object(); });
+        on_public("GET", "/api/app/policy",
+                  [](const Request&) { return Object{{"minSupportedVersion", "0.40.0"}}; });
+        on_public("POST", "/api/log/client", [](const Request&) { return Object(); });
         add_sign_in();
         add_account();
         add_settings();
         add_teams();
         add_api_keys();
-        add_relay();
+        add_model_service();
     }
 
  private:
-    using Answer = std::function<Value(const Request&)>;
-    using AccountAnswer = std::function<Value(const Request&, const std::string& phone)>;
+    using Handler = std::function<Value(const Request&)>;
+    using UserHandler = std::function<Value(const Request&, const std::string& phone)>;
 
-    void open(std::string method, std::string path, Answer answer) {
+    void on_public(std::string method, std::string path, Handler handler) {
         stand_in_.on(std::move(method), std::move(path),
-                     [answer = std::move(answer)](const Request& request,
-                                                  http::Exchange& exchange) -> Task<void> {
-                         const auto value = answer(request);
+                     [handler = std::move(handler)](const Request& request,
+                                                    http::Exchange& exchange) -> Task<void> {
+                         const auto value = handler(request);
                          const int status = value["error"].is_null() ? 200 : 400;
                          co_await respond_json(exchange, status, value);
                      });
     }
 
-    void account(std::string method, std::string path, AccountAnswer answer) {
+    void on_signed_in(std::string method, std::string path, UserHandler handler) {
         stand_in_.on(std::move(method), std::move(path),
-                     [answer = std::move(answer)](const Request& request,
-                                                  http::Exchange& exchange) -> Task<void> {
-                         const auto phone = phone_of(request);
+                     [handler = std::move(handler)](const Request& request,
+                                                    http::Exchange& exchange) -> Task<void> {
+                         const auto phone = phone_number_of(request);
                          if (phone.empty()) {
                              co_return co_await respond_json(exchange, 401,
                                                              error("unauthorized", "请重新登录"));
                          }
-                         co_await respond_json(exchange, 200, answer(request, phone));
+                         co_await respond_json(exchange, 200, handler(request, phone));
                      });
     }
 
     void add_sign_in() {
-        open("POST", "/api/auth/registration-requirement",
-             [](const Request&) { return Object{{"inviteRequired", false}}; });
-        open("POST", "/api/auth/validate-invite-code",
-             [](const Request&) { return Object{{"inviteRequired", false}}; });
-        open("POST", "/api/auth/send-code", [this](const Request& request) {
+        on_public("POST", "/api/auth/registration-requirement",
+                  [](const Request&) { return Object{{"inviteRequired", false}}; });
+        on_public("POST", "/api/auth/validate-invite-code",
+                  [](const Request&) { return Object{{"inviteRequired", false}}; });
+        on_public("POST", "/api/auth/send-code", [this](const Request& request) {
             const auto phone = request.json()["phone"].text();
             const auto code = fmt::format("{:06}", std::random_device()() % 1'000'000);
             codes_.with([&](auto& codes) { codes[phone] = code; });
@@ -217,7 +217,7 @@ class Vendor {
             std::fflush(stdout);
             return Object{{"devCode", code}};
         });
-        open("POST", "/api/auth/verify", [this](const Request& request) -> Value {
+        on_public("POST", "/api/auth/verify", [this](const Request& request) -> Value {
             const auto body = request.json();
             const auto phone = body["phone"].text();
             const bool right = codes_.with([&](auto& codes) {
@@ -231,26 +231,29 @@ class Vendor {
     }
 
     void add_account() {
-        account("GET", "/api/account/overview",
-                [this](const Request& request, const std::string&) -> Value {
-                    const auto uses = stand_in_.uses();
-                    Sum all;
-                    for (const auto& use : uses) all.add(use);
-                    const auto used = static_cast<std::int64_t>(all.fen());
-                    const auto bought = bought_by(request, used);
-                    const auto balance = bought.wallet_fen - used;
-                    return Object{{"account", Object{{"balance", Object{{"amountFen", balance}}},
-                                                     {"apiKeysAllowed", true}}},
-                                  {"subscription", bought.subscription},
-                                  {"usage", summary(uses, "today")}};
-                });
-        account("GET", "/api/usage/summary", [this](const Request& request, const std::string&) {
-            return summary(stand_in_.uses(), request.query("range"));
-        });
-        account("GET", "/api/hub/notifications", [](const Request&, const std::string&) -> Value {
-            return Object{{"notifications", Array()}};
-        });
-        account("GET", "/api/announcements", [](const Request&, const std::string&) -> Value {
+        on_signed_in("GET", "/api/account/overview",
+                     [this](const Request& request, const std::string&) -> Value {
+                         const auto usage = stand_in_.usage();
+                         Sum all;
+                         for (const auto& each : usage) all.add(each);
+                         const auto used = static_cast<std::int64_t>(all.fen());
+                         const auto purchases = purchases_of(request, used);
+                         const auto balance = purchases.wallet_fen - used;
+                         return Object{
+                             {"account", Object{{"balance", Object{{"amountFen", balance}}},
+                                                {"apiKeysAllowed", true}}},
+                             {"subscription", purchases.subscription},
+                             {"usage", summary(usage, "today")}};
+                     });
+        on_signed_in("GET", "/api/usage/summary",
+                     [this](const Request& request, const std::string&) {
+                         return summary(stand_in_.usage(), request.query("range"));
+                     });
+        on_signed_in("GET", "/api/hub/notifications",
+                     [](const Request&, const std::string&) -> Value {
+                         return Object{{"notifications", Array()}};
+                     });
+        on_signed_in("GET", "/api/announcements", [](const Request&, const std::string&) -> Value {
             return Object{
                 {"items", Array{Object{{"id", "welcome"},
                                        {"title", "欢迎使用 Korvel"},
@@ -259,14 +262,14 @@ class Vendor {
         });
         // Report that ChatGPT's service works, so that no other model has to replace it.
         for (const auto* method : {"GET", "POST"}) {
-            account(
+            on_signed_in(
                 method, "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
                     return Object{{"available", false}, {"epoch", nullptr}, {"consented", false}};
                 });
         }
         for (const auto* path : {"/api/account/devices/profile", "/api/workspace/active",
                                  "/api/hub/notifications", "/api/subscription/overflow"}) {
-            account("POST", path, [](const Request&, const std::string&) { return Object(); });
+            on_signed_in("POST", path, [](const Request&, const std::string&) { return Object(); });
         }
     }
 
@@ -286,76 +289,79 @@ class Vendor {
     }
 
     // Adds a request that reads or changes the user's account.
-    void own(std::string method, std::string path,
-             std::function<Value(const Request&, Account&)> answer) {
-        account(
+    void on_account(std::string method, std::string path,
+                    std::function<Value(const Request&, Account&)> handler) {
+        on_signed_in(
             std::move(method), std::move(path),
-            [this, answer = std::move(answer)](const Request& request, const std::string& phone) {
+            [this, handler = std::move(handler)](const Request& request, const std::string& phone) {
                 return accounts_.with(
-                    [&](auto& accounts) { return answer(request, accounts[phone]); });
+                    [&](auto& accounts) { return handler(request, accounts[phone]); });
             });
     }
 
     void add_settings() {
-        own("GET", "/api/account/devices", [](const Request&, Account& account) -> Value {
+        on_account("GET", "/api/account/devices", [](const Request&, Account& account) -> Value {
             return Object{{"devices", account.devices}, {"maxDesktopDevices", 2}};
         });
-        own("DELETE", "/api/account/devices", [](const Request& request, Account& account) {
+        on_account("DELETE", "/api/account/devices", [](const Request& request, Account& account) {
             const auto id = request.json()["deviceId"].text();
             std::erase_if(account.devices, [&](auto& device) { return device["deviceId"] == id; });
             return Object();
         });
 
-        account("POST", "/api/account/phone/verify-old",
-                [](const Request&, const std::string& phone) { return Object{{"ticket", phone}}; });
-        account("POST", "/api/account/phone", [](const Request& request, const std::string& phone) {
-            // The session token still contains the old number, and stays valid.
-            auto user = user_of(phone);
-            user.object()->set("phone", request.json()["phone"]);
-            return Object{{"user", user}};
-        });
+        on_signed_in(
+            "POST", "/api/account/phone/verify-old",
+            [](const Request&, const std::string& phone) { return Object{{"ticket", phone}}; });
+        on_signed_in("POST", "/api/account/phone",
+                     [](const Request& request, const std::string& phone) {
+                         // The session token still contains the old number, and stays valid.
+                         auto user = user_of(phone);
+                         user.object()->set("phone", request.json()["phone"]);
+                         return Object{{"user", user}};
+                     });
     }
 
     void add_teams() {
-        own("GET", "/api/team/workspaces", [](const Request&, Account& account) -> Value {
+        on_account("GET", "/api/team/workspaces", [](const Request&, Account& account) -> Value {
             return Object{{"workspaces", account.teams}, {"activeWorkspaceId", nullptr}};
         });
-        own("POST", "/api/team/workspaces", [](const Request& request, Account& account) -> Value {
-            const Object team{{"id", crypto::new_uuid()},
-                              {"name", request.json()["name"]},
-                              {"role", "owner"},
-                              {"members", Array{member(phone_of(request), "owner")}}};
-            account.teams.push_back(team);
-            return Object{{"workspace", team}};
-        });
+        on_account(
+            "POST", "/api/team/workspaces", [](const Request& request, Account& account) -> Value {
+                const Object team{{"id", crypto::new_uuid()},
+                                  {"name", request.json()["name"]},
+                                  {"role", "owner"},
+                                  {"members", Array{member(phone_number_of(request), "owner")}}};
+                account.teams.push_back(team);
+                return Object{{"workspace", team}};
+            });
 
         const std::string path = "/api/team/workspaces/{id}";
-        team("PATCH", path, [](const Request& request, Object& team) {
+        on_team("PATCH", path, [](const Request& request, Object& team) {
             team.set("name", request.json()["name"]);
             return Object();
         });
         for (const auto& [method, end] : {std::pair("DELETE", ""), std::pair("POST", "/leave")}) {
-            own(method, path + end, [](const Request& request, Account& account) {
+            on_account(method, path + end, [](const Request& request, Account& account) {
                 std::erase_if(account.teams, [&](auto& team) { return names(request, team); });
                 return Object();
             });
         }
-        team("GET", path + "/members", [](const Request&, Object& team) {
+        on_team("GET", path + "/members", [](const Request&, Object& team) {
             return Object{{"members", *team.find("members")}};
         });
-        team("POST", path + "/members", [](const Request& request, Object& team) {
+        on_team("POST", path + "/members", [](const Request& request, Object& team) {
             const auto phone = request.json()["phone"].text();
             team.find("members")->array()->push_back(member(phone, "member"));
             return Object();
         });
-        team("PATCH", path + "/members", [](const Request& request, Object& team) {
+        on_team("PATCH", path + "/members", [](const Request& request, Object& team) {
             const auto body = request.json();
             auto& members = *team.find("members")->array();
             const auto found = find(members, "userId", body["userId"].text());
             if (found != members.end()) found->object()->set("remark", body["remark"]);
             return Object();
         });
-        team("DELETE", path + "/members", [](const Request& request, Object& team) {
+        on_team("DELETE", path + "/members", [](const Request& request, Object& team) {
             const auto id = request.json()["userId"].text();
             std::erase_if(*team.find("members")->array(),
                           [&](auto& member) { return member["userId"] == id; });
@@ -373,12 +379,13 @@ class Vendor {
     }
 
     // Adds a request about the team whose id is in the path.
-    void team(std::string method, std::string path,
-              std::function<Object(const Request&, Object&)> answer) {
-        own(std::move(method), std::move(path),
-            [answer = std::move(answer)](const Request& request, Account& account) -> Value {
+    void on_team(std::string method, std::string path,
+                 std::function<Object(const Request&, Object&)> handler) {
+        on_account(
+            std::move(method), std::move(path),
+            [handler = std::move(handler)](const Request& request, Account& account) -> Value {
                 for (auto& team : account.teams) {
-                    if (names(request, team)) return answer(request, *team.object());
+                    if (names(request, team)) return handler(request, *team.object());
                 }
                 return Object();
             });
@@ -386,10 +393,10 @@ class Vendor {
 
     void add_api_keys() {
         const std::string path = "/api/relay/api-keys";
-        own("GET", path, [](const Request&, Account& account) -> Value {
+        on_account("GET", path, [](const Request&, Account& account) -> Value {
             return Object{{"keys", account.api_keys}};
         });
-        own("POST", path, [](const Request& request, Account& account) -> Value {
+        on_account("POST", path, [](const Request& request, Account& account) -> Value {
             const auto id = crypto::new_uuid();
             const auto secret = "sk-" + id;
             account.api_keys.push_back(Object{{"id", id},
@@ -399,7 +406,7 @@ class Vendor {
                                               {"lastUsedAt", nullptr}});
             return Object{{"secret", secret}};
         });
-        own("DELETE", path + "/{id}", [](const Request& request, Account& account) {
+        on_account("DELETE", path + "/{id}", [](const Request& request, Account& account) {
             std::erase_if(account.api_keys,
                           [&](auto& key) { return key["id"] == request.parameters[0]; });
             return Object();
@@ -407,24 +414,25 @@ class Vendor {
     }
 
     // Tells Korvel the address of its model service: this program, which answers below "/v1".
-    void add_relay() {
-        account("GET", "/api/relay/config", [](const Request& request, const std::string& phone) {
-            return relay_config(request, "qoz-account-" + phone);
-        });
-        account("POST", "/api/relay/refresh-key",
-                [](const Request& request, const std::string& phone) {
-                    return relay_config(
-                        request, "qoz-account-" + phone + "-" + crypto::new_uuid().substr(0, 8));
-                });
-        account("POST", "/api/relay/revoke",
-                [](const Request&, const std::string&) { return Object(); });
-        open("GET", "/api/relay/models", [](const Request&) {
+    void add_model_service() {
+        on_signed_in("GET", "/api/relay/config",
+                     [](const Request& request, const std::string& phone) {
+                         return model_service_config(request, "qoz-account-" + phone);
+                     });
+        on_signed_in(
+            "POST", "/api/relay/refresh-key", [](const Request& request, const std::string& phone) {
+                return model_service_config(
+                    request, "qoz-account-" + phone + "-" + crypto::new_uuid().substr(0, 8));
+            });
+        on_signed_in("POST", "/api/relay/revoke",
+                     [](const Request&, const std::string&) { return Object(); });
+        on_public("GET", "/api/relay/models", [](const Request&) {
             return Object{
                 {"models", Array{Object{{"id", "gpt-5.5"}}, Object{{"id", "gpt-5.5-mini"}}}}};
         });
     }
 
-    static Value relay_config(const Request& request, std::string key) {
+    static Value model_service_config(const Request& request, std::string key) {
         const auto base = fmt::format("http://{}/v1", request.headers.get("host"));
         return Object{{"baseUrl", base},        {"apiKey", std::move(key)}, {"model", "gpt-5.5"},
                       {"providerId", "custom"}, {"providerName", "OpenAI"}, {"version", "1"}};
@@ -437,16 +445,16 @@ class Vendor {
 
 }  // namespace
 
-std::string phone_of(const Request& request) {
+std::string phone_number_of(const Request& request) {
     const auto bearer = request.headers.get("authorization");
     const auto start = "Bearer " + std::string(token_start);
     return bearer.starts_with(start) ? std::string(bearer.substr(start.size())) : "";
 }
 
-void add_vendor(StandIn& stand_in) {
+void add_accounts(StandIn& stand_in) {
     // Static, because the request handlers use it until the program ends.
-    static std::vector<std::unique_ptr<Vendor>> vendors;
-    vendors.push_back(std::make_unique<Vendor>(stand_in));
+    static std::vector<std::unique_ptr<AccountService>> services;
+    services.push_back(std::make_unique<AccountService>(stand_in));
 }
 
 }  // namespace korvel::service

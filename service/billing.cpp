@@ -179,7 +179,7 @@ Value refusal(const char* code, const char* message) {
     return Object{{"error", Object{{"code", code}, {"message", message}}}};
 }
 
-std::int64_t divided_up(std::int64_t amount, std::int64_t by) {
+std::int64_t divide_rounding_up(std::int64_t amount, std::int64_t by) {
     return (amount + by - 1) / by;
 }
 
@@ -211,22 +211,22 @@ std::string pdf_of(const std::vector<std::string>& lines) {
         "<< /Type /FontDescriptor /FontName /STSong-Light /Flags 4 /FontBBox [-25 -254 1000 880] "
         "/ItalicAngle 0 /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93 >>",
     };
-    std::string file = "%PDF-1.4\n", places;
+    std::string file = "%PDF-1.4\n", offsets;
     int number = 0;
     for (const auto& object : objects) {
-        places += fmt::format("{:010} 00000 n \n", file.size());
+        offsets += fmt::format("{:010} 00000 n \n", file.size());
         file += fmt::format("{} 0 obj\n{}\nendobj\n", ++number, object);
     }
     const auto start = file.size();
     return file + fmt::format(
                       "xref\n0 {0}\n0000000000 65535 f \n{1}trailer\n<< /Size {0} /Root 1 0 R >>\n"
                       "startxref\n{2}\n%%EOF\n",
-                      number + 1, places, start);
+                      number + 1, offsets, start);
 }
 
-class Till {
+class Billing {
  public:
-    explicit Till(StandIn& stand_in) : stand_in_(stand_in) {
+    explicit Billing(StandIn& stand_in) : stand_in_(stand_in) {
         const auto kept = stand_in.keep("billing", [this] {
             const std::lock_guard lock(mutex_);
             return Value(Object{{"customers", json::encode(customers_)},
@@ -246,7 +246,7 @@ class Till {
         add_payment_page();
     }
 
-    Bought bought(const Request& request, std::int64_t used_fen) {
+    Purchases purchases_of(const Request& request, std::int64_t used_fen) {
         const std::lock_guard lock(mutex_);
         const auto& customer = customers_[customer_of(request)];
         if (!customer.subscribed()) return {customer.wallet, nullptr};
@@ -265,22 +265,22 @@ class Till {
     }
 
  private:
-    using Answer = std::function<Value(const Request&, Customer&)>;
+    using Handler = std::function<Value(const Request&, Customer&)>;
 
-    // Adds a request that needs a signed-in user. `answer` also gets the customer whose workspace
+    // Adds a request that needs a signed-in user. `handler` also gets the customer whose workspace
     // the request names.
-    void on(std::string method, std::string path, Answer answer) {
+    void on(std::string method, std::string path, Handler handler) {
         stand_in_.on(std::move(method), std::move(path),
-                     [this, answer = std::move(answer)](const Request& request,
-                                                        http::Exchange& exchange) -> Task<void> {
-                         if (phone_of(request).empty()) {
+                     [this, handler = std::move(handler)](const Request& request,
+                                                          http::Exchange& exchange) -> Task<void> {
+                         if (phone_number_of(request).empty()) {
                              co_return co_await respond_json(exchange, 401,
                                                              refusal("unauthorized", "请重新登录"));
                          }
                          Value value;
                          {
                              const std::lock_guard lock(mutex_);
-                             value = answer(request, customers_[customer_of(request)]);
+                             value = handler(request, customers_[customer_of(request)]);
                          }
                          const int status = value["error"].is_null() ? 200 : 400;
                          co_await respond_json(exchange, status, std::move(value));
@@ -290,7 +290,7 @@ class Till {
     // Returns who buys: the team whose workspace the request names, or else the user.
     static std::string customer_of(const Request& request) {
         const auto workspace = request.headers.get("x-workspace-id");
-        return workspace.empty() || workspace == "personal" ? phone_of(request)
+        return workspace.empty() || workspace == "personal" ? phone_number_of(request)
                                                             : std::string(workspace);
     }
 
@@ -298,16 +298,16 @@ class Till {
         return fmt::format("http://{}/pay/{}", request.headers.get("host"), order.id);
     }
 
-    Object sell(const Request& request, Order order) {
+    Object place_order(const Request& request, Order order) {
         order.id = crypto::new_uuid();
         order.customer = customer_of(request);
         order.created_ms = times::now_ms();
         order.status = "pending";
-        const Object answer{{"orderId", order.id},
-                            {"payUrl", pay_url(request, order)},
-                            {"amountFen", order.amount}};
+        const Object response{{"orderId", order.id},
+                              {"payUrl", pay_url(request, order)},
+                              {"amountFen", order.amount}};
         orders_.push_back(std::move(order));
-        return answer;
+        return response;
     }
 
     void add_purchases() {
@@ -324,7 +324,7 @@ class Till {
         on("POST", "/api/billing/recharge", [this](const Request& request, Customer&) -> Value {
             const auto amount = request.json()["amountFen"].integer().value_or(0);
             if (amount < 100) return refusal("amount_too_small", "最低充值金额 ¥1。");
-            return sell(request, {.kind = "wallet", .amount = amount});
+            return place_order(request, {.kind = "wallet", .amount = amount});
         });
         on("POST", "/api/subscription/subscribe",
            [this](const Request& request, Customer& customer) -> Value {
@@ -332,39 +332,40 @@ class Till {
                if (!plan) return refusal("plan_not_found", "套餐不存在或已下架。");
                if (customer.subscribed())
                    return refusal("active_sub", "当前套餐到期后可重新购买。");
-               return sell(request, {.kind = "plan", .amount = plan->price, .plan = plan->id});
+               return place_order(request,
+                                  {.kind = "plan", .amount = plan->price, .plan = plan->id});
            });
 
         on("POST", "/api/subscription/upgrade/preview",
            [](const Request& request, Customer& customer) {
-               return upgrade_of(customer, plan_of(request.json()["planId"].text()));
+               return preview_upgrade(customer, plan_of(request.json()["planId"].text()));
            });
         on("POST", "/api/subscription/upgrade",
            [this](const Request& request, Customer& customer) -> Value {
                const auto* plan = plan_of(request.json()["planId"].text());
-               const auto preview = upgrade_of(customer, plan);
+               const auto preview = preview_upgrade(customer, plan);
                if (preview["quote"].is_null()) return refusal("not_upgradable", "暂时无法升级");
-               return sell(request, {.kind = "upgrade",
-                                     .amount = *preview["quote"]["diffFen"].integer(),
-                                     .plan = plan->id});
+               return place_order(request, {.kind = "upgrade",
+                                            .amount = *preview["quote"]["diffFen"].integer(),
+                                            .plan = plan->id});
            });
 
         on("GET", "/api/subscription/boost/preview",
-           [](const Request&, Customer& customer) { return boost_of(customer); });
+           [](const Request&, Customer& customer) { return preview_boost(customer); });
         on("POST", "/api/subscription/boost",
            [this](const Request& request, Customer& customer) -> Value {
                const auto packs = request.json()["packs"].integer().value_or(0);
-               const auto preview = boost_of(customer);
+               const auto preview = preview_boost(customer);
                if (!preview["error"].is_null()) return preview;
                if (packs < 1 || packs > 50) return refusal("bad_packs", "一次可购买 1 到 50 份。");
-               return sell(request, {.kind = "boost",
-                                     .amount = packs * *preview["perPackFen"].integer(),
-                                     .plan = customer.plan,
-                                     .packs = packs});
+               return place_order(request, {.kind = "boost",
+                                            .amount = packs * *preview["perPackFen"].integer(),
+                                            .plan = customer.plan,
+                                            .packs = packs});
            });
     }
 
-    static Value upgrade_of(const Customer& customer, const Plan* to) {
+    static Value preview_upgrade(const Customer& customer, const Plan* to) {
         const auto no = [](const char* reason) {
             return Object{{"upgradable", false}, {"reason", reason}};
         };
@@ -375,7 +376,7 @@ class Till {
         if (to->price * from.days <= from.price * to->days) return no("downgrade");
         const auto days = customer.days_left();
         const auto refund = from.price * days / from.days;
-        const auto difference = divided_up(to->price * days, to->days) - refund;
+        const auto difference = divide_rounding_up(to->price * days, to->days) - refund;
         if (difference < 100) return no("diff_too_small");
         return Object{{"upgradable", true},
                       {"quote", Object{{"fromPlanName", from.name},
@@ -389,7 +390,7 @@ class Till {
                                        {"boostCap1w", customer.packs * pack_1w}}}};
     }
 
-    static Value boost_of(const Customer& customer) {
+    static Value preview_boost(const Customer& customer) {
         if (!customer.subscribed()) return refusal("no_active_sub", "你当前没有生效中的套餐。");
         const auto& plan = known_plan(customer.plan);
         const auto days = customer.days_left();
@@ -407,7 +408,7 @@ class Till {
                        {"boostPacksOwned", customer.packs}};
         for (const auto& next : plans()) {
             if (next.days != plan.days || next.price <= plan.price) continue;
-            const auto upgrade = upgrade_of(customer, &next);
+            const auto upgrade = preview_upgrade(customer, &next);
             const auto cost = upgrade["quote"]["diffFen"].integer();
             if (!cost) break;
             preview.add("upgradeOption",
@@ -444,11 +445,11 @@ class Till {
             });
         }
         on("POST", "/api/team/seats/subscribe", [this](const Request& request, Customer& customer) {
-            return sell_seats(request, customer);
+            return order_seats(request, customer);
         });
     }
 
-    Value sell_seats(const Request& request, Customer& customer) {
+    Value order_seats(const Request& request, Customer& customer) {
         const auto body = request.json();
         const auto operation = body["operation"].text();
         const auto months = body["monthCount"].integer().value_or(0);
@@ -478,9 +479,9 @@ class Till {
         }
 
         std::int64_t total = 0;
-        const auto days = divided_up(end - now, day_ms);
+        const auto days = divide_rounding_up(end - now, day_ms);
         for (const auto* plan : bought) {
-            total += adds ? divided_up(plan->price * days, 30) : plan->price * months;
+            total += adds ? divide_rounding_up(plan->price * days, 30) : plan->price * months;
         }
         const auto new_end = adds ? end : std::max(end, now) + months * 30 * day_ms;
 
@@ -490,13 +491,13 @@ class Till {
                     .seats_end_ms = new_end,
                     .renews = operation == "renew"};
         for (const auto* plan : bought) order.seats.push_back(plan->id);
-        auto answer = sell(request, std::move(order));
-        answer.add("operation", operation);
-        answer.add("monthCount", adds ? Value() : Value(months));
-        answer.add("targetExpiresAt", date(new_end));
-        answer.add("bonusFen", bonus_of(total));
-        answer.add("seatCount", bought.size());
-        return answer;
+        auto response = place_order(request, std::move(order));
+        response.add("operation", operation);
+        response.add("monthCount", adds ? Value() : Value(months));
+        response.add("targetExpiresAt", date(new_end));
+        response.add("bonusFen", bonus_of(total));
+        response.add("seatCount", bought.size());
+        return response;
     }
 
     // A tenth of what a team pays for seats is credited to its wallet.
@@ -535,7 +536,7 @@ class Till {
                            .status = "paid"});
     }
 
-    Order* order(std::string_view id) {
+    Order* up_to_date_order(std::string_view id) {
         const auto found = std::ranges::find(orders_, id, &Order::id);
         if (found == orders_.end()) return nullptr;
         if (found->status == "pending" && times::now_ms() - found->created_ms > payable_for_ms) {
@@ -574,7 +575,7 @@ class Till {
             Array items;
             for (auto& each : orders_) {
                 if (each.customer == customer_of(request))
-                    items.push_back(record_of(*order(each.id)));
+                    items.push_back(record_of(*up_to_date_order(each.id)));
             }
             return Object{{"items", items}};
         });
@@ -583,7 +584,7 @@ class Till {
                                      std::function<void(Order&)> change) {
             on(std::move(method), "/api/billing/order/{id}" + path,
                [this, change = std::move(change)](const Request& request, Customer&) -> Value {
-                   auto* found = order(request.parameters[0]);
+                   auto* found = up_to_date_order(request.parameters[0]);
                    if (!found || found->customer != customer_of(request)) {
                        return refusal("order_not_found", "订单不存在。");
                    }
@@ -624,7 +625,7 @@ class Till {
     // Ends an order's payment, but only once, however often the user presses the button.
     void end_payment(const std::string& id, std::string_view result) {
         const std::lock_guard lock(mutex_);
-        auto* found = order(id);
+        auto* found = up_to_date_order(id);
         if (!found || found->status != "pending") return;
         found->status = result == "expired" ? "expired" : "paid";
         if (result == "unfulfilled") found->exception = "pending";
@@ -634,7 +635,7 @@ class Till {
 
     std::string payment_page(const std::string& id) {
         const std::lock_guard lock(mutex_);
-        const auto* found = order(id);
+        const auto* found = up_to_date_order(id);
         std::string body = "<p>没有这笔订单。</p>";
         if (found && found->status == "pending") {
             body = fmt::format(
@@ -711,7 +712,7 @@ class Till {
     Value application_of(const Request& request, const Invoice& invoice) {
         Array orders;
         for (const auto& id : invoice.orders) {
-            const auto& paid = *order(id);
+            const auto& paid = *up_to_date_order(id);
             orders.push_back(Object{
                 {"orderId", id}, {"amountFen", paid.amount}, {"createdAt", date(paid.created_ms)}});
         }
@@ -745,7 +746,7 @@ class Till {
             return refusal("bad_invoice", "请选择付款和发票抬头。");
         }
         for (const auto& id : *ids) {
-            const auto* paid = order(id.text());
+            const auto* paid = up_to_date_order(id.text());
             const bool fits = paid && paid->customer == invoice.customer &&
                               paid->status == "paid" && paid->exception.empty() &&
                               paid->invoice.empty();
@@ -756,7 +757,7 @@ class Till {
             invoice.amount += paid->amount;
             invoice.orders.push_back(paid->id);
         }
-        for (const auto& id : invoice.orders) order(id)->invoice = invoice.id;
+        for (const auto& id : invoice.orders) up_to_date_order(id)->invoice = invoice.id;
         invoices_.push_back(invoice);
         return Object{{"id", invoice.id}};
     }
@@ -826,16 +827,16 @@ class Till {
 };
 
 // Global, because the request handlers use it until the program ends.
-std::unique_ptr<Till> till;
+std::unique_ptr<Billing> billing;
 
 }  // namespace
 
-Bought bought_by(const Request& request, std::int64_t used_fen) {
-    return till->bought(request, used_fen);
+Purchases purchases_of(const Request& request, std::int64_t used_fen) {
+    return billing->purchases_of(request, used_fen);
 }
 
 void add_billing(StandIn& stand_in) {
-    till = std::make_unique<Till>(stand_in);
+    billing = std::make_unique<Billing>(stand_in);
 }
 
 }  // namespace korvel::service

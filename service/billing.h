@@ -6,13 +6,13 @@
 namespace korvel::service {
 
 // What a workspace has bought.
-struct Bought {
+struct Purchases {
     std::int64_t wallet_fen = 0;
     // The current plan, as in the account overview; null without a plan.
     json::Value subscription;
 };
 
 // Returns what the workspace in the request has bought. `used_fen` counts against its limits.
-Bought bought_by(const Request& request, std::int64_t used_fen);
+Purchases purchases_of(const Request& request, std::int64_t used_fen);
 
 }  // namespace korvel::service

@@ -14,7 +14,7 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-Task<void> give_credential(const Request& request, http::Exchange& exchange) {
+Task<void> issue_credential(const Request& request, http::Exchange& exchange) {
     if (!request.headers.get("authorization").starts_with("Bearer ")) {
         co_return co_await respond_json(exchange, 401, Object{{"error", "unauthorized"}});
     }
@@ -36,7 +36,7 @@ Value part(const Value& model, std::string_view kind, Object choice) {
 
 // Returns the model's message. If the request offers a tool, the model calls it with "OK".
 // Otherwise, it repeats the last message.
-Object answer_to(const Value& body) {
+Object model_message(const Value& body) {
     const auto *tools = body["tools"].array(), *messages = body["messages"].array();
     if (tools && !tools->empty()) {
         const Object call{{"id", "call_1"},
@@ -56,7 +56,7 @@ Task<void> complete_chat(const Request& request, http::Exchange& exchange) {
         const Object error{{"message", "messages must be a list"}, {"code", "invalid_request"}};
         co_return co_await respond_json(exchange, 400, Object{{"error", error}});
     }
-    const auto message = answer_to(body);
+    const auto message = model_message(body);
     if (body["stream"] != Value(true)) {
         co_return co_await respond_json(exchange, 200,
                                         part(body["model"], "chat.completion",
@@ -86,7 +86,7 @@ Task<void> complete_chat(const Request& request, http::Exchange& exchange) {
 }  // namespace
 
 void add_chats(StandIn& stand_in) {
-    stand_in.on("POST", "/api/relay/workbuddy", give_credential);
+    stand_in.on("POST", "/api/relay/workbuddy", issue_credential);
     stand_in.on("POST", "/v1/chat/completions", complete_chat);
 }
 

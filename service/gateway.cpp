@@ -13,7 +13,7 @@ using json::Object;
 // The stored files, by the names in their addresses.
 using Storage = Guarded<std::map<std::string, std::string, std::less<>>>;
 
-Task<void> tell_abilities(const Request&, http::Exchange& exchange) {
+Task<void> send_capabilities(const Request&, http::Exchange& exchange) {
     co_await respond_json(exchange, 200,
                           Object{{"encodings", Array{"zstd"}},
                                  {"imagePresign", true},
@@ -21,9 +21,9 @@ Task<void> tell_abilities(const Request&, http::Exchange& exchange) {
                                  {"maxConcurrency", 8}});
 }
 
-Task<void> give_place(const Request& request, http::Exchange& exchange) {
-    const auto wish = request.json();
-    const auto *md5 = wish["md5"].string(), *type = wish["ext"].string();
+Task<void> presign_upload(const Request& request, http::Exchange& exchange) {
+    const auto wanted = request.json();
+    const auto *md5 = wanted["md5"].string(), *type = wanted["ext"].string();
     if (!request.headers.get("authorization").starts_with("Bearer ") || !md5 || !type) {
         co_return co_await respond_json(exchange, 400, Object{{"error", "bad_request"}});
     }
@@ -38,8 +38,8 @@ Task<void> give_place(const Request& request, http::Exchange& exchange) {
 }  // namespace
 
 void add_gateway(StandIn& stand_in) {
-    stand_in.on("GET", "/api/gateway-caps", tell_abilities);
-    stand_in.on("POST", "/api/relay/presign-image", give_place);
+    stand_in.on("GET", "/api/gateway-caps", send_capabilities);
+    stand_in.on("POST", "/api/relay/presign-image", presign_upload);
 
     const auto storage = std::make_shared<Storage>();
     stand_in.on(

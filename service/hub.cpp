@@ -15,7 +15,7 @@ using json::Value;
 
 struct Query {
     std::string question, source_id;
-    int looks = 0;
+    int status_requests = 0;
 };
 using Queries = Guarded<std::map<std::string, Query, std::less<>>>;
 
@@ -45,7 +45,7 @@ Value directory() {
 
 Value status_of(const std::string& id, const Query& query) {
     const bool refused = query.question.contains("refuse");
-    const bool ended = query.looks > 1 && !query.question.contains("slow");
+    const bool ended = query.status_requests > 1 && !query.question.contains("slow");
     Object status{{"id", id},
                   {"status", refused ? "failed"
                              : ended ? "completed"
@@ -75,14 +75,14 @@ Value status_of(const std::string& id, const Query& query) {
 
 void add_hub(StandIn& stand_in) {
     const auto on = [&](const char* method, const std::string& path,
-                        std::function<Value(const Request&)> answer) {
+                        std::function<Value(const Request&)> handler) {
         stand_in.on(
             method, "/remote-ws/hub/" + path,
-            [answer](const Request& request, http::Exchange& exchange) -> Task<void> {
+            [handler](const Request& request, http::Exchange& exchange) -> Task<void> {
                 const bool known = request.headers.get("authorization").starts_with("Bearer qoz-");
                 const Object refusal{{"error", Object{{"message", "请重新登录后再查询。"}}}};
                 co_await respond_json(exchange, known ? 200 : 401,
-                                      known ? answer(request) : Value(refusal));
+                                      known ? handler(request) : Value(refusal));
             });
     };
     const auto queries = std::make_shared<Queries>();
@@ -97,7 +97,7 @@ void add_hub(StandIn& stand_in) {
     on("GET", "query/{id}", [queries](const Request& request) {
         return queries->with([&](auto& all) {
             const auto& id = request.parameters[0];
-            ++all[id].looks;
+            ++all[id].status_requests;
             return status_of(id, all[id]);
         });
     });

@@ -32,8 +32,8 @@ struct Marketplace {
         return found == skills.end() ? nullptr : &*found;
     }
     Files files(const std::string& slug, const std::string& version) {
-        if (const auto own = packages.find({slug, version}); own != packages.end()) {
-            return own->second;
+        if (const auto added = packages.find({slug, version}); added != packages.end()) {
+            return added->second;
         }
         const auto* skill = find(slug);
         return skill ? skill->files(version) : Files();
@@ -47,7 +47,7 @@ Object labels_of(const Skill& skill) {
             {"requires_api_key", skill.needs_api_key ? "true" : "false"}};
 }
 
-Object in_list(const Skill& skill) {
+Object list_entry_of(const Skill& skill) {
     return {{"slug", skill.slug},
             {"name", skill.name},
             {"description_zh", skill.summary},
@@ -64,7 +64,7 @@ Object in_list(const Skill& skill) {
             {"subCategories", Array{Object{{"key", skill.topic}, {"name", skill.topic_name}}}}};
 }
 
-Object in_detail(const Skill& skill) {
+Object details_of(const Skill& skill) {
     return {{"namespace", Object{{"displayName", skill.publisher.handle}}},
             {"publisher",
              Object{{"name", skill.publisher.name}, {"verified", skill.publisher.verified}}},
@@ -114,7 +114,7 @@ Value listing(const Marketplace& market, const Request& request) {
     const std::size_t first = (std::stoul(request.query("page")) - 1) * size;
     Array page;
     for (auto i = first; i < std::min(first + size, found.size()); ++i)
-        page.push_back(in_list(*found[i]));
+        page.push_back(list_entry_of(*found[i]));
     return Object{{"code", 0},
                   {"data", Object{{"skills", page}, {"total", found.size()}}},
                   {"message", "ok"}};
@@ -126,7 +126,7 @@ Value showcase(const Marketplace& market, const Request& request) {
     const bool trending = request.parameters[0] == "trending";
     sort(found, trending ? "updated_at" : "stars");
     Array skills;
-    for (std::size_t i = 0; i < 60; ++i) skills.push_back(in_list(*found[i]));
+    for (std::size_t i = 0; i < 60; ++i) skills.push_back(list_entry_of(*found[i]));
     return Object{{"skills", skills}};
 }
 
@@ -211,14 +211,14 @@ void add_package(Marketplace& market, const Value& package) {
 
 void add_marketplace(StandIn& stand_in) {
     const auto market = std::make_shared<Guarded<Marketplace>>();
-    // Adds a GET request. The response is the JSON that `answer` returns; null becomes status 404.
+    // Adds a GET request. The response is the JSON that `handler` returns; null becomes status 404.
     const auto on = [&](std::string path,
-                        std::function<Value(Marketplace&, const Request&)> answer) {
+                        std::function<Value(Marketplace&, const Request&)> handler) {
         stand_in.on("GET", std::move(path),
-                    [market, answer](const Request& request,
-                                     http::Exchange& exchange) -> korvel::Task<void> {
+                    [market, handler](const Request& request,
+                                      http::Exchange& exchange) -> korvel::Task<void> {
                         auto value =
-                            market->with([&](Marketplace& all) { return answer(all, request); });
+                            market->with([&](Marketplace& all) { return handler(all, request); });
                         const int status = value.is_null() ? 404 : 200;
                         co_await respond_json(exchange, status, std::move(value));
                     });
@@ -230,7 +230,7 @@ void add_marketplace(StandIn& stand_in) {
        [](auto& market, auto&) { return public_keys(market.key.get()); });
     on("/api/v1/skills/{slug}", [](auto& market, auto& request) {
         const auto* skill = market.find(request.parameters[0]);
-        return skill ? Value(in_detail(*skill)) : Value();
+        return skill ? Value(details_of(*skill)) : Value();
     });
     on("/api/v1/skills/{slug}/files", [](auto& market, auto& request) {
         return manifest(market.files(request.parameters[0], request.query("version")));

@@ -61,7 +61,7 @@ std::string text_of(const Value& content) {
 
 // Returns the user's last message. Codex also describes the environment and pictures in the user's
 // name, in texts that begin with "<". Those don't count.
-std::string last_words(const Array& input) {
+std::string last_user_message(const Array& input) {
     for (auto item = input.rbegin(); item != input.rend(); ++item) {
         const auto& content = (*item)["content"];
         const auto* role = (*item)["role"].string();
@@ -97,24 +97,24 @@ Value shell_call(std::string command, bool ask) {
                   {"arguments", json::write(arguments)}};
 }
 
-Object usage_of(const Use& use) {
-    return {{"input_tokens", use.input},
-            {"input_tokens_details", Object{{"cached_tokens", use.cached}}},
-            {"output_tokens", use.output},
+Object usage_of(const TokenUsage& usage) {
+    return {{"input_tokens", usage.input},
+            {"input_tokens_details", Object{{"cached_tokens", usage.cached}}},
+            {"output_tokens", usage.output},
             {"output_tokens_details", Object{{"reasoning_tokens", 0}}},
-            {"total_tokens", use.input + use.output}};
+            {"total_tokens", usage.input + usage.output}};
 }
 
-std::string seal(const Request& request, std::string_view text) {
+std::string encrypt(const Request& request, std::string_view text) {
     // Prefer the account's id: a ChatGPT account gets new access tokens from time to time.
     const auto* id = request.headers.find("chatgpt-account-id");
     const auto account = id ? *id : request.headers.get("authorization");
     return fmt::format("gAAAA{}:{}", crypto::sha256_hex(account).substr(0, 8), text);
 }
 
-bool can_read(const Request& request, const Value& item) {
+bool can_decrypt(const Request& request, const Value& item) {
     if (item["type"] != "reasoning" && item["type"] != "compaction") return true;
-    return item["encrypted_content"].text().starts_with(seal(request, ""));
+    return item["encrypted_content"].text().starts_with(encrypt(request, ""));
 }
 
 // What the model does in response to a request.
@@ -134,14 +134,14 @@ Turn decide(const Request& request, const Array& input) {
                                      [](const Value& item) { return item["role"] != "developer"; });
     const auto* last = latest == input.rend() ? nullptr : (*latest)["type"].string();
     if (last && *last == "compaction_trigger") {
-        const auto summary = seal(request, "a short summary");
+        const auto summary = encrypt(request, "a short summary");
         return {.items = {Object{{"type", "compaction"}, {"encrypted_content", summary}}}};
     }
     if (last && last->ends_with("_output")) {
         return {.items = {message("Done: " + text_of((*latest)["output"]))}};
     }
 
-    const auto said = last_words(input);
+    const auto said = last_user_message(input);
     const auto colon = said.find(": ");
     const auto word = said.substr(0, colon);
     const auto rest = colon == said.npos ? "" : said.substr(colon + 2);
@@ -168,12 +168,12 @@ Array conversation_of(const Value& input) {
 void complete(StandIn& stand_in, const Request& request, const Turn& turn, Object& response) {
     const auto* model = response.find("model")->string();
     const auto input = request.body.size() / 4;
-    const Use use{times::now_ms(), model ? *model : "", input, input / 2,
-                  std::max<std::uint64_t>(turn.words, 5)};
-    stand_in.add_use(use);
+    const TokenUsage usage{times::now_ms(), model ? *model : "", input, input / 2,
+                           std::max<std::uint64_t>(turn.words, 5)};
+    stand_in.add_usage(usage);
     response.add("status", "completed");
     response.add("output", turn.items);
-    response.add("usage", usage_of(use));
+    response.add("usage", usage_of(usage));
 }
 
 }  // namespace
@@ -186,7 +186,7 @@ Task<void> respond(StandIn& stand_in, const Request& request, http::Exchange& ex
             Object{{"error", Object{{"message", "input must be a list or a text"}}}});
     }
     const auto input = conversation_of(body["input"]);
-    if (!std::ranges::all_of(input, std::bind_front(can_read, std::cref(request)))) {
+    if (!std::ranges::all_of(input, std::bind_front(can_decrypt, std::cref(request)))) {
         co_return co_await respond_json(
             exchange, 400,
             Object{{"error", Object{{"message", "The encrypted content could not be verified."},
@@ -208,7 +208,7 @@ Task<void> respond(StandIn& stand_in, const Request& request, http::Exchange& ex
                           Object{{"type", "reasoning"},
                                  {"id", "rs_" + crypto::new_uuid()},
                                  {"summary", Array()},
-                                 {"encrypted_content", seal(request, "thoughts")}});
+                                 {"encrypted_content", encrypt(request, "thoughts")}});
     }
 
     Object response{

@@ -51,10 +51,10 @@ struct DeviceCode {
 };
 
 struct State {
-    std::map<std::string, DeviceCode> codes;  // By "device_auth_id".
-    std::map<std::string, Identity> grants;   // By authorization code.
-    std::map<Identity, std::uint64_t> turns;  // How often the refresh token was replaced.
-    std::set<std::string> revoked;            // Users whose tokens are invalid.
+    std::map<std::string, DeviceCode> codes;     // By "device_auth_id".
+    std::map<std::string, Identity> grants;      // By authorization code.
+    std::map<Identity, std::uint64_t> renewals;  // How often the refresh token was replaced.
+    std::set<std::string> revoked;               // Users whose tokens are invalid.
     std::map<Identity, std::set<std::string>> resets;
     std::int64_t token_seconds = 3600, interval = 5;
     std::string installer;  // The script that installs Codex.
@@ -63,7 +63,7 @@ struct State {
 class OpenAi {
  public:
     explicit OpenAi(StandIn& stand_in) : stand_in_(stand_in) {
-        stand_in_.on("POST", "/control/openai", call(&OpenAi::control));
+        stand_in_.on("POST", "/control/openai", handler_of(&OpenAi::control));
         add_installer();
         add_sign_in();
         add_models();
@@ -71,21 +71,21 @@ class OpenAi {
     }
 
  private:
-    struct Answer {
+    struct Response {
         int status = 200;
         Value value;
     };
-    using Method = Answer (OpenAi::*)(State&, const Request&);
+    using Method = Response (OpenAi::*)(State&, const Request&);
 
-    StandIn::Answer call(Method method) {
+    StandIn::Handler handler_of(Method method) {
         return [this, method](const Request& request, http::Exchange& exchange) -> Task<void> {
-            auto answer =
+            auto response =
                 state_.with([&](State& state) { return (this->*method)(state, request); });
-            co_await respond_json(exchange, answer.status, std::move(answer.value));
+            co_await respond_json(exchange, response.status, std::move(response.value));
         };
     }
 
-    Answer control(State& state, const Request& request) {
+    Response control(State& state, const Request& request) {
         const auto body = request.json();
         if (const auto seconds = body["token_seconds"].integer()) state.token_seconds = *seconds;
         if (const auto seconds = body["interval"].integer()) state.interval = *seconds;
@@ -110,9 +110,9 @@ class OpenAi {
     // ---- Signing in
 
     void add_sign_in() {
-        stand_in_.on("POST", "/api/accounts/deviceauth/usercode", call(&OpenAi::make_code));
-        stand_in_.on("POST", "/api/accounts/deviceauth/token", call(&OpenAi::poll));
-        stand_in_.on("POST", "/oauth/token", call(&OpenAi::give_tokens));
+        stand_in_.on("POST", "/api/accounts/deviceauth/usercode", handler_of(&OpenAi::make_code));
+        stand_in_.on("POST", "/api/accounts/deviceauth/token", handler_of(&OpenAi::poll));
+        stand_in_.on("POST", "/oauth/token", handler_of(&OpenAi::issue_tokens));
         stand_in_.on("GET", "/codex/device",
                      [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                          const auto said =
@@ -124,7 +124,7 @@ class OpenAi {
                      });
     }
 
-    Answer make_code(State& state, const Request&) {
+    Response make_code(State& state, const Request&) {
         const auto id = "device-" + crypto::new_uuid();
         auto code = crypto::hex(crypto::random_bytes(4)).insert(4, "-");
         std::ranges::transform(code, code.begin(),
@@ -149,7 +149,7 @@ class OpenAi {
         return "There is no such code";
     }
 
-    Answer poll(State& state, const Request& request) {
+    Response poll(State& state, const Request& request) {
         const auto body = request.json();
         const auto found = state.codes.find(body["device_auth_id"].text());
         if (found == state.codes.end() || found->second.user_code != body["user_code"].text()) {
@@ -163,13 +163,13 @@ class OpenAi {
         return {200, Object{{"authorization_code", code}, {"code_verifier", "verifier"}}};
     }
 
-    Answer give_tokens(State& state, const Request& request) {
+    Response issue_tokens(State& state, const Request& request) {
         if (field(request.body, "grant_type") == "authorization_code") {
             const auto grant = state.grants.extract(field(request.body, "code"));
             if (!grant) return {400, error("invalid_grant")};
             const auto& identity = grant.mapped();
             state.revoked.erase(user_of(identity));
-            return tokens(state, identity, ++state.turns[identity]);
+            return tokens(state, identity, ++state.renewals[identity]);
         }
         // A refresh token looks like "refresh-ann:home:3". One from an earlier run of this program
         // is valid too.
@@ -177,29 +177,29 @@ class OpenAi {
         const auto colon = token.rfind(':'), start = std::string("refresh-").size();
         if (colon == token.npos || colon < start) return {400, error("invalid_grant")};
         const auto identity = token.substr(start, colon - start);
-        const auto turn = std::stoull(token.substr(colon + 1));
-        auto& present = state.turns.try_emplace(identity, turn).first->second;
+        const auto renewal = std::stoull(token.substr(colon + 1));
+        auto& latest = state.renewals.try_emplace(identity, renewal).first->second;
         if (state.revoked.contains(user_of(identity))) return {400, error("invalid_grant")};
-        if (turn != present) return {400, error("refresh_token_reused")};
-        return tokens(state, identity, ++present);
+        if (renewal != latest) return {400, error("refresh_token_reused")};
+        return tokens(state, identity, ++latest);
     }
 
     static std::string user_of(const Identity& identity) {
         return identity.substr(0, identity.find(':'));
     }
 
-    static Answer tokens(const State& state, const Identity& identity, std::uint64_t turn) {
+    static Response tokens(const State& state, const Identity& identity, std::uint64_t renewal) {
         const auto user = user_of(identity);
         const Object claims{
             {"sub", user},
             {"email", user + "@mail.example"},
             {"exp", now() + state.token_seconds},
-            {"turn", turn},
+            {"turn", renewal},
             {claims_key, Object{{"chatgpt_account_id", identity.substr(user.size() + 1)}}}};
         const auto token = "e30." + crypto::to_base64url(json::write(claims)) + ".signature";
         return {200, Object{{"access_token", token},
                             {"id_token", token},
-                            {"refresh_token", fmt::format("refresh-{}:{}", identity, turn)},
+                            {"refresh_token", fmt::format("refresh-{}:{}", identity, renewal)},
                             {"expires_in", state.token_seconds}}};
     }
 
@@ -236,13 +236,13 @@ class OpenAi {
                      });
     }
 
-    void for_accounts(std::string method, std::string path, StandIn::Answer answer) {
+    void for_accounts(std::string method, std::string path, StandIn::Handler handler) {
         stand_in_.on(std::move(method), std::move(path),
-                     [this, answer = std::move(answer)](const Request& request,
-                                                        http::Exchange& exchange) -> Task<void> {
+                     [this, handler = std::move(handler)](const Request& request,
+                                                          http::Exchange& exchange) -> Task<void> {
                          const bool known = state_.with(
                              [&](State& state) { return account_of(state, request).has_value(); });
-                         if (known) co_return co_await answer(request, exchange);
+                         if (known) co_return co_await handler(request, exchange);
                          co_await respond_json(exchange, 401, error("token_expired"));
                      });
     }
@@ -262,9 +262,11 @@ class OpenAi {
 
     void add_usage() {
         const std::string backend = "/backend-api/wham";
-        stand_in_.on("GET", backend + "/usage", call(&OpenAi::usage));
-        stand_in_.on("GET", backend + "/rate-limit-reset-credits", call(&OpenAi::reset_credits));
-        stand_in_.on("POST", backend + "/rate-limit-reset-credits/consume", call(&OpenAi::consume));
+        stand_in_.on("GET", backend + "/usage", handler_of(&OpenAi::usage));
+        stand_in_.on("GET", backend + "/rate-limit-reset-credits",
+                     handler_of(&OpenAi::reset_credits));
+        stand_in_.on("POST", backend + "/rate-limit-reset-credits/consume",
+                     handler_of(&OpenAi::consume));
     }
 
     // Returns the user who sent the request, or nothing if its access token isn't valid.
@@ -284,11 +286,11 @@ class OpenAi {
 
     static constexpr std::uint64_t credits = 2;
 
-    Answer usage(State& state, const Request& request) {
+    Response usage(State& state, const Request& request) {
         const auto identity = account_of(state, request);
         if (!identity) return {401, error("token_expired")};
         std::uint64_t tokens = 0;
-        for (const auto& use : stand_in_.uses()) tokens += use.input + use.output;
+        for (const auto& usage : stand_in_.usage()) tokens += usage.input + usage.output;
         const auto window = [&](std::int64_t seconds, double full) {
             return Object{{"used_percent", std::min(100.0, std::floor(tokens / full * 100))},
                           {"limit_window_seconds", seconds},
@@ -303,7 +305,7 @@ class OpenAi {
                             {"credits", Object{{"unlimited", false}, {"balance", "12.50"}}}}};
     }
 
-    Answer reset_credits(State& state, const Request& request) {
+    Response reset_credits(State& state, const Request& request) {
         const auto identity = account_of(state, request);
         if (!identity) return {401, error("token_expired")};
         const auto spent = state.resets[*identity].size();
@@ -316,7 +318,7 @@ class OpenAi {
         return {200, Object{{"available_count", left.size()}, {"credits", left}}};
     }
 
-    Answer consume(State& state, const Request& request) {
+    Response consume(State& state, const Request& request) {
         const auto identity = account_of(state, request);
         if (!identity) return {401, error("token_expired")};
         auto& spent = state.resets[*identity];

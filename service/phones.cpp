@@ -42,19 +42,20 @@ Array all_as(const Array& phones, Value (*form)(const Value&)) {
 
 void add_phones(StandIn& stand_in) {
     const auto phones = std::make_shared<Phones>();
-    using Answer = std::function<Value(const Request&, Array& phones)>;
-    const auto own = [&stand_in, phones](std::string method, std::string path, Answer answer) {
+    using Handler = std::function<Value(const Request&, Array& phones)>;
+    const auto on_phones = [&stand_in, phones](std::string method, std::string path,
+                                               Handler handler) {
         stand_in.on(std::move(method), std::move(path),
-                    [phones, answer = std::move(answer)](const Request& request,
-                                                         http::Exchange& exchange) -> Task<void> {
-                        const auto user = phone_of(request);
+                    [phones, handler = std::move(handler)](const Request& request,
+                                                           http::Exchange& exchange) -> Task<void> {
+                        const auto user = phone_number_of(request);
                         if (user.empty()) {
                             const Object error{{"code", "unauthorized"}, {"message", "请重新登录"}};
                             co_return co_await respond_json(exchange, 401,
                                                             Object{{"error", error}});
                         }
                         co_await respond_json(exchange, 200, phones->with([&](auto& phones) {
-                            return answer(request, phones[user]);
+                            return handler(request, phones[user]);
                         }));
                     });
     };
@@ -69,34 +70,35 @@ void add_phones(StandIn& stand_in) {
                     co_await respond_json(exchange, 200, pairing_of(phone));
                 });
 
-    own("POST", "/api/remote/pairings/code", [](const Request&, Array&) -> Value {
+    on_phones("POST", "/api/remote/pairings/code", [](const Request&, Array&) -> Value {
         constexpr std::int64_t lasts_ms = 5 * 60 * 1000;
         const auto end = times::utc_time(times::now_ms() + lasts_ms);
         return Object{{"code", crypto::hex(crypto::random_bytes(8))},
                       {"expiresAt", times::to_rfc3339(end)}};
     });
-    own("GET", "/api/remote/pairings",
-        [](const Request&, Array& phones) -> Value { return all_as(phones, pairing_of); });
-    own("DELETE", "/api/remote/pairings", [](const Request& request, Array& phones) -> Value {
+    on_phones("GET", "/api/remote/pairings",
+              [](const Request&, Array& phones) -> Value { return all_as(phones, pairing_of); });
+    on_phones("DELETE", "/api/remote/pairings", [](const Request& request, Array& phones) -> Value {
         const auto id = request.json()["pairingId"].text();
         const auto removed =
             std::erase_if(phones, [&](const Value& phone) { return phone["id"] == id; });
         return Object{{"revoked", removed > 0}};
     });
-    own("GET", "/api/remote/p2p/authorized-phones",
+    on_phones(
+        "GET", "/api/remote/p2p/authorized-phones",
         [](const Request&, Array& phones) -> Value { return all_as(phones, authorization_of); });
 
-    own("POST", "/api/zelvo/run-credentials", [](const Request&, Array&) -> Value {
+    on_phones("POST", "/api/zelvo/run-credentials", [](const Request&, Array&) -> Value {
         return Object{{"token", desktop_lib::deployment::run_token_prefix +
                                     crypto::to_base64url(crypto::random_bytes(32))},
                       {"credentialId", crypto::new_uuid()}};
     });
-    own("DELETE", "/api/zelvo/run-credentials",
-        [](const Request&, Array&) -> Value { return Object{{"revoked", true}}; });
+    on_phones("DELETE", "/api/zelvo/run-credentials",
+              [](const Request&, Array&) -> Value { return Object{{"revoked", true}}; });
 
     for (const auto* path : {"/api/account/devices/presence", "/api/remote/p2p/desktop-addr",
                              "/api/remote/p2p/telemetry", "/api/zelvo/notifications"}) {
-        own("POST", path, [](const Request&, Array&) -> Value { return Object(); });
+        on_phones("POST", path, [](const Request&, Array&) -> Value { return Object(); });
     }
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t most_bytes = 512 << 20;
 
-std::string undo_zstd(const std::string& packed) {
+std::string decompress_zstd(const std::string& packed) {
     std::string text;
     const std::unique_ptr<ZSTD_DStream, std::size_t (*)(ZSTD_DStream*)> stream(ZSTD_createDStream(),
                                                                                ZSTD_freeDStream);
@@ -27,7 +27,7 @@ std::string undo_zstd(const std::string& packed) {
     return text;
 }
 
-std::string undo_gzip(const std::string& packed) {
+std::string decompress_gzip(const std::string& packed) {
     z_stream stream{};
     inflateInit2(&stream, 15 + 32);
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
@@ -44,12 +44,12 @@ std::string undo_gzip(const std::string& packed) {
     return state == Z_STREAM_END ? text : packed;
 }
 
-std::string plain_body(const http::Headers& headers, const std::string& body) {
+std::string decompressed_body(const http::Headers& headers, const std::string& body) {
     // Korvel's proxy names the compression in a header of its own.
-    const auto* own = headers.find("x-korvel-encoding");
-    const auto encoding = own ? *own : headers.get("content-encoding");
-    if (encoding == "zstd") return undo_zstd(body);
-    if (encoding == "gzip") return undo_gzip(body);
+    const auto* korvels = headers.find("x-korvel-encoding");
+    const auto encoding = korvels ? *korvels : headers.get("content-encoding");
+    if (encoding == "zstd") return decompress_zstd(body);
+    if (encoding == "gzip") return decompress_gzip(body);
     return body;
 }
 
@@ -90,9 +90,9 @@ StandIn::StandIn(std::filesystem::path memory) : memory_(std::move(memory)) {
             memory_.empty() ? std::nullopt : files::read_if_exists(memory_, most_bytes)) {
         remembered_ = json::parse(*text);
     }
-    if (const auto uses = keep("uses", [this] { return json::encode(uses_.copy()); });
-        !uses.is_null()) {
-        uses_.with([&](auto& known) { known = json::decode<std::vector<Use>>(uses); });
+    if (const auto usage = keep("uses", [this] { return json::encode(usage_.copy()); });
+        !usage.is_null()) {
+        usage_.with([&](auto& all) { all = json::decode<std::vector<TokenUsage>>(usage); });
     }
 
     // Returns all requests so far, oldest first. DELETE clears the list.
@@ -145,10 +145,10 @@ void StandIn::save() {
     files::write_atomic(memory_, json::write(all));
 }
 
-void StandIn::on(std::string method, std::string path, Answer answer) {
+void StandIn::on(std::string method, std::string path, Handler handler) {
     router_.add(std::move(method), std::move(path),
-                [this, answer = std::move(answer)](http::Exchange& exchange, auto& parameters) {
-                    return serve_path(answer, exchange, parameters);
+                [this, handler = std::move(handler)](http::Exchange& exchange, auto& parameters) {
+                    return serve_path(handler, exchange, parameters);
                 });
 }
 
@@ -181,19 +181,19 @@ std::optional<Fault> StandIn::next_fault(std::string_view path) {
     });
 }
 
-Task<void> StandIn::serve_path(Answer answer, http::Exchange& exchange,
+Task<void> StandIn::serve_path(Handler handler, http::Exchange& exchange,
                                std::vector<std::string> parameters) {
     const auto body = co_await exchange.read_body(most_bytes);
     if (!body.data) co_return;
     const Request request{exchange.method(), exchange.target(), exchange.headers(),
-                          plain_body(exchange.headers(), *body.data), std::move(parameters)};
+                          decompressed_body(exchange.headers(), *body.data), std::move(parameters)};
     requests_.with([&](json::Array& all) { all.push_back(as_json(request)); });
 
     auto fault = next_fault(request.path());
-    if (!fault) co_return co_await answer(request, exchange);
+    if (!fault) co_return co_await handler(request, exchange);
     if (fault->held) {
         co_await fault->held->wait();
-        co_return co_await answer(request, exchange);
+        co_return co_await handler(request, exchange);
     }
     if (fault->stall) co_await sleep_for(std::chrono::hours(24));
     if (!fault->cut)

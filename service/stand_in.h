@@ -42,36 +42,38 @@ struct Fault {
 };
 
 // The tokens that one response of a model used.
-struct Use {
+struct TokenUsage {
     std::int64_t at_ms;
     std::string model;
     std::uint64_t input, cached, output;
 
     static constexpr auto fields = std::tuple{
-        json::required("at_ms", &Use::at_ms),   json::required("model", &Use::model),
-        json::required("input", &Use::input),   json::required("cached", &Use::cached),
-        json::required("output", &Use::output),
+        json::required("at_ms", &TokenUsage::at_ms),
+        json::required("model", &TokenUsage::model),
+        json::required("input", &TokenUsage::input),
+        json::required("cached", &TokenUsage::cached),
+        json::required("output", &TokenUsage::output),
     };
 };
 
 // Passes requests on to the services. Callable from any thread.
 class StandIn {
  public:
-    using Answer = std::function<Task<void>(const Request&, http::Exchange&)>;
+    using Handler = std::function<Task<void>(const Request&, http::Exchange&)>;
 
     // `memory` is a file that keeps the users' data between two runs. Without it, nothing is kept.
     explicit StandIn(std::filesystem::path memory = {});
 
     // Adds a request that a service answers. The path may hold parameters, see http::Router.
-    void on(std::string method, std::string path, Answer answer);
+    void on(std::string method, std::string path, Handler handler);
 
     Task<void> serve(http::Exchange& exchange);
 
     // Counts the tokens of a response. The account service shows them as the user's usage.
-    void add_use(Use use) {
-        uses_.with([&](std::vector<Use>& uses) { uses.push_back(std::move(use)); });
+    void add_usage(TokenUsage usage) {
+        usage_.with([&](std::vector<TokenUsage>& all) { all.push_back(std::move(usage)); });
     }
-    std::vector<Use> uses() { return uses_.copy(); }
+    std::vector<TokenUsage> usage() { return usage_.copy(); }
 
     // Keeps a service's data between two runs: returns what the last run saved under this name, or
     // null. `save` calls `content` to get the data that it writes.
@@ -79,7 +81,7 @@ class StandIn {
     void save();
 
  private:
-    Task<void> serve_path(Answer answer, http::Exchange& exchange,
+    Task<void> serve_path(Handler handler, http::Exchange& exchange,
                           std::vector<std::string> parameters);
     std::optional<Fault> next_fault(std::string_view path);
 
@@ -90,13 +92,13 @@ class StandIn {
     Guarded<json::Array> requests_;
     Guarded<std::vector<Fault>> faults_;
     Signal cleared_;  // Releases held responses. Guarded by `faults_`.
-    Guarded<std::vector<Use>> uses_;
+    Guarded<std::vector<TokenUsage>> usage_;
 };
 
 Task<void> respond_json(http::Exchange& exchange, int status, json::Value value);
 
 // Returns the phone number of the signed-in user who sent the request, or an empty text.
-std::string phone_of(const Request& request);
+std::string phone_number_of(const Request& request);
 
 // Both respond as a model does, for every service that offers models. models.cpp lists what a test
 // can tell the model to do.

@@ -100,7 +100,7 @@ struct Offer {
 };
 
 // Returns the update for the version that the request names, or null if there is none.
-Value answer(Offer& offer, const Request& request) {
+Value update_for(Offer& offer, const Request& request) {
     const auto& version = request.parameters[2];
     if (offer.wanted.is_null() || offer.version() == version) return nullptr;
     // The new number overwrites the old one in the program, so it must have the same length.
@@ -122,17 +122,18 @@ void add_updates(StandIn& stand_in) {
                     offer->with([&](Offer& offer) { offer = {.wanted = request.json()}; });
                     co_await exchange.respond(204);
                 });
-    stand_in.on("GET", "/api/update/{system}/{machine}/{version}",
-                [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
-                    const auto found = co_await blocking([&] {
-                        return offer->with([&](Offer& offer) { return answer(offer, request); });
-                    });
-                    if (found.is_null()) {
-                        co_await exchange.respond(204);
-                    } else {
-                        co_await respond_json(exchange, 200, found);
-                    }
-                });
+    stand_in.on(
+        "GET", "/api/update/{system}/{machine}/{version}",
+        [offer](const Request& request, http::Exchange& exchange) -> Task<void> {
+            const auto found = co_await blocking([&] {
+                return offer->with([&](Offer& offer) { return update_for(offer, request); });
+            });
+            if (found.is_null()) {
+                co_await exchange.respond(204);
+            } else {
+                co_await respond_json(exchange, 200, found);
+            }
+        });
     stand_in.on("GET", "/releases/korvel.tar.gz",
                 [offer](const Request&, http::Exchange& exchange) -> Task<void> {
                     co_await exchange.respond(200, {}, offer->copy().package);
