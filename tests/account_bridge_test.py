@@ -56,7 +56,7 @@ class AccountBridge(AccountsTest):
         for path in ("/responses/compact", "/images/edits", "/alpha/search"):
             self.assertEqual(self.ask(path)[0], 200, path)
 
-    def test_nobody_else_gets_in(self):
+    def test_requests_without_the_token_are_refused(self):
         stranger = "本机账号连接已失效，请重新选择供应商。"
         for authorization in ("", "Bearer x", "bearer " + self.token, "Bearer  " + self.token):
             self.assertEqual(self.error(authorization=authorization), (401, stranger, None))
@@ -71,12 +71,12 @@ class AccountBridge(AccountsTest):
         self.control(token_seconds=50)
         self.sign_in("My ChatGPT", self.id)
         self.control(token_seconds=3600)
-        self.service.forget()
+        self.service.clear_requests()
         self.service.fail("/oauth/token", times=1, held=True)
         with concurrent.futures.ThreadPoolExecutor(10) as pool:
             answers = pool.map(lambda _: self.ask()[0], range(10))
             self.eventually(lambda: self.service.requests("/oauth/token"))
-            self.service.mend()
+            self.service.clear_faults()
         self.assertEqual(list(answers), [200] * 10)
         self.assertEqual(len(self.service.requests("/oauth/token")), 1)
         self.assertEqual(len({request.headers["authorization"] for request in self.upstream()}), 1)
@@ -96,7 +96,7 @@ class AccountBridge(AccountsTest):
         self.assertEqual((report["status"], report["message"]), (401, again))
         self.assertEqual(self.call("list_custom_relay_models", id=self.id)["message"], "账号授权不可用，请检查订阅或在供应商设置中重新登录。")
 
-    def test_tells_what_went_wrong(self):
+    def test_reports_why_a_request_failed(self):
         usual = "该供应商暂时无法处理请求，请检查模型及输入内容后重试。"
         bad_stream, broken = "供应商返回的流式响应格式不正确。", "供应商响应提前结束，请检查任务状态后再决定是否重试。"
         stream = {"content-type": "text/event-stream"}

@@ -151,7 +151,7 @@ class ChatTransfer(ServiceTest):
     def temporary_files(self):
         return list((self.home / "tmp").iterdir())
 
-    def test_a_conversation_with_a_picture_goes_on_in_another_codex(self):
+    def test_a_conversation_with_a_picture_continues_in_another_codex(self):
         picture = self.home / "work/red picture.png"
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         self.talk("look at this", {"type": "localImage", "path": str(picture)},
@@ -225,7 +225,7 @@ class ChatTransfer(ServiceTest):
             turns = codex.ask("thread/read", threadId=echo, includeTurns=True)["thread"]["turns"]
         self.assertEqual(json.dumps(turns).count('"text": "hello"'), 2)
 
-    def test_what_was_edited_or_forked_travels_with_its_past_and_its_pictures(self):
+    def test_edited_and_forked_threads_are_sent_with_their_history_and_pictures(self):
         picture = self.home / "work/red.png"
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         red = picture.read_bytes()
@@ -263,13 +263,13 @@ class ChatTransfer(ServiceTest):
         self.assertEqual({folder.name for folder in kept.iterdir()}, {thread, fork})
         with AppServer(self.environment) as codex:
             codex.ask("thread/delete", threadId=fork)
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(len(self.korvel.call("list_codex_transfer_threads")), 1)
         self.eventually(lambda: [folder.name for folder in kept.iterdir()] == [thread])
         shutil.rmtree(kept)
         self.assertEqual(self.sent(thread, "native-compatible")[1], said)
 
-    def test_without_the_codex_app_the_conversations_of_the_terminal_travel(self):
+    def test_without_the_codex_app_threads_from_the_terminal_are_sent(self):
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.home / "work", "hello")
         script = run_codex(self.environment, "exec", "--skip-git-repo-check", "by a script")
@@ -282,7 +282,7 @@ class ChatTransfer(ServiceTest):
         self.assertEqual(self.refusal_of(self.korvel.call, "list_codex_transfer_threads"),
                          "暂时无法读取本机聊天列表,请重新打开当前工具后再试。")
 
-    def test_what_can_not_be_trusted_is_refused_and_leaves_nothing(self):
+    def test_untrusted_requests_and_packages_are_refused_and_leave_no_files(self):
         self.talk("hello")
         thread, = self.korvel.call("list_codex_transfer_threads")
         offer = self.korvel.call("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
@@ -316,7 +316,7 @@ class ChatTransfer(ServiceTest):
         self.korvel.start("start_codex_chat_transfer", threadIds=[thread["id"]], accountId="u1")
         self.eventually(lambda: list((self.home / "tmp").glob("*/payload/manifest.json")))
         self.korvel.start("plugin:process|exit", code=0)
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(self.temporary_files(), [])
 
 

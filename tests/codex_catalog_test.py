@@ -60,9 +60,9 @@ class CodexCatalog(ServiceTest):
         self.assertNotIn("model_catalog_json", self.config.read_text())
         self.assertNotIn("brand-new", self.models())
 
-    def test_services_are_asked_as_codex_alone_would_ask_them(self):
+    def test_services_get_the_same_requests_as_from_codex_alone(self):
         def requested(model):
-            self.service.forget()
+            self.service.clear_requests()
             answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "-m", model, "hello")
             self.assertEqual(answer.returncode, 0, answer.stderr)
             request, = self.service.requests("/v1/responses")
@@ -84,7 +84,7 @@ class CodexCatalog(ServiceTest):
         self.assertEqual(models["mine--other-9"]["context_window"], 272000)
         self.assertEqual({models["mine--" + model].get("description") for model in own}, {None})
 
-    def test_a_new_codex_that_refuses_the_list_starts_with_its_own(self):
+    def test_a_list_that_a_new_codex_refuses_is_not_used(self):
         self.apply()
         before = self.catalog.read_text()
         # This Codex doesn't read Korvel's list, because its app-server has another CODEX_HOME.
@@ -94,13 +94,13 @@ class CodexCatalog(ServiceTest):
         self.assertEqual(self.catalog.read_text(), before)
         self.assertNotIn("model_catalog_json", self.config.read_text())
 
-    def test_a_codex_that_keeps_its_list_to_itself_gets_a_simple_one(self):
+    def test_a_codex_that_does_not_print_its_models_gets_a_simple_list(self):
         self.replace_codex(f'[ "$1" = debug ] && exit 2; exec {program()} "$@"')
         self.assertEqual(self.apply()["addedModels"], ADDED)
         self.assertEqual(set(self.models()), {"gpt-5.5", *ADDED})
         self.assertEqual(self.status(), (True, True))
 
-    def test_the_users_windows_reach_the_list(self):
+    def test_the_users_context_windows_appear_in_the_list(self):
         def save(**config):
             self.korvel.call("save_context_window_setting", menuModels=["gpt-6-sol", "gpt-5.5"],
                              config={"mode": "perModel", **config})

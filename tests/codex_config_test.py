@@ -80,7 +80,7 @@ class Editor(KorvelTest):
         self.assertEqual(self.config.read_text(), 'model = "a"')
         self.assertEqual(self.config.stat().st_mode & 0o777, 0o600)
 
-    def test_a_file_that_cannot_be_shown_safely_stays_as_it_is(self):
+    def test_a_file_that_cannot_be_shown_safely_is_not_changed(self):
         broken = "config.toml 语法错误，无法安全显示内容。请通过打开配置目录检查文件"
         for content, text in ((b'api_key = "sk-secret', broken), (b"a = '\xff'", UNREADABLE),
                               (b"#" * (17 << 20), UNREADABLE)):
@@ -95,7 +95,7 @@ class Editor(KorvelTest):
         self.refuses(NOT_SAVED, self.save, "", sha256(""))
         self.assertNotIn("sk-secret", self.korvel.errors)
 
-    def test_a_link_stays_and_its_file_is_edited(self):
+    def test_a_symbolic_link_stays_and_its_target_is_edited(self):
         target = self.write("dotfiles/codex.toml", CONFIG)
         self.codex_home.mkdir()
         self.config.symlink_to(target)
@@ -110,7 +110,7 @@ class Editor(KorvelTest):
 
 
 class Snapshot(KorvelTest):
-    def test_a_new_machine_has_a_whole_snapshot(self):
+    def test_the_snapshot_is_complete_on_a_new_computer(self):
         snapshot = self.korvel.call("read_codex_config_snapshot")
         self.assertEqual([snapshot[key] for key in ("codexHome", "activeProvider", "baseUrl", "hasApiKey")],
                          [str(self.codex_home), None, None, False])
@@ -119,7 +119,7 @@ class Snapshot(KorvelTest):
         self.assertIn({"key": "NO_PROXY", "value": None, "set": False, "level": None}, snapshot["env"])
         self.assertFalse(self.codex_home.exists())
 
-    def test_what_korvel_applied_is_marked_and_masked(self):
+    def test_korvels_settings_are_marked_and_their_secrets_masked(self):
         self.write(self.codex_home / "config.toml", CONFIG)
         self.korvel.call("apply_relay_config", config={
             "baseUrl": "https://me:sk-secret-5@relay.example/v1", "apiKey": "sk-secret-6", "model": "gpt-5.5",

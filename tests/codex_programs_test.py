@@ -33,7 +33,7 @@ class CodexApp(WithApp):
         self.addCleanup(process.kill)
         return process
 
-    def test_tells_what_is_installed(self):
+    def test_reports_what_is_installed(self):
         self.install("Codex.app", identifier="com.example.other")
         status = self.korvel.call("detect_codex_app")
         self.assertEqual((status["installed"], status["path"], status["supported"]), (False, None, False))
@@ -50,7 +50,7 @@ class CodexApp(WithApp):
         with self.assertRaisesRegex(Refused, "^调用 open 失败: "):
             self.korvel.call("open_codex_app")
 
-    def test_restarting_ends_exactly_the_application_and_waits_until_it_works(self):
+    def test_restarting_ends_only_the_application_and_waits_until_it_runs_again(self):
         bundle = self.install()
         os.mkfifo(self.home / "never")
         other = self.start("/bin/dash")
@@ -92,7 +92,7 @@ class CommandLineTool(KorvelTest):
     def version(self):
         return self.korvel.call("codex_cli_status")["version"], self.korvel.call("client_profile_env")["codexVersion"]
 
-    def test_version_managers(self):
+    def test_finds_codex_installed_by_version_managers(self):
         self.environment["PATH"] = str(self.programs)
         codex = self.programs / "codex"
         # With nvm, programs that no shell has started don't find "node" in their PATH. Codex must work nevertheless.
@@ -105,9 +105,9 @@ class CommandLineTool(KorvelTest):
         codex.symlink_to(self.program("shim", '[ "${0##*/}" = codex ] && echo codex-cli 0.200.0'))
         self.assertEqual(self.version(), ("0.200.0", "0.200.0"))
 
-    def test_installs_with_the_makers_script(self):
+    def test_installs_codex_with_its_official_script(self):
         self.environment["PATH"] = f"{self.programs}:/usr/bin:/bin"
-        self.surroundings = ("/bin/sh", "-c", 'umask 0; exec "$0"')
+        self.launch_prefix = ("/bin/sh", "-c", 'umask 0; exec "$0"')
         self.program("curl", 'while [ "$1" != -o ]; do shift; done; cp "$HOME/install.sh" "$2"')
         self.write("install.sh", "echo '==> Downloading Codex'\n"
                                  "printf '\\033[32mwarning\\033[0m\\n' >&2\n"
@@ -127,7 +127,7 @@ class CommandLineTool(KorvelTest):
             self.korvel.call("install_dev_tool", tool="codexCli")
         (self.programs / "curl").unlink()
         self.environment["PATH"] = str(self.programs)
-        self.restart()
+        self.stop_korvel()
         with self.assertRaisesRegex(Refused, "请先安装 curl"):
             self.korvel.call("install_dev_tool", tool="codexCli")
 
@@ -151,7 +151,7 @@ class CommandLineTool(KorvelTest):
         with self.assertRaisesRegex(Refused, "^未能打开终端$"):
             self.korvel.call("open_codex_cli", terminal="kitty", directory=str(project))
 
-    def test_sums_up_codexs_own_diagnosis(self):
+    def test_summarizes_codexs_own_diagnosis(self):
         self.program("codex", """echo '{"schemaVersion": 1, "codexVersion": "0.177.3", "overallStatus": "fail",
             "checks": {"auth": {"id": "auth", "status": "fail", "summary": "not signed in"}}}'; exit 1""")
         self.assertEqual(self.korvel.call("codex_doctor_summary"), {

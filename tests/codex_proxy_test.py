@@ -39,7 +39,7 @@ class CodexProxy(ServiceTest):
     def keys(self):
         """Returns the API keys of all requests that the service has received since the last call."""
         keys = [request.headers["authorization"] for request in self.service.requests("/v1/responses")]
-        self.service.forget()
+        self.service.clear_requests()
         return keys
 
     def test_turns_with_text_tools_pictures_and_compaction(self):
@@ -68,7 +68,7 @@ class CodexProxy(ServiceTest):
         self.assertEqual(ids["start"], ids["end"])
         self.assertEqual({event["failure"] for event in events}, {None})
 
-    def test_an_open_codex_goes_on_when_the_service_is_back_and_meets_nobody_else_meanwhile(self):
+    def test_an_open_codex_continues_after_a_restart_and_no_other_user_can_take_its_port(self):
         proxy = self.korvel.call("codex_proxy_status")
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.home, "hello")
@@ -76,7 +76,7 @@ class CodexProxy(ServiceTest):
             self.check_nobody_can_take(proxy["port"])
             self.korvel.call("clear_relay_config", providerId="custom")
             self.korvel.process.kill()
-            self.restart()
+            self.stop_korvel()
             self.check_nobody_can_take(proxy["port"])
             self.korvel.call("codex_proxy_status")
             self.check_nobody_can_take(proxy["port"])
@@ -85,11 +85,11 @@ class CodexProxy(ServiceTest):
             codex.say(thread, "hello again")
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
-    def test_the_user_learns_that_another_one_took_codexs_port_after_a_reboot(self):
+    def test_the_user_learns_that_another_user_took_codexs_port_after_a_reboot(self):
         for listens in (True, False):
             with self.subTest(listens=listens):
                 old = self.korvel.call("codex_proxy_status")
-                self.restart()
+                self.stop_korvel()
                 with self.taken_after_reboot(old["port"], listens):
                     new = self.start_proxy(preferredPort=old["port"])
                     self.assertTrue(self.korvel.call("codex_port_was_taken"))
@@ -98,9 +98,9 @@ class CodexProxy(ServiceTest):
                 self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
-    def test_the_first_start_takes_another_users_korvel_at_the_usual_port_for_granted(self):
+    def test_the_first_start_reports_no_problem_if_another_users_korvel_has_the_usual_port(self):
         # Use a separate network, so that other tests don't meet the other user's server at the usual port.
-        self.restart()
+        self.stop_korvel()
         begin = """if True:
             import os, socket, sys
             os.system("ip link set lo up")
@@ -108,11 +108,11 @@ class CodexProxy(ServiceTest):
             os.set_inheritable(socket.create_server(("127.0.0.1", 43127)).detach(), True)
             os.seteuid(0)
             os.execv(sys.argv[1], sys.argv[1:])"""
-        self.surroundings = ("unshare", "-n", sys.executable, "-c", begin)
+        self.launch_prefix = ("unshare", "-n", sys.executable, "-c", begin)
         self.assertNotEqual(self.korvel.call("start_codex_proxy")["port"], 43127)
         self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
-    def test_other_services_by_catalog_route_and_override(self):
+    def test_requests_reach_other_services_by_catalog_route_and_override(self):
         self.korvel.call("set_codex_catalog_routes", routes=[
             {"relayKey": "k", "upstream": {**self.upstream, "apiKey": "k-key"}}])
         self.assertIn("You said: hello", self.ask("-m", "k--gpt-5.5", "hello"))
@@ -122,7 +122,7 @@ class CodexProxy(ServiceTest):
         self.assertIn("You said: hello", self.ask("hello"))
         self.assertEqual(self.keys(), ["Bearer other-key"])
 
-    def test_a_conversation_goes_on_with_every_service(self):
+    def test_a_conversation_continues_when_the_service_changes(self):
         go_on, summed_up = ("resume", "--last"), ("-c", "model_auto_compact_token_limit=11000")
         self.ask("run: seq 1 4000")
         self.ask(*go_on, *summed_up, "on")
@@ -144,9 +144,9 @@ class CodexProxy(ServiceTest):
         self.ask(*go_on, "back again")
         self.assertIn("using these facts.", self.service.requests("/v1/responses")[-1].body)
 
-    def test_deepseek_sums_up_long_conversations(self):
+    def test_deepseek_summarizes_long_conversations(self):
         self.environment |= {"KORVEL_ROUTE_STATE_DEV": "1", "KORVEL_DEV_SERVICE": self.service.address}
-        self.restart()
+        self.stop_korvel()
         self.start_proxy()
         self.korvel.call("set_codex_catalog_routes", routes=[{"relayKey": "d", "upstream": self.upstream}])
         deepseek = ("-m", "d--deepseek-v4-pro")
@@ -158,7 +158,7 @@ class CodexProxy(ServiceTest):
         self.assertIn("using these facts.\\nYou said: Create a concise context checkpoint", turn)
         self.assertIn("此会话包含 DeepSeek 压缩记录。", self.failure("resume", "--last", "on"))
 
-    def test_failures_reach_codex_as_what_they_are(self):
+    def test_codex_learns_why_a_request_failed(self):
         for words, expected in (("status: 401 expired", "401 Unauthorized"), ("status: 429 slower", "slower"),
                                 ("status: 500 broken", "high demand"),
                                 ("cut", "stream disconnected before completion")):
@@ -181,18 +181,18 @@ class CodexProxy(ServiceTest):
     def logged(self):
         return [json.loads(line) for log in self.logs.glob("proxy-*.jsonl") for line in log.read_text().splitlines()]
 
-    def test_each_request_is_logged_and_summed_up_once(self):
+    def test_each_request_is_logged_and_counted_once(self):
         self.ask("hello")
         self.ask("run: echo hi")
         self.failure("status: 429 slower")
         self.eventually(lambda: len(self.logged()) == len(self.service.requests("/v1/responses")))
         self.check_sums()
         self.korvel.process.kill()
-        self.restart()
+        self.stop_korvel()
         self.start_proxy()
         self.ask("hello again")
         # When Korvel ends, it still writes the log lines that it has only in memory.
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(len(self.logged()), len(self.service.requests("/v1/responses")))
         self.check_sums()
 

@@ -49,7 +49,7 @@ class CodexRelay(ServiceTest):
         for text in ("", CROWDED.replace("ADDRESS", self.service.address)):
             with self.subTest(text=text):
                 self.write(self.config, text)
-                self.service.forget()
+                self.service.clear_requests()
 
                 status = self.korvel.call("apply_relay_config", config=self.relay)
                 self.assertEqual((status["configOwner"], status["linkDrift"]), ("desktop", []))
@@ -71,7 +71,7 @@ class CodexRelay(ServiceTest):
         self.assertIn("You said: hello", answer.stdout, answer.stderr)
         self.assertEqual(self.service.requests("/v1/responses")[-1].headers["authorization"], "Bearer mine")
 
-    def test_codex_starts_although_its_list_of_models_is_gone(self):
+    def test_codex_starts_after_its_list_of_models_was_removed(self):
         self.korvel.call("apply_relay_config", config=self.relay)
         models = self.write(self.codex_home / ".korvel-model-catalog.json", "{}")
         text = self.config.read_text().replace('model_provider = "custom"', 'model_provider = "openai"')
@@ -80,7 +80,7 @@ class CodexRelay(ServiceTest):
         self.assertFalse(models.exists())
         self.assertIn("Not logged in", self.ask_codex().stderr)
 
-    def test_a_program_that_dies_leaves_a_whole_file(self):
+    def test_a_killed_program_leaves_a_complete_file(self):
         self.write(self.config, CROWDED)
         lock = self.codex_home / ".korvel.lock"
         for _ in range(12):
@@ -100,7 +100,7 @@ class CodexRelay(ServiceTest):
         # Korvel may still hold the lock, because it also reads the configuration when it starts.
         self.eventually(lambda: not lock.exists())
 
-    def test_a_file_that_is_no_toml_stays_as_it_is(self):
+    def test_a_file_that_is_not_valid_toml_is_not_changed(self):
         self.write(self.config, 'key = "sk-secret')
         with self.assertRaisesRegex(Refused, "^解析现有 config.toml 失败: 第 1 行第 7 个字符：[^-]*$"):
             self.korvel.call("apply_relay_config", config=self.relay)

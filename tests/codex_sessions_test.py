@@ -57,7 +57,7 @@ class CodexSessions(ServiceTest):
         with AppServer(self.environment) as codex:
             edited = codex.talk(self.work, "edited")
             codex.say(edited, "wrong")
-            codex.take_back(edited)
+            codex.remove_last_turn(edited)
         self.assertEqual(run_codex(self.environment, "archive", edited).returncode, 0)
         scan = self.korvel.call("scan_codex_archives")
         self.assertTrue(scan["env"]["ready"], scan["env"])
@@ -95,7 +95,7 @@ class CodexSessions(ServiceTest):
         self.assertEqual((report["deletedIds"], report["failed"]), ([third], None))
         self.assertEqual(self.listed(), {kept, fourth})
 
-    def test_conversations_that_belong_together_stop_no_deletion(self):
+    def test_forks_and_sub_agents_do_not_stop_a_deletion(self):
         self.use_provider("old")
         sessions = lambda: list(self.codex_home.glob("sessions/*/*/*/*"))
         with AppServer(self.environment) as codex:
@@ -155,7 +155,7 @@ class CodexSessions(ServiceTest):
 
         # The log names each that has moved, and once the one that had to wait.
         korvel = self.korvel
-        self.restart()
+        self.stop_korvel()
         self.assertCountEqual(re.findall(r"\[codex-threads\] (.*)", korvel.errors), [
             f"{busy}: old → custom waits: Codex has it open", *[f"{thread}: old → custom" for thread in threads]])
 
@@ -167,11 +167,11 @@ class CodexSessions(ServiceTest):
             found = dict(database.execute("SELECT id, model_provider || ' ' || model FROM threads"))
         return [found[thread] for thread in threads]
 
-    def settled(self):
+    def wait_until_settled(self):
         """Waits until Korvel has moved all threads that Codex had open when the service was switched."""
         self.eventually(lambda: '"wasOpen":true' not in (self.codex_home / ".korvel-threads.json").read_text())
 
-    def go_on(self, *threads):
+    def check_can_continue(self, *threads):
         """Checks that a new Codex can open and continue each thread, and still knows what was said."""
         with AppServer(self.environment) as codex:
             for thread in threads:
@@ -184,13 +184,13 @@ class CodexSessions(ServiceTest):
         for file in self.codex_home.glob("state_5.sqlite*"):
             file.unlink()
 
-    def connect(self):
+    def switch_service_on(self):
         """Switches the service on, as the page does. No other provider can read the reasoning that this service
         encrypts."""
         self.connect_codex_to_proxy(upstream={"baseUrl": self.service.address + "/v1", "apiKey": "korvel"})
         self.korvel.call("set_codex_catalog_routes", routes=[{"relayKey": "mine"}])
 
-    def turn_off_during_answer(self, codex, thread, providers):
+    def switch_service_off_during_answer(self, codex, thread, providers):
         """Switches the service off while Codex answers in `thread`. `providers` has the provider of each thread after
         that."""
         codex.ask("thread/resume", threadId=thread)
@@ -199,19 +199,19 @@ class CodexSessions(ServiceTest):
         self.assertEqual(self.providers(*providers), list(providers.values()))
         codex.wait_for(lambda message: message.get("method") == "turn/completed")
 
-    def test_conversations_go_on_while_the_service_is_off_and_after(self):
+    def test_conversations_continue_while_the_service_is_off_and_afterwards(self):
         self.use_provider("old", model="gpt-6-sol")
         old, = self.talk("say: 3")
-        self.connect()
+        self.switch_service_on()
         self.korvel.call("adopt_codex_legacy_threads")
         self.korvel.call("apply_codex_model_catalog", menuModels=["gpt-5.5"],
                          specs=[{"relayKey": "mine", "relayLabel": "Mine", "customModels": ["gpt-5.5"]}])
         with AppServer(self.environment) as codex:
-            own = codex.open_thread(self.work, model="mine--gpt-5.5")
+            own = codex.start_thread(self.work, model="mine--gpt-5.5")
             codex.say(own, "say: 3")
             threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
             # Codex summarizes a long thread.
-            codex.sum_up(threads[3])
+            codex.compact(threads[3])
         self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
         with_korvel = ["custom gpt-6-sol", "custom mine--gpt-5.5"] + 3 * ["custom gpt-5.5"]
         self.assertEqual(self.providers(*threads), with_korvel)
@@ -219,15 +219,15 @@ class CodexSessions(ServiceTest):
         for _ in range(2):
             # Switch the service off while Codex answers in one of the threads.
             with AppServer(self.environment) as codex:
-                self.turn_off_during_answer(codex, threads[2], dict.fromkeys(threads, "old gpt-6-sol"))
+                self.switch_service_off_during_answer(codex, threads[2], dict.fromkeys(threads, "old gpt-6-sol"))
                 # Codex still uses Korvel's provider in this thread. When it writes that into its database, Korvel
                 # corrects it.
                 for _ in range(3):
                     codex.say(threads[2], "still here")
                     self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
             self.eventually(lambda: "[model_providers.custom]" not in self.config())
-            self.service.forget()
-            self.go_on(*threads[:-1])
+            self.service.clear_requests()
+            self.check_can_continue(*threads[:-1])
             # No request names a model that only Korvel offers.
             asked = [json.loads(request.body)["model"] for request in self.service.requests("/v1/responses")]
             self.assertNotIn("mine--gpt-5.5", asked)
@@ -236,50 +236,50 @@ class CodexSessions(ServiceTest):
 
             with AppServer(self.environment) as codex:
                 codex.ask("thread/resume", threadId=threads[2])
-                self.connect()
+                self.switch_service_on()
                 self.assertEqual(self.providers(*threads), with_korvel)
                 codex.say(threads[2], "still here")
-            self.settled()
+            self.wait_until_settled()
             # Korvel changes Codex's database last, so wait for that too.
             self.eventually(lambda: self.providers(*threads) == with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
-            self.go_on(*threads[2:-1])
+            self.check_can_continue(*threads[2:-1])
 
-    def test_a_provider_that_has_korvels_name_gets_its_conversations_back(self):
+    def test_a_user_provider_with_korvels_name_gets_its_conversations_back(self):
         self.use_provider("custom", model="m-1")
         threads = self.talk("say: 3")
-        self.connect()
+        self.switch_service_on()
         threads += self.talk("say: 3")
         self.assertEqual(self.providers(*threads), 2 * ["custom gpt-5.5"])
-        self.go_on(*threads)
+        self.check_can_continue(*threads)
         # Switch the service off while Codex answers in one of the threads.
         with AppServer(self.environment) as codex:
-            self.turn_off_during_answer(codex, threads[0], dict.fromkeys(threads, "custom m-1"))
-        self.settled()
-        self.go_on(*threads)
+            self.switch_service_off_during_answer(codex, threads[0], dict.fromkeys(threads, "custom m-1"))
+        self.wait_until_settled()
+        self.check_can_continue(*threads)
 
         # The threads also follow if another program puts the user's provider back into the configuration.
-        self.connect()
-        self.go_on(*threads)
+        self.switch_service_on()
+        self.check_can_continue(*threads)
         self.use_provider("custom", model="m-1")
         self.korvel.call("codex_threads_left")
-        self.go_on(*threads)
+        self.check_can_continue(*threads)
 
-    def test_what_never_went_through_korvel_stays_as_it_is(self):
+    def test_threads_that_never_used_korvel_are_not_changed(self):
         self.use_provider("custom", model="m-1")
         thread, = self.talk("say: 3")
         file, = self.codex_home.glob("sessions/**/*.jsonl")
         content = file.read_bytes()
-        self.connect()
+        self.switch_service_on()
         # Another program replaces Korvel's provider. Korvel notices that twice before the provider is back.
         self.use_provider("old")
         for _ in range(2):
             self.korvel.call("codex_threads_left")
             self.assertEqual((file.read_bytes(), self.providers(thread)), (content, ["custom m-1"]))
         self.use_provider("custom", model="m-1")
-        self.go_on(thread)
+        self.check_can_continue(thread)
 
-    def test_a_provider_that_korvel_left_stays_once_it_was_chosen(self):
+    def test_an_alias_stays_once_the_user_has_chosen_it(self):
         self.use_provider("old")
         self.connect_codex()
         with AppServer(self.environment) as codex:
@@ -290,9 +290,9 @@ class CodexSessions(ServiceTest):
             self.korvel.call("codex_threads_left")
             self.assertIn("[model_providers.custom]", self.config())
 
-    def test_older_conversations_can_still_get_numbers(self):
+    def test_codex_can_still_number_the_records_of_older_threads(self):
         self.use_provider("old")
-        self.connect()
+        self.switch_service_on()
         thread, = self.talk("say: 3")
         file, = self.codex_home.glob("sessions/**/*.jsonl")
         records = [json.loads(line) for line in file.read_text().splitlines()]
@@ -307,19 +307,19 @@ class CodexSessions(ServiceTest):
         answer = run_codex(self.environment, "migrate-rollouts", "--apply")
         self.assertEqual(answer.returncode, 0, answer.stdout)
 
-    def test_adopted_conversations_go_back_where_they_came_from_also_after_an_update(self):
+    def test_adopted_threads_return_to_their_former_providers_even_after_an_update(self):
         threads, providers = [], ""
         for name in "one", "two":
             self.use_provider(name)
             threads += self.talk("say: 3")
             providers += "[" + self.config().partition("[")[2]
         self.write(".codex/config.toml", f'model_provider = "one"\n{providers}')
-        self.connect()
+        self.switch_service_on()
         self.korvel.call("adopt_codex_legacy_threads")
         # An earlier version of Korvel stored only this part.
         memory = self.codex_home / ".korvel-threads.json"
         memory.write_text(json.dumps({"threads": json.loads(memory.read_text())["threads"]}))
-        self.connect()
+        self.switch_service_on()
         self.korvel.call("clear_relay_config", providerId="custom")
         self.assertEqual(self.providers(*threads), ["one gpt-5.5", "two gpt-5.5"])
 
@@ -331,11 +331,11 @@ class CodexSessions(ServiceTest):
         run_codex(self.environment, "--enable", "local_thread_store_compression", "exec", "--skip-git-repo-check", "hi")
         self.eventually(lambda: not any(map(os.path.exists, files)))
 
-    def test_the_model_gets_all_that_was_said_however_the_service_is_switched(self):
+    def test_the_model_gets_the_whole_conversation_however_the_service_is_switched(self):
         self.use_provider("old")
         picture = self.work / "large.png"
         subprocess.run(["convert", "-size", "620x620", "xc:", "+noise", "Random", picture], check=True)
-        others = {"on": self.connect, "off": lambda: self.korvel.call("clear_relay_config", providerId="custom"),
+        others = {"on": self.switch_service_on, "off": lambda: self.korvel.call("clear_relay_config", providerId="custom"),
                   "compress": self.compress, "rebuild": lambda: (self.forget_database(), self.listed())}
         for steps in (
             "on say sum look off say on say edit off say",
@@ -360,12 +360,12 @@ class CodexSessions(ServiceTest):
                         if mark in threads:
                             codex.ask("thread/resume", threadId=threads[mark])
                         else:
-                            threads[mark] = codex.open_thread(self.work)
+                            threads[mark] = codex.start_thread(self.work)
                         if step == "sum":
-                            codex.sum_up(threads[mark])
+                            codex.compact(threads[mark])
                             continue
                         if step == "edit":
-                            codex.take_back(threads[mark])
+                            codex.remove_last_turn(threads[mark])
                             said[mark].pop()
                         pictures = 3 * [{"type": "localImage", "path": str(picture)}] if step == "look" else []
                         said[mark].append([f"step {number}"] + len(pictures) * ["image"])
@@ -374,37 +374,37 @@ class CodexSessions(ServiceTest):
                     heard = re.findall(r'"(step \d+|image(?=_url":"\w))', request.body)
                     self.assertEqual((heard, request.headers["authorization"]), (sum(said[mark], []), key))
 
-    def test_codex_opens_what_it_had_open_also_when_korvel_is_gone(self):
+    def test_codex_can_reopen_its_threads_after_korvel_has_ended(self):
         # This name is too long to replace "custom" in the rollout file. Korvel has to write a new file, which must wait
         # until Codex has closed the thread.
         name = "a-company-of-its-own"
         self.use_provider(name)
         self.connect_codex()
-        has_stand_in = lambda: "[model_providers.custom]" in self.config()
+        has_alias = lambda: "[model_providers.custom]" in self.config()
         with AppServer(self.environment) as codex:
             thread = codex.talk(self.work, "say: 3")
             self.korvel.call("clear_relay_config", providerId="custom")
-            self.restart()
+            self.stop_korvel()
             threads = thread, codex.talk(self.work, "say: 3")
-        self.assertTrue(has_stand_in())
+        self.assertTrue(has_alias())
         self.assertEqual(self.providers(thread), ["custom gpt-5.5"])
-        self.go_on(*threads)
+        self.check_can_continue(*threads)
 
         self.korvel.call("read_relay_status")
         self.eventually(lambda: self.providers(*threads) == 2 * [name + " gpt-5.5"])
-        self.eventually(lambda: not has_stand_in())
-        self.go_on(*threads)
+        self.eventually(lambda: not has_alias())
+        self.check_can_continue(*threads)
 
-    def test_codex_knows_whose_conversations_are_also_when_it_builds_its_database_anew(self):
+    def test_threads_keep_their_provider_when_codex_rebuilds_its_database(self):
         self.use_provider("old")
         self.connect_codex()
         threads = self.talk("say: 3")
         self.korvel.call("clear_relay_config", providerId="custom")
-        self.restart()
+        self.stop_korvel()
         self.forget_database()
-        self.go_on(*threads)
+        self.check_can_continue(*threads)
 
-    def test_the_server_of_codexs_terminals_is_started_anew_when_its_commands_have_ended(self):
+    def test_codexs_terminal_server_is_restarted_once_its_commands_have_ended(self):
         may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
         command = f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'"
         # In the last case, all terminals are closed, but Codex's server for them still knows Korvel's key.
@@ -421,14 +421,14 @@ class CodexSessions(ServiceTest):
                     codex.talk(self.work, said)
                 self.korvel.call("clear_relay_config", providerId="custom")
                 if quits:
-                    self.restart()
+                    self.stop_korvel()
                 may_end.touch()
                 self.eventually(lambda: calls.exists() and calls.read_text())
             self.assertEqual(calls.read_text(), f"app-server daemon restart, {'all has ended' if said else ''}\n")
             for file in may_end, ended, calls:
                 file.unlink(missing_ok=True)
 
-    def test_without_a_backup_nothing_is_moved(self):
+    def test_no_thread_is_moved_if_the_backup_fails(self):
         self.use_provider("old")
         threads = self.talk("one")
         (self.codex_home / ".korvel-backups").write_text("in the way")

@@ -68,7 +68,7 @@ class CustomRelay(ServiceTest):
   ]
 }}""")
 
-    def test_a_refused_change_leaves_the_file_alone(self):
+    def test_a_refused_change_does_not_touch_the_file(self):
         id = self.save()["id"]
         for number in range(8):
             self.save(f"Other {number}")
@@ -117,7 +117,7 @@ class CustomRelay(ServiceTest):
         self.file.write_text(account % ', "apiKey": "", "oauth": null, "later": 1')
         self.assertEqual(self.call("read_custom_relay_config")["services"][0]["slugKey"], "1")
 
-    def test_the_user_who_changed_nothing_for_longest_makes_room(self):
+    def test_the_user_with_the_oldest_change_is_removed_when_the_file_is_full(self):
         users = [{"ownerUserId": f"user {i}", "korvelPosition": 9} for i in range(16)]
         self.write(self.file, json.dumps({"version": 7, "accounts": [{"ownerUserId": ""}, *users]}))
         self.call("delete_custom_relay_config", owner="user 0", id="none")
@@ -160,7 +160,7 @@ class CustomRelay(ServiceTest):
         self.assertEqual(self.refused("list_custom_relay_models"), "请选择供应商")
         self.assertNotIn(KEY, self.korvel.errors)
 
-    def test_tries_a_service_with_a_text_or_an_image_model(self):
+    def test_tests_a_service_with_a_text_or_an_image_model(self):
         id = self.save()["id"]
 
         def attempt(model=None):

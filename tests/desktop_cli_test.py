@@ -12,7 +12,7 @@ from korvel import KorvelTest, Refused, patience
 from service import ServiceTest
 from window import ServiceWindowTest
 
-ASKED_AGAIN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
+OUTCOME_UNKNOWN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
 
 
 class DesktopCliTest(KorvelTest):
@@ -86,7 +86,7 @@ class Access(DesktopCliTest):
 
         # The next run of the application doesn't accept the token of this one.
         old = self.endpoint_file.read_text()
-        self.restart()
+        self.stop_korvel()
         self.assertFalse(self.endpoint_file.exists())
         self.assertIn("请先启动 Korvel Desktop", self.refused("desktop status"))
         self.assertTrue(self.korvel.call("desktop_cli_status")["enabled"])
@@ -95,10 +95,10 @@ class Access(DesktopCliTest):
 
         self.assertFalse(self.ask("access disable")["enabled"])
         self.assertIn("请先启动 Korvel Desktop", self.refused("desktop status"))
-        self.restart()
+        self.stop_korvel()
         self.assertFalse(self.korvel.call("desktop_cli_status")["enabled"])
 
-    def test_nobody_else_gets_in(self):
+    def test_unauthorized_and_malformed_requests_are_refused(self):
         self.enable()
         endpoint = json.loads(self.endpoint_file.read_text())
         port, token = endpoint["port"], endpoint["token"]
@@ -119,22 +119,22 @@ class Access(DesktopCliTest):
                 self.assertEqual(self.rpc(**request)[0], expected)
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
-    def test_another_user_who_took_the_port_after_a_crash_hears_nothing(self):
+    def test_another_user_who_took_the_port_after_a_crash_receives_nothing(self):
         self.enable()
         for address in ("127.0.0.1", "0.0.0.0"):
             os.seteuid(65534)
             try:
-                stranger = socket.create_server((address, 0))
+                other = socket.create_server((address, 0))
             finally:
                 os.seteuid(0)
-            with self.subTest(address), stranger:
-                self.endpoint_file.write_text(json.dumps({"port": stranger.getsockname()[1], "token": "secret"}))
+            with self.subTest(address), other:
+                self.endpoint_file.write_text(json.dumps({"port": other.getsockname()[1], "token": "secret"}))
                 self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))
-                stranger.settimeout(10)
-                with stranger.accept()[0] as client:
+                other.settimeout(10)
+                with other.accept()[0] as client:
                     self.assertEqual(client.recv(1), b"")
 
-    def test_files_of_the_user_stay(self):
+    def test_files_that_korvel_did_not_create_are_kept(self):
         skill, old = (self.home / f".agents/skills/{name}/SKILL.md" for name in ("korvel", "korvel-desktop"))
         for path in (self.launcher, skill):
             self.write(path, "mine")
@@ -199,7 +199,7 @@ class Requests(DesktopCliTest):
         self.assertEqual(answer(), (200, {"error": "该页面不可用。"}))
         self.assertEqual([status for _, status in self.log()], ["pending", "completed", "pending", "failed"])
 
-    def test_what_has_ended_changes_nothing(self):
+    def test_a_request_that_has_ended_can_change_nothing(self):
         def write(identifier):
             return self.korvel.call("set_network_proxy_mode", mode="system", cliRequestId=identifier)
 
@@ -213,7 +213,7 @@ class Requests(DesktopCliTest):
         self.korvel.call("set_network_proxy_mode", mode="direct")
 
         self.korvel.call("desktop_cli_controller_ready", ready=False)
-        self.assertEqual(answer()[1], {"error": f"Desktop 会话已结束，{ASKED_AGAIN}"})
+        self.assertEqual(answer()[1], {"error": f"Desktop 会话已结束，{OUTCOME_UNKNOWN}"})
         self.assertEqual(second_answer()[1], {"error": "Desktop 会话已结束，本次操作已取消。"})
         with self.assertRaisesRegex(Refused, ended):
             write(identifier)
@@ -223,7 +223,7 @@ class Requests(DesktopCliTest):
         self.assertEqual(self.korvel.call("network_proxy_preference"), {"mode": "direct"})
         self.assertEqual(sorted(self.log()), [("desktop.open", status) for status in ("cancelled", "pending", "pending", "unknown")])
 
-    def test_many_waiting_calls_keep_nobody_else_waiting(self):
+    def test_many_waiting_requests_do_not_block_others(self):
         started = [self.begin() for _ in range(16)]
         for _ in range(24):
             self.assertEqual(self.rpc("desktop.open"), (429, {"error": "Desktop 正在处理其他操作，请稍后重试"}))
@@ -236,7 +236,7 @@ class Requests(DesktopCliTest):
 class InTheWindow(ServiceWindowTest, DesktopCliTest):
     """The real page carries out the requests of the command line."""
 
-    def test_the_user_switches_quenda_on_and_answers_for_what_it_asks(self):
+    def test_the_user_enables_quenda_and_confirms_its_requests(self):
         self.sign_in()
         self.window.press("更多功能")
         self.window.click("//button[starts-with(normalize-space(), 'Quenda')]")
@@ -261,7 +261,7 @@ class InTheWindow(ServiceWindowTest, DesktopCliTest):
             self.wait_for("这台电脑上的一个程序通过命令行请求关闭服务。")
             answer()
             caller.join()
-        self.assertEqual(answers, [(1, "", f"Desktop 会话已结束，{ASKED_AGAIN}\n"), (0, '{\n  "active": false\n}\n', "")])
+        self.assertEqual(answers, [(1, "", f"Desktop 会话已结束，{OUTCOME_UNKNOWN}\n"), (0, '{\n  "active": false\n}\n', "")])
         self.wait_for("已关闭 Korvel 中转")
         self.assertIn("请先在 Korvel Desktop 中开启中转服务", self.refused("codex"))
         self.assertEqual(self.ask("service start"), {"active": True})
@@ -281,7 +281,7 @@ class CodexRuns(ServiceTest, DesktopCliTest):
     def states(self, pid=None):
         return [entry["status"] for entry in self.ask("logs")["tasks"] if pid in (None, entry["task"]["pid"])]
 
-    def test_codex_itself_runs_and_is_followed_to_its_end(self):
+    def test_the_real_codex_runs_and_its_end_is_recorded(self):
         (self.programs / "codex").symlink_to(program())
         for line, expected in (("'say hello'", 0), ("--no-such-option", 2)):
             status, output, errors = self.sh(f"korvel codex exec --skip-git-repo-check {line}")
@@ -292,7 +292,7 @@ class CodexRuns(ServiceTest, DesktopCliTest):
         self.assertEqual((task["command"], task["cwd"]), ("exec", str(self.home)))
         self.assertIn("CODEX_HOME 与 Desktop 使用的配置目录不同", self.refused("codex", CODEX_HOME=str(self.programs)))
 
-    def test_a_run_keeps_its_process_whatever_becomes_of_korvel(self):
+    def test_a_run_continues_when_korvel_is_killed(self):
         # This Codex prints its process id, how many sockets it has inherited, and which signals it ignores. Then it
         # runs until the test sends a line.
         self.program("codex", 'echo $$ "$@"; ls -l /proc/$$/fd | grep -c socket; grep SigIgn /proc/$$/status; read line; exit 7\n')
@@ -304,7 +304,7 @@ class CodexRuns(ServiceTest, DesktopCliTest):
         self.assertEqual(run.stdout.readline(), usual)
         self.eventually(lambda: self.states(run.pid) == ["starting", "running"])
         self.korvel.process.kill()
-        self.restart()
+        self.stop_korvel()
         self.start_service()
         self.assertEqual(self.states(run.pid), ["starting", "running", "unknown"])
         run.communicate("\n")
@@ -314,7 +314,7 @@ class CodexRuns(ServiceTest, DesktopCliTest):
         self.assertIn("无法启动 Codex CLI: ", self.refused("codex"))
         self.assertEqual(self.states()[-1], "failed")
 
-    def test_only_real_runs_are_followed(self):
+    def test_only_real_runs_are_recorded(self):
         task = {"pid": os.getpid(), "cwd": "/", "command": "exec"}
 
         def start(**change):

@@ -20,7 +20,7 @@ class DesktopPet(KorvelTest):
         self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": False, "visible": False})
         self.assertEqual(self.korvel.call("set_desktop_pet_enabled", enabled=True), {"enabled": True, "visible": True})
         self.korvel.call("save_desktop_pet_position", x=-20, y=35)
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": True, "visible": True})
         saved = lambda: json.loads((self.data / "settings.json").read_text())
         self.eventually(lambda: saved()["desktopPet.position"] == {"x": 0, "y": 35})
@@ -29,7 +29,7 @@ class DesktopPet(KorvelTest):
         self.eventually(lambda: saved()["desktopPet.enabled"] is False)
         self.assertEqual(self.korvel.call("desktop_pet_status"), {"enabled": False, "visible": False})
 
-    def test_it_makes_room_for_a_panel_and_comes_back(self):
+    def test_it_moves_for_a_desktop_panel_and_returns(self):
         self.korvel.call("save_desktop_pet_position", x=700, y=955)
         self.korvel.call("set_desktop_pet_enabled", enabled=True)
         for panel, y in ((0, 955), (40, 920), (0, 955)):
@@ -37,7 +37,7 @@ class DesktopPet(KorvelTest):
             place = self.korvel.call("plugin:window|outer_position", window="pet-overlay")
             self.assertEqual(place, {"x": 700, "y": y})
 
-    def test_the_last_of_quick_clicks_holds(self):
+    def test_the_last_of_several_quick_clicks_counts(self):
         for _ in range(20):
             for on in (True, False):
                 latest = self.korvel.start("set_desktop_pet_enabled", enabled=on)

@@ -62,7 +62,7 @@ class ToolServer(Hub):
         self.assertTrue(failed, text)
         return text
 
-    def test_the_conversation_keeps_to_the_protocol(self):
+    def test_follows_the_protocol(self):
         for ignored in ("", "  ", "no JSON", "[1]", '{"method":"ping"}', '{"jsonrpc":"2.0","method":"notifications/initialized"}'):
             self.send(ignored)
         for identifier in ("a", 7, None, 1.5):
@@ -108,7 +108,7 @@ class ToolServer(Hub):
         self.service.fail("/notify", status=500)
         self.assertIn("完成通知暂时无法订阅", self.tool("get_teammate_query", query_id=identifier)[0])
 
-    def test_what_can_not_be_asked(self):
+    def test_invalid_questions_are_refused(self):
         for who, reason in (("", "请指定要查询的知识角色"), ("nobody", "团队目录中没有这个知识角色"), ("手册", "该名称对应多个知识入口")):
             self.assertIn(reason, self.failure("ask_teammate", who=who, question="x"))
         for question in ("", " ", "x" * 2001):
@@ -117,7 +117,7 @@ class ToolServer(Hub):
         for identifier in ("../directory", "7" * 35, "g" * 36):
             self.assertIn("查询编号格式无效", self.failure("get_teammate_query", query_id=identifier))
 
-    def test_a_hub_that_fails_is_told_about_in_plain_words(self):
+    def test_hub_failures_are_reported_in_plain_words(self):
         unreadable, uncertain = "团队知识目录暂时无法访问，请稍后重试。", "团队查询请求结果尚不确定"
         for fault, reason in (({"status": 502, "body": "<html>"}, unreadable), ({"status": 200, "body": '{"sources":3}'}, unreadable),
                               ({"status": 403, "body": '{"error":{"message":" 团队已停用 "}}'}, " 团队已停用 ")):
@@ -126,14 +126,14 @@ class ToolServer(Hub):
                 self.assertEqual(self.failure("list_teammates"), reason)
 
         # The hub may have received the question although the connection broke, so Korvel must not send it again.
-        self.service.forget()
+        self.service.clear_requests()
         self.service.fail("/hub/query", times=1, cut=True, body='{"query":')
         self.assertIn(uncertain, self.failure("ask_teammate", who="release", question="once"))
         self.assertEqual(self.hub_requests().count("POST query"), 1)
         self.service.stop()
         self.assertEqual(self.failure("list_teammates"), "团队查询服务暂时无法访问，请稍后重试。")
 
-    def test_questions_take_the_proxy_that_only_the_application_was_told(self):
+    def test_questions_use_the_proxy_from_the_applications_environment(self):
         with socket.create_server(("127.0.0.1", 0)) as proxy:
             proxy.settimeout(patience)
             self.environment |= {"KORVEL_ROUTE_STATE_DEV": "0", "https_proxy": f"127.0.0.1:{proxy.getsockname()[1]}"}
@@ -148,11 +148,11 @@ class ToolServer(Hub):
         told = self.data / "network-environment.json"
         self.assertEqual(told.stat().st_mode & 0o777, 0o600)
         del self.environment["https_proxy"]
-        self.restart()
+        self.stop_korvel()
         self.korvel.call("network_proxy_preference")
         self.assertFalse(told.exists())
 
-    def test_nothing_leaves_without_the_right_hub_and_key(self):
+    def test_nothing_is_sent_without_the_right_hub_and_key(self):
         for variables, reason in (({"KORVEL_HUB_RELAY_URL": None}, "团队查询服务尚未配置"),
                                   ({"KORVEL_HUB_RELAY_URL": "https://elsewhere.example/remote-ws"}, "团队查询服务地址无效"),
                                   ({"KORVEL_HUB_API_KEY": "sk-another-kind-of-key"}, "团队查询身份已失效")):
@@ -194,7 +194,7 @@ base_url = "{self.service.address}/v1"
         self.assertEqual([request.path for request in self.service.requests() if KEY in request.headers.get("authorization", "")
                           and "/remote-ws/hub/" not in request.path], [])
 
-    def test_the_entry_comes_and_goes_and_the_users_own_stays(self):
+    def test_korvels_entry_is_added_and_removed_and_the_users_entries_stay(self):
         own = '# mine\n[mcp_servers]\n\n[mcp_servers.other]\ncommand = "other" # keep\n'
         old = ('[mcp_servers.ask_teammate]\ncommand = "korvel"\nargs = ["--hub-mcp"]\n'
                'env = { KORVEL_HUB_RELAY_URL = "x", KORVEL_HUB_API_KEY = "y" }\n')

@@ -25,7 +25,7 @@ class Files(http.server.BaseHTTPRequestHandler):
 
 
 class Invoice(KorvelTest):
-    def test_keeps_a_downloaded_invoice_and_nothing_else(self):
+    def test_saves_a_downloaded_invoice_and_nothing_else(self):
         server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Files)
         self.addCleanup(server.server_close)
         self.addCleanup(server.shutdown)

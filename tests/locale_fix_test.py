@@ -46,7 +46,7 @@ class LocaleFix(KorvelTest):
                 if os.readlink(process / "exe") == str(program):
                     os.kill(int(process.name), signal.SIGKILL)
 
-    def test_it_changes_nothing_without_the_application_or_beside_the_users_own_proxy(self):
+    def test_it_changes_nothing_without_the_application_or_if_the_user_has_a_proxy(self):
         settings = self.write_settings("auto", "http://company.example/a.pac")
         own = settings.read_text()
         self.assertEqual(self.fix()["reason"], "not_installed")
@@ -61,7 +61,7 @@ class LocaleFix(KorvelTest):
         self.assertEqual(settings.read_text(), own)
         self.assertIsNone(self.korvel.call("finish_codex_locale_fix"))
 
-    def test_the_application_comes_through_the_tunnel_and_no_end_costs_a_setting(self):
+    def test_the_application_uses_the_tunnel_and_the_desktops_settings_are_always_restored(self):
         service = Service()
         self.addCleanup(service.stop)
         self.config = self.config | {"wsBase": service.address.replace("http", "ws") + "/remote-ws"}
@@ -80,7 +80,7 @@ class LocaleFix(KorvelTest):
         self.korvel.process.wait()
         # The desktop's settings still name this port.
         self.check_nobody_can_take(int(port))
-        self.restart()
+        self.stop_korvel()
         self.korvel.call("codex_app_running")
         self.eventually(lambda: "korvel-proxy" not in settings.read_text())
         self.assertEqual(sorted(settings.read_text().split()), sorted(own.split()))

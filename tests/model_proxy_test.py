@@ -46,17 +46,17 @@ class ModelProxy(ModelProxyTest):
             {"code": "model_entitlement_downgraded", "request_id": "r1", "from_model": "big", "to_model": "small"},
             {"code": "cyber_policy", "request_id": "r1"}])
 
-    def test_requests_over_tls_survive_the_pauses_between_them(self):
+    def test_requests_succeed_although_the_server_closes_idle_connections(self):
         relay = TlsRelay(self)
-        self.surroundings = relay.trusted()
+        self.launch_prefix = relay.launch_prefix()
         self.start(relay.origin)
         for _ in range(5):
             self.assertEqual(self.ask(), 200)
-            self.assertTrue(relay.farewells.acquire(timeout=patience))
+            self.assertTrue(relay.closings.acquire(timeout=patience))
 
-    def test_a_login_page_ends_no_turn_with_a_service_that_has_answered_before(self):
+    def test_requests_to_a_known_service_wait_while_a_login_page_answers(self):
         relay = TlsRelay(self)
-        self.surroundings = relay.trusted()
+        self.launch_prefix = relay.launch_prefix()
         turn = {"x-codex-turn-metadata": "{}"}
         with relay.behind_login_page():
             self.start(relay.origin)
@@ -64,7 +64,7 @@ class ModelProxy(ModelProxyTest):
         self.assertEqual(self.ask(**turn), 200)
         self.eventually((self.data / "known-servers.json").exists)
         self.korvel.process.kill()
-        self.restart()
+        self.stop_korvel()
         with ThreadPoolExecutor() as others:
             with relay.behind_login_page():
                 self.start(relay.origin)
@@ -72,11 +72,11 @@ class ModelProxy(ModelProxyTest):
                 self.korvel.wait_for("codex-proxy-event", where=lambda event: event["phase"] == "waiting_network")
             self.assertEqual(answer.result(), 200)
         # Waiting doesn't help against an expired certificate.
-        relay.run_out()
+        relay.expire_certificate()
         self.start(relay.origin)
         self.assertEqual(self.ask(**turn), 502)
 
-    def test_three_failures_in_a_row_lead_to_another_route(self):
+    def test_three_failures_in_a_row_switch_to_another_route(self):
         self.environment["KORVEL_ROUTE_STATE_DEV"] = "1"
         dead, alive = Relay(self), Relay(self)
         dead.stop()

@@ -14,10 +14,10 @@ def ip(*arguments):
 
 
 class NetworkChange(ModelProxyTest):
-    def test_no_request_waits_for_what_was_there_in_the_old_network(self):
+    def test_no_request_waits_for_a_connection_from_the_old_network(self):
         relay = TlsRelay(self, "0.0.0.0", pause=600)
-        relay.lead_to(local_network.address)
-        self.surroundings = relay.trusted()
+        relay.resolve_to(local_network.address)
+        self.launch_prefix = relay.launch_prefix()
         self.start(f"https://{relay.name}:{relay.server.server_port}")
         # Send several requests, because each worker of the proxy has connections of its own.
         self.assertEqual([self.ask() for _ in range(4)], [200] * 4)
@@ -25,7 +25,7 @@ class NetworkChange(ModelProxyTest):
 
         ip("address", "add", "10.9.8.6/32", "dev", "lo")
         ip("address", "delete", local_network.address + "/32", "dev", "lo")
-        relay.lead_to("10.9.8.6")
+        relay.resolve_to("10.9.8.6")
         self.assertEqual([self.ask(timeout=10) for _ in range(4)], [200] * 4)
 
 

@@ -61,16 +61,16 @@ class Servers(KorvelTest):
         return self.korvel.call("desktop_route_fetch", url=origin + "/", method="POST", headers={}, body="{}",
                                 timeoutMs=4000, useActiveRoute=False)["status"]
 
-    def test_one_whose_first_address_is_silent_is_reached_at_the_second(self):
+    def test_a_server_whose_first_address_is_silent_is_reached_at_the_second(self):
         relay = TlsRelay(self, "127.0.0.3")
         port = relay.server.server_port
-        relay.lead_to("127.0.0.2", "127.0.0.3")
-        self.surroundings = relay.trusted()
+        relay.resolve_to("127.0.0.2", "127.0.0.3")
+        self.launch_prefix = relay.launch_prefix()
         # The first address accepts no connection: its queue has room for one, which the test itself opens.
         with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
             self.assertEqual(self.ask(f"https://{relay.name}:{port}"), 200)
 
-    def test_authorities_count_that_the_system_or_the_user_names(self):
+    def test_trusts_the_certificate_authorities_of_the_system_and_the_user(self):
         relay = TlsRelay(self)
         own, foreign = relay.certificate, relay.foreign
         before = self.environment
@@ -85,8 +85,8 @@ class Servers(KorvelTest):
             (True, {"CODEX_CA_CERTIFICATE": foreign}, "", True),
         ):
             with self.subTest(known_to_system=known_to_system, variables=variables, settings=settings):
-                self.restart()
-                self.surroundings = relay.trusted() if known_to_system else ()
+                self.stop_korvel()
+                self.launch_prefix = relay.launch_prefix() if known_to_system else ()
                 self.environment = before | variables
                 self.write(".codex/.env", "FOLDER=tls\n" + settings)
                 if believed:
@@ -96,7 +96,7 @@ class Servers(KorvelTest):
 
 
 class Proxy(KorvelTest):
-    def test_keeps_the_choice_of_the_proxy(self):
+    def test_saves_the_choice_of_the_proxy(self):
         file = self.data / "network-proxy.json"
         self.assertEqual(self.korvel.call("network_proxy_preference"), {"mode": "direct"})
         self.assertEqual(file.read_bytes(), b'{"mode":"direct"}')
@@ -106,7 +106,7 @@ class Proxy(KorvelTest):
             self.korvel.call("set_network_proxy_mode", mode="pac")
 
         file.write_text("damaged")
-        self.restart()
+        self.stop_korvel()
         with self.assertRaisesRegex(Refused, "^无法读取网络连接设置$"):
             self.korvel.call("network_proxy_preference")
         self.assertEqual(file.read_text(), "damaged")
@@ -116,7 +116,7 @@ class Proxy(KorvelTest):
             self.korvel.call("set_network_proxy_mode", mode="system")
 
 
-class ProxyOfTheSystem(KorvelTest):
+class SystemProxy(KorvelTest):
     """Checks through which proxy a request leaves. The mode is "system" unless a test names another one."""
 
     def setUp(self):
@@ -141,7 +141,7 @@ class ProxyOfTheSystem(KorvelTest):
             pass
 
     def check(self, taken, info, environment={}, settings="", mode="system", limit_ms=500):
-        self.restart()
+        self.stop_korvel()
         self.asked.clear()
         self.write("config/glib-2.0/settings/keyfile", settings)
         self.write(self.data / "network-proxy.json", json.dumps({"mode": mode}))
@@ -182,7 +182,7 @@ class ProxyOfTheSystem(KorvelTest):
         auto = "[system/proxy]\nmode='auto'\nautoconfig-url='%s'\n"
         self.check(True, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri())
         relay = TlsRelay(self)
-        self.surroundings = relay.trusted()
+        self.launch_prefix = relay.launch_prefix()
         script.write_text(f"function FindProxyForURL() {{ return 'HTTPS {relay.origin.removeprefix('https://')}'; }}")
         self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
         self.assertEqual(relay.tunnels, ["192.0.2.1:443"])
@@ -226,7 +226,7 @@ class Routes(KorvelTest):
             with self.subTest(text), self.assertRaisesRegex(Refused, f"^{text}$"):
                 self.configure(origin, refused, 1)
 
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(self.korvel.call("network_route_snapshot"), state)
 
     def test_drops_a_saved_route_that_may_not_be_used_here(self):

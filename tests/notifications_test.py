@@ -17,8 +17,8 @@ class Notifications(DesktopTest):
         self.desktop.EmitSignal("", "ActionInvoked", "us", [notification, "default"],
                                 dbus_interface=dbusmock.MOCK_IFACE)
 
-    def test_a_click_leads_the_page_to_the_target(self):
-        self.desktop = self.service("notification_daemon")
+    def test_a_click_tells_the_page_which_view_to_open(self):
+        self.desktop = self.mock_service("notification_daemon")
         self.assertEqual(self.korvel.call("notification_authorization"), "authorized")
         team = {"view": "team", "workspaceId": "w1"}
         self.korvel.call("notify_system", title="A & B", body="<b>1 & 2</b>", target={"view": "plans"})
@@ -35,8 +35,8 @@ class Notifications(DesktopTest):
         self.korvel.call("acknowledge_notification_activation", id=activation["id"])
         self.assertIsNone(self.korvel.call("pending_notification_activation"))
 
-    def test_a_local_notice_comes_once_and_only_while_the_user_looks_elsewhere(self):
-        self.desktop = self.service("notification_daemon", capabilities="body")
+    def test_a_local_notification_appears_once_and_only_while_the_window_is_hidden(self):
+        self.desktop = self.mock_service("notification_daemon", capabilities="body")
 
         def notify(kind, title, key=None):
             self.korvel.call("notify_local", input={"kind": kind, "title": title, "body": "<1>", "dedupeKey": key})
@@ -57,7 +57,7 @@ class Notifications(DesktopTest):
 
 
 class NoDesktop(KorvelTest):
-    def test_without_a_notification_service_the_program_says_so(self):
+    def test_reports_that_there_is_no_notification_service(self):
         self.assertEqual(self.korvel.call("notification_authorization"), "unknown")
         with self.assertRaisesRegex(Refused, "^系统通知不可用$"):
             self.korvel.call("notify_system", title="", body="", target={"view": "overview"})

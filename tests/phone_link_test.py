@@ -38,7 +38,7 @@ class WhoGetsIn(PhoneTest):
         event = self.korvel.wait_for("p2p://peer")
         self.assertEqual(event, {"accepted": False, "peer": phone.id, "reason": reason})
 
-    def test_only_phones_on_the_list_get_in_and_whoever_leaves_it_has_to_go(self):
+    def test_only_authorized_phones_connect_and_the_others_are_disconnected(self):
         mine, other = Phone(self), Phone(self)
         self.refused(mine, "no_grants")
         self.connected(mine)
@@ -52,10 +52,10 @@ class WhoGetsIn(PhoneTest):
         self.assertIn("4403, no_grants", other.next("lost")["lost"])
         self.assertEqual(self.korvel.events("p2p://zelvo"), [])
 
-    def test_a_list_that_was_not_renewed_since_the_start_lets_nobody_in(self):
+    def test_a_list_that_was_not_renewed_since_the_start_allows_no_phone(self):
         phone = Phone(self)
         self.allow(phone)
-        self.restart()
+        self.stop_korvel()
         self.desktop = self.korvel.call("p2p_start")
         self.assertEqual(self.korvel.call("p2p_status")["authorizedCount"], 1)
         self.assertTrue(phone.connect(self.desktop))
@@ -64,7 +64,7 @@ class WhoGetsIn(PhoneTest):
         self.assertIn("4403, no_grants", phone.next("lost")["lost"])
         self.refused(phone, "no_grants")
 
-    def test_phones_find_the_same_computer_after_a_restart_and_a_bad_key_is_never_replaced(self):
+    def test_the_computers_key_survives_a_restart_and_a_damaged_one_is_never_replaced(self):
         key = self.data / "p2p-identity.key"
         self.assertEqual(stat.S_IMODE(key.stat().st_mode), 0o600)
         secret = key.read_text()
@@ -79,7 +79,7 @@ class WhoGetsIn(PhoneTest):
                 self.korvel.call("p2p_start")
             self.assertEqual(key.read_text(), bad)
 
-    def test_a_broken_list_lets_nobody_in_and_stays(self):
+    def test_a_damaged_list_allows_no_phone_and_is_kept(self):
         self.korvel.call("p2p_stop")
         path = self.data / "p2p-grants.json"
         path.write_text("{")
@@ -109,7 +109,7 @@ class Sessions(PhoneTest):
         with self.assertRaisesRegex(Refused, "直连会话已断开"):
             self.korvel.call("p2p_send_zelvo", peer=phone.id, msg=sent[0])
 
-    def test_what_a_phone_says_decides_over_its_session(self):
+    def test_invalid_messages_are_reported(self):
         ping = '{"t":"ping"}\n'
         greeting = json.dumps(hello) + "\n"
         cases = [
@@ -147,7 +147,7 @@ class Sessions(PhoneTest):
         self.korvel.call("p2p_send_zelvo", peer=newer.id, msg=message)
         self.assertEqual(newer.next("message")["message"], message)
 
-    def test_a_phone_that_comes_again_and_again_is_served_each_time(self):
+    def test_a_phone_that_reconnects_again_and_again_is_served_each_time(self):
         phones = [Phone(self, "07" * 32) for _ in range(12)]
         self.connected(*phones)
         for phone in phones[0], phones[-1]:
@@ -183,7 +183,7 @@ class Pictures(PhoneTest):
             self.take("other", 7, digest).result()
         self.assertEqual([path.name for path in (self.data / "zelvo-uploads").iterdir()], ["early.png"])
 
-    def test_pictures_follow_each_other_without_end(self):
+    def test_many_pictures_can_follow_each_other(self):
         phone = Phone(self)
         self.connected(phone)
         for number in range(10):
@@ -204,7 +204,7 @@ class Pictures(PhoneTest):
 
 
 class FilesForPhones(StoreTest, PhoneTest):
-    def test_a_phone_gets_what_an_agent_has_drawn_unless_it_was_changed_since(self):
+    def test_a_phone_gets_a_generated_picture_unless_its_file_was_changed(self):
         phone = Phone(self)
         self.connected(phone)
         picture = b"\x89PNG\r\n\x1a\n" + bytes(3 << 20)
@@ -236,7 +236,7 @@ class BadPhones(PhoneTest):
         phone.do("send", message={"t": "ping"})
         phone.next("message")
 
-    def test_a_phone_that_reads_nothing_is_given_up_and_no_other_notices(self):
+    def test_a_phone_that_reads_nothing_is_disconnected_and_others_are_not_affected(self):
         bad, good = Phone(self), Phone(self)
         self.connected(bad, good)
         bad.do("ignore")
@@ -269,7 +269,7 @@ class BadPhones(PhoneTest):
         self.assertIn("控制流单帧超出上限", event["detail"])
         self.answers(good)
 
-    def test_the_window_hears_only_now_and_then_of_strangers_who_try_without_end(self):
+    def test_the_page_gets_few_events_about_refused_phones_that_keep_trying(self):
         stranger, good = Phone(self), Phone(self)
         self.connected(good)
         for _ in range(200):

@@ -17,11 +17,11 @@ picture = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+
            "AAAAAElFTkSuQmCC")
 
 
-class Talk:
+class PhoneApp:
     """Plays the app on a phone."""
 
     def __init__(self, test, key, device):
-        self.phone, self.device, self.told = Phone(test, key), device, []
+        self.phone, self.device, self.messages = Phone(test, key), device, []
 
     def connect(self, desktop):
         self.phone.connect(desktop, hello)
@@ -37,12 +37,12 @@ class Talk:
 
     def wait(self, wanted):
         """Returns the next message for which `wanted` is true. Keeps the messages before it for later calls."""
-        for message in self.told:
+        for message in self.messages:
             if wanted(message):
-                self.told.remove(message)
+                self.messages.remove(message)
                 return message
         while not wanted(message := self.phone.next("message")["message"]):
-            self.told.append(message)
+            self.messages.append(message)
         return message
 
     def wait_for_state(self, operation, state):
@@ -75,12 +75,12 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
     def setUp(self):
         super().setUp()
         # Korvel asks logind to keep the computer awake.
-        DesktopTest.service(self, "logind")
+        self.mock_service("logind")
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.keys = {"phone-1": "07" * 32, "phone-2": "09" * 32}
         for device, key in self.keys.items():
             phone = Phone(self, key)
-            self.service.tell("phone", phone="13800138000", endpointId=phone.id, label="Pixel", phoneDeviceId=device)
+            self.service.control("phone", phone="13800138000", endpointId=phone.id, label="Pixel", phoneDeviceId=device)
             phone.end()
 
     def let_phones_in(self):
@@ -99,37 +99,37 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
 
     def desktop(self):
         """Returns the computer's address, which Korvel has reported to the account service."""
-        def told():
+        def reports():
             return self.service.requests("/api/remote/p2p/desktop-addr")
-        addr = json.loads(self.eventually(told)[-1].body)["addr"]
+        addr = json.loads(self.eventually(reports)[-1].body)["addr"]
         return {"addr": addr, "endpointId": addr["id"]}
 
     def connect(self, device="phone-1"):
-        talk = Talk(self, self.keys[device], device)
-        talk.connect(self.desktop())
-        return talk
+        app = PhoneApp(self, self.keys[device], device)
+        app.connect(self.desktop())
+        return app
 
     def test_a_phone_sends_a_picture_allows_a_step_and_sees_all_of_it(self):
         self.let_phones_in()
-        talk = self.connect()
+        app = self.connect()
         self.wait_for("1 台手机已连接")
-        self.assertEqual(talk.ask("directory.get", "directory.snapshot")["projects"],
+        self.assertEqual(app.ask("directory.get", "directory.snapshot")["projects"],
                          [{"id": "zelvo.scratch", "name": "其他会话"}])
 
         # Codex fails at its first start, as if another program had just taken its port.
         self.program("codex", f'case "$*" in *--listen*) mkdir ~/began 2>/dev/null && exit 1;; esac; exec {program()} "$@"')
         data = base64.b64decode(picture)
-        talk.phone.do("upload", id="u1", base64=picture)
-        talk.phone.next("uploaded")
-        stored = talk.ask("attachment.upload", "attachment.stored", uploadId="u1", name="a.png", mime="image/png",
+        app.phone.do("upload", id="u1", base64=picture)
+        app.phone.next("uploaded")
+        stored = app.ask("attachment.upload", "attachment.stored", uploadId="u1", name="a.png", mime="image/png",
                           size=len(data), digest="sha256:" + hashlib.sha256(data).hexdigest())
-        turn = talk.submit("ask: echo done > a.txt", attachmentIds=[stored["attachmentId"]])
+        turn = app.submit("ask: echo done > a.txt", attachmentIds=[stored["attachmentId"]])
         thread, operation = turn["threadId"], turn["operationId"]
-        summary, folder = talk.decide("approved")
+        summary, folder = app.decide("approved")
         self.assertEqual(summary, "运行命令：/bin/bash -lc 'echo done > a.txt'")
         self.assertTrue(folder.startswith(f"文件夹：{self.home}"), folder)
-        talk.wait_for_state(operation, "succeeded")
-        events = talk.timeline(thread)
+        app.wait_for_state(operation, "succeeded")
+        events = app.timeline(thread)
         kinds = [event["kind"] for event in events]
         for kind in "approval.pending", "approval.resolved", "codex.tool-completed", "codex.assistant-message":
             self.assertIn(kind, kinds)
@@ -137,33 +137,33 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.assertIn('"type":"input_image"', self.service.requests("/v1/responses")[-1].body)
 
         patch = "*** Begin Patch\n*** Update File: a.txt\n*** Move to: /var/b.txt\n@@\n-done\n+gone\n*** End Patch"
-        operation = talk.submit(f"run: apply_patch <<'EOF'\n{patch}\nEOF", threadId=thread)["operationId"]
-        self.assertEqual(talk.decide("denied"), ["移动 1 个文件（a.txt → /var/b.txt）", folder + "、/var"])
-        talk.wait_for_state(operation, "succeeded")
-        events = talk.timeline(thread)
+        operation = app.submit(f"run: apply_patch <<'EOF'\n{patch}\nEOF", threadId=thread)["operationId"]
+        self.assertEqual(app.decide("denied"), ["移动 1 个文件（a.txt → /var/b.txt）", folder + "、/var"])
+        app.wait_for_state(operation, "succeeded")
+        events = app.timeline(thread)
 
         # The phone loses its connection during a turn. It then asks for all events after the last one that it knows.
-        operation = talk.submit("slow: 60", threadId=thread)["operationId"]
-        talk.wait_for_state(operation, "running")
-        talk.phone.end()
-        talk = self.connect()
-        page = talk.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=len(events))
+        operation = app.submit("slow: 60", threadId=thread)["operationId"]
+        app.wait_for_state(operation, "running")
+        app.phone.end()
+        app = self.connect()
+        page = app.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=len(events))
         last = page["endSeq"]
-        talk.wait_for_state(operation, "succeeded")
-        events = talk.timeline(thread)
+        app.wait_for_state(operation, "succeeded")
+        events = app.timeline(thread)
         self.assertEqual(events[-1]["kind"], "operation.succeeded")
-        followed = [message["body"]["seq"] for message in talk.told if message["type"] == "timeline.event"]
+        followed = [message["body"]["seq"] for message in app.messages if message["type"] == "timeline.event"]
         self.assertEqual(followed, list(range(last + 1, last + 1 + len(followed))))
 
     def test_six_turns_run_at_once_and_a_second_phone_sees_the_same(self):
         self.let_phones_in()
-        talk, other = self.connect(), self.connect("phone-2")
-        self.service.forget()
-        turns = [talk.submit(f"slow: {words}") for words in range(20, 26)]
+        app, other = self.connect(), self.connect("phone-2")
+        self.service.clear_requests()
+        turns = [app.submit(f"slow: {words}") for words in range(20, 26)]
         self.assertEqual(len({turn["threadId"] for turn in turns}), 6)
         for turn in turns:
-            talk.wait_for_state(turn["operationId"], "succeeded")
-            self.assertEqual(talk.timeline(turn["threadId"]), other.timeline(turn["threadId"]))
+            app.wait_for_state(turn["operationId"], "succeeded")
+            self.assertEqual(app.timeline(turn["threadId"]), other.timeline(turn["threadId"]))
         runs = {}
         for request in self.service.requests("/v1/responses"):
             for words in re.findall(r"slow: (\d+)", request.body)[:1]:
@@ -171,66 +171,66 @@ class PhoneWork(DesktopTest, ServiceWindowTest):
         self.assertEqual(sorted(runs), [str(words) for words in range(20, 26)])
         self.assertEqual(len(set.union(*runs.values())), 6, runs)
 
-    def test_a_phone_that_follows_a_thread_misses_nothing_when_a_message_gives_way(self):
+    def test_a_phone_misses_no_event_when_a_new_message_replaces_a_waiting_one(self):
         self.let_phones_in()
-        talk = self.connect()
-        turn = talk.submit("slow: 200")
+        app = self.connect()
+        turn = app.submit("slow: 200")
         thread = turn["threadId"]
-        talk.wait_for_state(turn["operationId"], "running")
-        page = talk.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=0)
-        failing, waiting = talk.submit("status: 400 no", threadId=thread), talk.submit("later", threadId=thread)
-        talk.wait_for_state(failing["operationId"], "indeterminate")
-        newest = talk.submit("instead", threadId=thread)
-        talk.wait_for_state(waiting["operationId"], "cancelled")
-        talk.wait_for_state(newest["operationId"], "succeeded")
-        events = talk.timeline(thread)
-        followed = [message["body"]["seq"] for message in talk.told if message["type"] == "timeline.event"]
+        app.wait_for_state(turn["operationId"], "running")
+        page = app.ask("thread.subscribe", "timeline.page", threadId=thread, afterSeq=0)
+        failing, waiting = app.submit("status: 400 no", threadId=thread), app.submit("later", threadId=thread)
+        app.wait_for_state(failing["operationId"], "indeterminate")
+        newest = app.submit("instead", threadId=thread)
+        app.wait_for_state(waiting["operationId"], "cancelled")
+        app.wait_for_state(newest["operationId"], "succeeded")
+        events = app.timeline(thread)
+        followed = [message["body"]["seq"] for message in app.messages if message["type"] == "timeline.event"]
         self.assertEqual(followed, [event["seq"] for event in events[page["endSeq"]:]][:len(followed)])
-        self.assertNotIn("sync.gap", [message["type"] for message in talk.told])
+        self.assertNotIn("sync.gap", [message["type"] for message in app.messages])
         self.assertIn("operation.cancelled", [event["kind"] for event in events])
 
-    def test_a_phone_goes_on_with_a_conversation_that_is_open_at_the_computer(self):
+    def test_a_phone_continues_a_conversation_that_is_open_on_the_computer(self):
         self.let_phones_in()
-        talk = self.connect()
+        app = self.connect()
         folder = self.home / "Documents/Codex/2026-01-01"
         folder.mkdir(parents=True)
         with AppServer(self.environment) as codex:
             at_home = codex.talk(folder, "begun at home")
             turn_at_home = codex.start_turn(at_home, "slow: 2000")
             for reason in "local_writer_still_active", "local_writer_needs_choice":
-                turn = talk.submit("go on", codexThreadId=at_home)
-                talk.wait_for_state(turn["operationId"], "failed")
-                end = talk.timeline(turn["threadId"])[-1]
+                turn = app.submit("go on", codexThreadId=at_home)
+                app.wait_for_state(turn["operationId"], "failed")
+                end = app.timeline(turn["threadId"])[-1]
                 self.assertEqual(end["payload"]["reasonCode"], reason)
                 if reason == "local_writer_still_active":
                     codex.ask("turn/interrupt", threadId=at_home, turnId=turn_at_home)
                     codex.wait_for(lambda message: message.get("method") == "turn/completed")
-            turn = talk.submit("go on", codexThreadId=at_home, forkOnWriterConflict=True)
-            talk.wait_for_state(turn["operationId"], "succeeded")
-        events = talk.timeline(turn["threadId"])
+            turn = app.submit("go on", codexThreadId=at_home, forkOnWriterConflict=True)
+            app.wait_for_state(turn["operationId"], "succeeded")
+        events = app.timeline(turn["threadId"])
         self.assertIn("thread.forked", [event["kind"] for event in events])
         self.assertNotIn(str(self.home), json.dumps([event for event in events if event["kind"] == "codex.notice"]))
         self.assertIn("begun at home", self.service.requests("/v1/responses")[-1].body)
 
-    def test_after_a_killed_desktop_the_phone_finds_its_thread_and_goes_on(self):
+    def test_a_phone_continues_its_thread_after_korvel_was_killed(self):
         self.let_phones_in()
-        talk = self.connect()
-        turn = talk.submit("slow: 2000")
+        app = self.connect()
+        turn = app.submit("slow: 2000")
         thread, operation = turn["threadId"], turn["operationId"]
-        talk.wait_for_state(operation, "running")
-        talk.wait_for_state(operation, "running")
+        app.wait_for_state(operation, "running")
+        app.wait_for_state(operation, "running")
         self.window.process.kill()
         self.quit()
-        talk.phone.end()
-        self.service.forget()
+        app.phone.end()
+        self.service.clear_requests()
         self.wait_for("服务已开启")
-        talk = self.connect()
-        (known,) = talk.ask("directory.get", "directory.snapshot")["threads"]
+        app = self.connect()
+        (known,) = app.ask("directory.get", "directory.snapshot")["threads"]
         self.assertEqual((known["id"], known["state"], known["latestOperation"]["state"]),
                          (thread, "indeterminate", "indeterminate"))
-        operation = talk.submit("hello", threadId=thread)["operationId"]
-        talk.wait_for_state(operation, "succeeded")
-        kinds = [event["kind"] for event in talk.timeline(thread)]
+        operation = app.submit("hello", threadId=thread)["operationId"]
+        app.wait_for_state(operation, "succeeded")
+        kinds = [event["kind"] for event in app.timeline(thread)]
         self.assertIn("operation.indeterminate", kinds)
         self.assertEqual(kinds[-1], "operation.succeeded")
 

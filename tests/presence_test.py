@@ -48,7 +48,7 @@ class Presence(ServiceTest):
         time.sleep(0.3)
         self.assertEqual(len(self.service.requests(path)), 2)
 
-    def test_every_outcome_is_told(self):
+    def test_every_outcome_is_reported(self):
         self.find_route()
         body = json.dumps({"error": {"code": "kicked"}})
         for fault, expected in (

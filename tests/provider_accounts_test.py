@@ -60,7 +60,7 @@ class ProviderAccounts(AccountsTest):
         self.assertEqual([service["name"] for service in self.call("read_custom_relay_config")["services"]], ["Again"])
 
         # If the file of accounts is lost, the user gets the service back by signing in again.
-        self.restart()
+        self.stop_korvel()
         self.file.unlink()
         self.assertEqual(self.refused("provider_oauth_status", serviceId=id, refreshToken=False), SIGN_IN_AGAIN)
         self.assertEqual(self.sign_in("Again", id), id)
@@ -69,7 +69,7 @@ class ProviderAccounts(AccountsTest):
         for secret in (renewed["access_token"], renewed["refresh_token"], "code-"):
             self.assertNotIn(secret, self.korvel.errors)
 
-    def test_a_sign_in_that_could_not_be_saved_needs_no_second_exchange(self):
+    def test_a_sign_in_that_could_not_be_saved_can_be_saved_later(self):
         login = self.start()
         (self.file / "in the way").mkdir(parents=True)
         self.assertEqual(self.refused("poll_provider_oauth", loginId=login), "无法保存账号授权，请检查磁盘空间和文件权限后重试。")
@@ -88,7 +88,7 @@ class ProviderAccounts(AccountsTest):
         self.eventually(lambda: self.service.requests("/oauth/token"))
         self.assertIsNone(self.call("cancel_provider_oauth", loginId=login))
         self.assertEqual(self.refused("poll_provider_oauth", loginId=login), "登录请求已结束，请重新登录。")
-        self.service.mend()
+        self.service.clear_faults()
         with self.assertRaisesRegex(Refused, "登录请求已取消或过期，请重新登录。"):
             poll.result()
         self.assertIsNone(self.call("cancel_provider_oauth", loginId="never started"))
@@ -125,28 +125,28 @@ class ProviderAccounts(AccountsTest):
         services = self.data / "custom-relay.json"
         services.unlink()
         self.call("save_custom_relay_config", config={"name": "New", "baseUrl": "https://a.example", "apiKey": "sk-1"})
-        self.restart()
+        self.stop_korvel()
         self.control(token_seconds=3600)
-        self.service.forget()
+        self.service.clear_requests()
         self.service.fail("/oauth/token", times=1, held=True)
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.service.requests("/oauth/token"))
         new, found = self.call("read_custom_relay_config")["services"]
         self.assertEqual((new["name"], found["name"]), ("New", "ChatGPT"))
         self.assertEqual(found["oauth"]["accountId"], self.accounts()[0]["id"])
-        threading.Timer(0.5, self.service.mend).start()
-        self.restart()  # Before it ends, Korvel waits for the new token, because the old one is invalid.
+        threading.Timer(0.5, self.service.clear_faults).start()
+        self.stop_korvel()  # Before it ends, Korvel waits for the new token, because the old one is invalid.
         self.assertEqual(self.accounts()[0]["generation"], 2)
         renewal = self.service.requests("/oauth/token")[-1]
         self.assertRegex(renewal.body, r"^grant_type=refresh_token&refresh_token=refresh-ann%3Ahome%3A1&client_id=app_\w+$")
 
         # Korvel deletes an account that no service uses.
         services.write_text('{"accounts": [{"ownerUserId": "me"}]}')
-        self.restart()
+        self.stop_korvel()
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
         self.eventually(lambda: self.accounts() == [])
 
-    def test_a_renewal_keeps_the_new_refresh_token_and_refuses_somebody_elses_account(self):
+    def test_a_renewal_keeps_the_new_refresh_token_and_refuses_another_users_account(self):
         id = self.sign_in()
         claims = {"sub": "bob", "https://api.openai.com/auth": {"chatgpt_account_id": "home"}}
         token = "." + base64.urlsafe_b64encode(json.dumps(claims).encode()).decode().rstrip("=") + "."
@@ -194,7 +194,7 @@ class ProviderAccounts(AccountsTest):
         # The response gets lost, and then Korvel is restarted.
         self.service.fail("/consume", times=1, cut=True)
         self.assertEqual(self.refused(command, **reset(first)), UNCONFIRMED)
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(self.refused(command, **reset(second)), UNCONFIRMED)
         self.assertEqual(self.call("provider_oauth_quota", serviceId=id, force=True)["pendingResetId"], first)
         for _ in range(2):

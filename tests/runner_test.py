@@ -28,7 +28,7 @@ class Runner(ServiceTest):
         self.connect_codex()
 
     def tearDown(self):
-        self.restart()
+        self.stop_korvel()
         self.check_nothing_is_left()
 
     def check_nothing_is_left(self):
@@ -49,39 +49,39 @@ class Runner(ServiceTest):
     def start(self, runner, letter="a"):
         return self.korvel.call("zelvo_start_runner", runnerId=runner, codexPath=None, runScopeToken=token(letter))
 
-    def knock(self, endpoint, **how):
+    def connect(self, endpoint, **how):
         server = PageAppServer(**endpoint, **how)
         self.addCleanup(server.stop)
         return server
 
-    def open(self, start):
+    def start_and_connect(self, start):
         """Calls `start` and connects until that works, as the page does: Codex may start slowly, or lose its port to
         another program."""
-        server = self.eventually(lambda: (server := self.knock(start())).status == 101 and server)
+        server = self.eventually(lambda: (server := self.connect(start())).status == 101 and server)
         server.begin()
         return server
 
-    def test_runners_work_beside_each_other_each_under_its_own_token(self):
+    def test_runners_work_at_the_same_time_each_with_its_own_token(self):
         endpoints = {}
         for letter in "ab":
-            self.service.forget()
-            self.open(lambda: self.start("runner-" + letter, letter)).talk(self.home, "hello")
+            self.service.clear_requests()
+            self.start_and_connect(lambda: self.start("runner-" + letter, letter)).talk(self.home, "hello")
             runs = {request.headers["x-korvel-zelvo-run"] for request in self.service.requests("/v1/responses")}
             self.assertEqual(runs, {token(letter)})
             endpoints[letter] = self.start("runner-" + letter, letter)
         self.assertEqual(self.start("runner-a", "c"), endpoints["a"])
 
-        self.assertEqual(self.knock(endpoints["a"], origin=None).status, 403)
-        self.assertEqual(self.knock(endpoints["a"], origin="https://example.com").status, 403)
-        self.assertEqual(self.knock({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
+        self.assertEqual(self.connect(endpoints["a"], origin=None).status, 403)
+        self.assertEqual(self.connect(endpoints["a"], origin="https://example.com").status, 403)
+        self.assertEqual(self.connect({**endpoints["a"], "token": endpoints["b"]["token"]}).status, 403)
 
         # Codex itself also refuses clients that go around Korvel and connect directly to its own port.
         for id in self.processes("app-server"):
             address = re.search(r"ws://127.0.0.1:(\d+)", pathlib.Path(f"/proc/{id}/cmdline").read_text())
-            self.assertEqual(self.knock({"port": int(address[1]), "token": ""}, origin=None).status, 401)
+            self.assertEqual(self.connect({"port": int(address[1]), "token": ""}, origin=None).status, 401)
 
-        self.service.forget()
-        self.open(lambda: self.korvel.call("start_codex_app_server", port=None, codexPath=None)).talk(self.home, "hello")
+        self.service.clear_requests()
+        self.start_and_connect(lambda: self.korvel.call("start_codex_app_server", port=None, codexPath=None)).talk(self.home, "hello")
         self.assertNotIn("x-korvel-zelvo-run", self.service.requests("/v1/responses")[0].headers)
 
         # Codex writes its environment into this folder, including the token for billing, so only the user may read it.
@@ -89,18 +89,18 @@ class Runner(ServiceTest):
 
     def start_working(self):
         """Starts a runner that is in the middle of a command."""
-        codex = self.open(lambda: self.start("one"))
-        codex.start_turn(codex.open_thread(self.home), "run: sleep 600")
+        codex = self.start_and_connect(lambda: self.start("one"))
+        codex.start_turn(codex.start_thread(self.home), "run: sleep 600")
         self.eventually(lambda: self.processes("sleep"))
         return self.start("one")
 
-    def test_a_codex_that_would_serve_everybody_is_not_started(self):
+    def test_a_codex_without_access_control_is_not_started(self):
         self.program("codex", f'[ "$2" = --help ] && exec echo "--listen <URL>"; exec {program()} "$@"')
         for start in (lambda: self.start("one"), lambda: self.korvel.call("zelvo_check_runner", codexPath=None)):
             self.assertIn("Codex 版本过旧", self.refusal_of(start))
         self.check_nothing_is_left()
 
-    def test_nothing_of_codex_outlives_its_runner(self):
+    def test_no_process_of_codex_outlives_its_runner(self):
         records = self.data / "codex-appserver.pgids"
         self.start_working()
         self.korvel.call("zelvo_stop_runner", runnerId="one")
@@ -124,25 +124,25 @@ class Runner(ServiceTest):
         self.addCleanup(other.wait)
         self.addCleanup(other.kill)
         records.write_text(f"{records.read_text()}\n{other.pid}\n-1\nx\n")
-        self.restart()
+        self.stop_korvel()
         self.korvel.call("plugin:app|version")
         self.eventually(lambda: id not in self.processes())
         self.eventually(lambda: not self.processes("sleep"))
         self.assertEqual(records.read_text(), "")
         self.assertIsNone(other.poll())
 
-    def test_a_stranger_who_took_the_port_hears_nothing(self):
+    def test_another_program_that_took_the_port_receives_nothing(self):
         with socket.create_server(("127.0.0.1", 0)) as stranger:
             port = stranger.getsockname()[1]
             window = self.korvel.call("start_codex_app_server", port=port, codexPath="/tmp/codex")
-            self.assertEqual(self.knock(window).status, 0)
+            self.assertEqual(self.connect(window).status, 0)
             stranger.settimeout(0)
             with self.assertRaises(BlockingIOError):
                 stranger.accept()
         # The Codex that couldn't use the port has ended, and Korvel starts another one.
-        self.open(lambda: self.korvel.call("start_codex_app_server", port=port, codexPath=None))
+        self.start_and_connect(lambda: self.korvel.call("start_codex_app_server", port=port, codexPath=None))
 
-    def test_what_is_no_runner_is_refused(self):
+    def test_invalid_ids_and_tokens_are_refused(self):
         for id, token_, text in (("", token("a"), "runnerId 非法"), ("a.b", token("a"), "runnerId 非法"),
                                  ("a" * 129, token("a"), "runnerId 非法"),
                                  ("a" * 128, token("a") + "a", "任务计费凭据不合法"),

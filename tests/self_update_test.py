@@ -23,7 +23,7 @@ class SelfUpdate(ServiceWindowTest):
         self.addCleanup(replaced.stop)
 
     def offer(self, version, program=None, **faults):
-        self.service.tell("update", program=str(program or self.installed), version=version, notes="更快的启动", **faults)
+        self.service.control("update", program=str(program or self.installed), version=version, notes="更快的启动", **faults)
 
     def test_the_window_offers_the_update_and_comes_back_as_the_new_version(self):
         before = self.installed.read_bytes()
@@ -54,7 +54,7 @@ class SelfUpdate(ServiceWindowTest):
         self.eventually(lambda: self.window.call("plugin:app|version") == "0.41.51")
         self.assertEqual(self.window.call("check_cached_update")["version"], None)
 
-    def test_a_page_in_a_browser_can_not_say_what_the_stand_in_offers(self):
+    def test_web_pages_cannot_control_the_stand_in(self):
         for headers in ({"origin": "https://evil.example"}, {"host": "evil.example"}):
             request = urllib.request.Request(self.service.address + "/control/update", b"{}", headers)
             with self.subTest(headers), self.assertRaisesRegex(urllib.error.HTTPError, "403"):

@@ -22,7 +22,7 @@ class SkillHub(ServiceTest):
         return self.korvel.call("install_skill_hub_skill", request={"slug": slug, "version": version})
 
     def publish(self, slug, version, files=None):
-        self.service.tell("marketplace", slug=slug, version=version, files=files)
+        self.service.control("marketplace", slug=slug, version=version, files=files)
 
     def installed(self):
         return {entry["skill"]["id"]: entry for entry in self.korvel.call("skill_hub_installed")}
@@ -40,7 +40,7 @@ class SkillHub(ServiceTest):
         [found] = codex.ask("skills/list", cwds=[str(self.home)], forceReload=True)["data"]
         return {skill["name"]: skill["enabled"] for skill in found["skills"] if str(self.agents) in skill["path"]}
 
-    def test_a_skill_is_found_installed_switched_updated_removed_and_brought_back(self):
+    def test_a_skill_is_found_installed_disabled_updated_removed_and_restored(self):
         self.write(".agents/skills/mine/SKILL.md", MINE)
         self.write(".codex/config.toml", "# mine\nmodel = 'gpt-5.5'\n")
         categories = self.korvel.call("skill_hub_categories")
@@ -79,7 +79,7 @@ class SkillHub(ServiceTest):
         self.assertEqual(self.installed()[SKILL]["status"]["state"], "current")
         self.assertTrue((self.codex_home / "config.toml").read_text().startswith("# mine\nmodel = 'gpt-5.5'\n"))
 
-    def test_a_package_that_is_not_as_it_should_be_leaves_the_disk_as_it_was(self):
+    def test_an_invalid_package_changes_nothing_on_the_disk(self):
         self.install()
         before = self.on_disk()
         text = MINE.replace("mine", SKILL)
@@ -115,14 +115,14 @@ class SkillHub(ServiceTest):
             with self.subTest(message, fault=str(fault)[:80]):
                 self.service.fail(path, **{"times": 1} | fault)
                 self.assertEqual(self.refusal_of(self.install, version="2.0.0"), message)
-                self.service.mend()
+                self.service.clear_faults()
         self.assertEqual(self.on_disk(), before)
         self.assertFalse((self.home / "evil").exists())
 
         self.service.fail(keys, **redirect("https://api.skills.test/api/v1/open/platform/keys", times=4))
         self.assertEqual(self.install(version="2.0.0")["installedVersion"], "2.0.0")
 
-    def test_one_lost_request_hides_no_other_skill_s_update(self):
+    def test_a_failed_request_does_not_hide_the_updates_of_other_skills(self):
         for slug in SKILL, "vue-review":
             self.install(slug)
             self.publish(slug, "9.0.0")
@@ -131,7 +131,7 @@ class SkillHub(ServiceTest):
         self.service.fail(f"/{SKILL}", status=302, headers={"location": "https://skills.example/"})
         installed = self.korvel.start("skill_hub_installed")
         self.eventually(lambda: "metadata request failed" in self.korvel.errors)
-        self.service.mend()
+        self.service.clear_faults()
         self.assertEqual({entry["skill"]["id"]: entry["status"]["state"] for entry in installed.result()},
                          {SKILL: "current", "vue-review": "update_available"})
 
@@ -143,7 +143,7 @@ class SkillHub(ServiceTest):
         self.assertEqual((entry["skill"]["displayName"], entry["status"]["state"]), ("React 组件代码审查", "current"))
         self.assertEqual(self.refusal_of(self.find), "无法连接 SkillHub，请检查网络后重试")
 
-    def test_an_update_that_was_cut_short_is_undone_at_the_next_start(self):
+    def test_an_interrupted_update_is_undone_at_the_next_start(self):
         self.install()
         before = self.on_disk("skills")
         self.install(version="2.0.0")
@@ -152,7 +152,7 @@ class SkillHub(ServiceTest):
         [record] = (self.agents / ".korvel-skill-hub/backups").glob("*.json")
         (self.agents / f".korvel-skill-hub/installs/{SKILL}.json").write_text(
             json.dumps(json.loads(record.read_text())["marker"], indent=2, ensure_ascii=False))
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(self.installed()[SKILL]["status"]["installedVersion"], "1.0.0")
         self.assertEqual(self.on_disk("skills"), before)
 

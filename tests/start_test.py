@@ -26,9 +26,9 @@ class Start(KorvelTest):
             self.korvel.user("answer", button=0)
             self.korvel.user("choose_tray_item", item="tray_quit")
             self.assertEqual(self.korvel.process.wait(patience), 0)
-            self.restart()
+            self.stop_korvel()
 
-    def test_the_window_moves_while_a_port_is_taken_and_a_database_locked(self):
+    def test_the_window_responds_while_a_port_is_taken_and_a_database_locked(self):
         with contextlib.closing(sqlite3.connect(self.write(".cc-switch/cc-switch.db", ""))) as other, \
                 socket.create_server(("127.0.0.1", 0)) as taken:
             other.executescript("CREATE TABLE providers (id); BEGIN EXCLUSIVE")
@@ -39,7 +39,7 @@ class Start(KorvelTest):
             other.rollback()
         self.assertIsNotNone(scan.result()["message"])
 
-    def test_starts_without_room_for_the_picture_of_the_tray(self):
+    def test_starts_if_the_trays_picture_cannot_be_saved(self):
         self.write(self.cache, "a file where the folder should be")
         self.assertIsNone(self.korvel.call("set_tray_active", active=True))
         self.assertEqual(self.korvel.quit(), 0)

@@ -54,7 +54,7 @@ class VscodeBridge(KorvelTest):
             self.assertIsNone(package.testzip())
             package.extractall(self.home)
 
-    def test_the_extension_is_installed_and_looked_for_afterwards(self):
+    def test_the_extension_is_installed_and_checked_afterwards(self):
         self.assertIn({"id": "vscode", "name": "Visual Studio Code", "kind": "vscode"},
                       self.korvel.call("list_terminal_apps"))
         with self.assertRaisesRegex(Refused, "^vscode_bridge_required$"):

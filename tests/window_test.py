@@ -50,7 +50,7 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.run("return document.querySelector('input').value"), "13800138000")
         self.assertEqual(self.quit(), 0)
 
-    def test_closing_hides_and_starting_again_brings_back(self):
+    def test_closing_hides_the_window_and_starting_again_shows_it(self):
         def visible():
             return self.window.call("plugin:window|is_visible")
 
@@ -74,7 +74,7 @@ class RealWindow(WindowTest):
         # GNOME needs this timestamp to bring the window forward while the list of notifications is open.
         self.eventually(lambda: "_TIME" in self.window.property("_NET_STARTUP_ID"))
 
-    def test_it_ends_in_order_when_the_desktop_is_gone(self):
+    def test_it_ends_properly_when_the_desktop_is_gone(self):
         self.write(f"{self.data}/cli-enabled", "")
         endpoint = self.data / "cli-endpoint.json"
         self.window.text("h1")
@@ -106,7 +106,7 @@ class RealWindow(WindowTest):
         self.environment["GDK_SCALE"] = "2"  # Leaves 640 x 450 of the screen.
         self.eventually(lambda: self.window.call("plugin:window|outer_size") == {"width": 1216, "height": 836})
 
-    def test_nothing_foreign_is_loaded_or_heard(self):
+    def test_other_sites_are_not_loaded_and_frames_can_call_nothing(self):
         site = ForeignSite()
         self.addCleanup(site.server_close)
         self.addCleanup(site.shutdown)
@@ -187,7 +187,7 @@ class RealWindow(WindowTest):
 
 class Tray(DesktopTest, WindowTest):
     def test_its_menu_brings_the_window_back(self):
-        watcher = self.object("org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher")
+        watcher = self.mock_object("org.kde.StatusNotifierWatcher", "/StatusNotifierWatcher")
         watcher.AddMethod("org.kde.StatusNotifierWatcher", "RegisterStatusNotifierItem", "s", "", "")
         self.window.close()
         self.eventually(lambda: not self.window.call("plugin:window|is_visible"))

@@ -65,7 +65,7 @@ class WorkBuddy(ServiceTest):
         answer = connection.getresponse()
         return answer.status, dict(answer.getheaders()), answer.read().decode()
 
-    def test_models_appear_answer_and_leave_without_a_trace(self):
+    def test_models_are_added_answer_and_are_removed_completely(self):
         relay = self.relay()
         before = json.loads(self.models.read_text())
         status = self.apply(("korvel", "gpt-5.5"), (relay, "gpt-5.5"))
@@ -76,7 +76,7 @@ class WorkBuddy(ServiceTest):
         self.assertEqual(document["availableModels"], ["mine", "gpt-5.5", "Work · gpt-5.5"])
         self.assertEqual(self.models.stat().st_mode & 0o777, 0o600)
 
-        self.service.forget()
+        self.service.clear_requests()
         code, headers, body = self.ask("gpt-5.5", stream=True)
         self.assertEqual((code, headers["cache-control"], headers["x-request-id"]), (200, "no-store", "req-1"))
         self.assertTrue(body.endswith("data: [DONE]\n\n"), body)
@@ -96,9 +96,9 @@ class WorkBuddy(ServiceTest):
         self.assertEqual(json.loads(self.models.read_text()), before)
         self.assertFalse((self.home / ".workbuddy/.korvel-workbuddy.json").exists())
 
-    def test_strangers_get_nothing(self):
+    def test_unauthorized_requests_are_refused(self):
         self.apply(("korvel", "gpt-5.5"))
-        self.service.forget()
+        self.service.clear_requests()
         cases = [
             ({"origin": "https://evil.example"}, None, 403, "browser_not_allowed"),
             ({"authorization": "Bearer guessed"}, None, 401, "invalid_token"),
@@ -112,7 +112,7 @@ class WorkBuddy(ServiceTest):
         self.assertEqual(self.ask("gpt-5.5")[0], 401)
         self.assertEqual(self.service.requests("/v1/chat/completions"), [])
 
-    def test_the_last_to_sign_in_or_out_counts(self):
+    def test_the_last_sign_in_or_sign_out_counts(self):
         self.apply(("korvel", "gpt-5.5"))
         for _ in range(20):
             for owner in ("u1", None):
@@ -120,14 +120,14 @@ class WorkBuddy(ServiceTest):
             latest.result()
             self.assertEqual(self.ask("gpt-5.5")[0], 401)
 
-    def test_a_request_that_began_under_the_former_user_goes_nowhere(self):
+    def test_a_request_that_began_under_the_previous_user_is_refused(self):
         models = ("korvel", "gpt-5.5"), (self.relay(), "gpt-5.5")
         self.apply(*models)
         for name, next_owner in (("gpt-5.5", None), ("gpt-5.5", "u2"), ("Work · gpt-5.5", "u2")):
             with self.subTest(name, next_owner=next_owner):
                 self.sign_in()
                 self.assertEqual(self.ask(name)[0], 200)
-                self.service.forget()
+                self.service.clear_requests()
                 entry = self.entries()[name]
                 url = urllib.parse.urlsplit(entry["url"])
                 body = json.dumps({"model": "custom-local:" + name, "messages": []}).encode()
@@ -146,14 +146,14 @@ class WorkBuddy(ServiceTest):
         late = self.korvel.start("workbuddy_models", ownerUserId="u1", providerId="korvel")
         self.eventually(lambda: self.service.requests("/api/relay/workbuddy"))
         self.sign_in("u2")
-        self.service.mend()
+        self.service.clear_faults()
         with self.assertRaisesRegex(Refused, "登录账号已变化"):
             late.result()
         self.call("models", "u2", providerId="korvel")
         self.assertEqual([request.headers["authorization"] for request in self.service.requests("/api/relay/workbuddy")],
                          ["Bearer session-u1", "Bearer session-u2"])
 
-    def test_the_services_words_and_broken_answers_arrive_as_such(self):
+    def test_errors_and_broken_responses_are_passed_on(self):
         relay = self.relay()
         self.apply(("korvel", "gpt-5.5"), (relay, "gpt-5.5"))
         busy = {"status": 429, "body": '{"error": {"code": "quota", "message": "full"}}', "headers": {"retry-after": "7"}}
@@ -185,10 +185,10 @@ class WorkBuddy(ServiceTest):
 
     def test_the_endpoint_keeps_its_port_and_serves_again_after_a_restart(self):
         self.apply(("korvel", "gpt-5.5"))
-        self.restart()
+        self.stop_korvel()
         self.sign_in()
         self.assertEqual(self.ask("gpt-5.5")[0], 200)
-        self.restart()
+        self.stop_korvel()
         port = urllib.parse.urlsplit(self.entries()["gpt-5.5"]["url"]).port
         with socket.create_server(("127.0.0.1", port), reuse_port=True), self.assertRaises(Refused) as refusal:
             self.sign_in()
@@ -197,10 +197,10 @@ class WorkBuddy(ServiceTest):
         self.assertEqual(self.ask("gpt-5.5")[0], 200)
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
-    def test_another_user_at_the_port_loses_it_with_the_next_applying(self):
+    def test_a_new_port_is_used_if_another_user_has_taken_the_old_one(self):
         self.apply(("korvel", "gpt-5.5"))
         old = self.entries()["gpt-5.5"]
-        self.restart()
+        self.stop_korvel()
         file = self.data / "workbuddy.json"
         settings = json.loads(file.read_text())
         settings["accounts"]["u2"] = {"directory": "/u2", "token": "heard"}
@@ -214,7 +214,7 @@ class WorkBuddy(ServiceTest):
         self.assertFalse({old["url"], old["apiKey"]} & {new["url"], new["apiKey"]})
         self.assertNotIn("heard", file.read_text())
 
-    def test_a_link_in_place_of_the_list_is_never_followed(self):
+    def test_a_symbolic_link_in_place_of_the_list_is_never_followed(self):
         target = self.write("elsewhere.json", self.models.read_text())
         os.remove(self.models)
         self.models.symlink_to(target)

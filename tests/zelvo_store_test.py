@@ -108,14 +108,14 @@ class Opening(StoreTest):
         return {table: [dict(zip([column[1] for column in self.sql(f"PRAGMA table_info({table})")], row)) for row in rows]
                 for table, rows in self.content().items()}
 
-    def test_files_of_all_versions_become_what_a_new_one_is_and_lose_nothing(self):
+    def test_files_of_all_versions_are_upgraded_without_loss(self):
         self.assertEqual(self.call("store_initialize"), {"schemaVersion": 8, "path": str(self.file)})
         self.assertEqual(self.sql("PRAGMA journal_mode"), [("wal",)])
         named = "SELECT type, name FROM sqlite_master WHERE name NOT LIKE 'sqlite_%' ORDER BY 1, 2"
         new, names = self.columns(), self.sql(named)
         for version in range(1, 8):
             with self.subTest(version=version):
-                self.restart()
+                self.stop_korvel()
                 for file in self.file.parent.glob("zelvo.sqlite*"):
                     file.unlink()
                 self.old_file(version)
@@ -137,24 +137,24 @@ class Opening(StoreTest):
                 self.accept("d", "t2", workspaceId="w2", workspaceKind="shared_local")
                 self.assertEqual(self.runnable(), ["c", "a", "b", "d"])
 
-    def test_a_file_that_cannot_be_used_stays_as_it_is(self):
+    def test_a_file_that_cannot_be_used_is_not_changed(self):
         self.old_file(7, "UPDATE zelvo_threads SET workspace_id = 'gone'")
         self.assertEqual(self.refusal("recoverable_operations"), "工作区升级外键检查失败")
         self.assertEqual(self.sql("PRAGMA user_version"), [(7,)])
         self.sql("UPDATE zelvo_threads SET workspace_id = 'w1'")
         self.assertEqual(len(self.call("recoverable_operations")), 3)
 
-        self.restart()
+        self.stop_korvel()
         for journal in "delete", "wal":
             self.sql(f"PRAGMA journal_mode = {journal}")
             self.sql("PRAGMA user_version = 9")
             before = hashlib.sha256(self.file.read_bytes()).digest()
             self.assertEqual(self.refusal("store_initialize"), "Zelvo 数据库版本 9 高于当前支持版本 8")
-            self.restart()
+            self.stop_korvel()
             self.assertEqual(hashlib.sha256(self.file.read_bytes()).digest(), before)
 
     def test_a_full_disk_leaves_no_damaged_file(self):
-        self.surroundings = ["sh", "-c", "trap '' XFSZ; exec \"$0\""]
+        self.launch_prefix = ["sh", "-c", "trap '' XFSZ; exec \"$0\""]
 
         def limit_files(size):
             resource.prlimit(self.korvel.process.pid, resource.RLIMIT_FSIZE, (size, resource.RLIM_INFINITY))
@@ -164,13 +164,13 @@ class Opening(StoreTest):
         limit_files(resource.RLIM_INFINITY)
         self.assertEqual(self.call("store_initialize"), {"schemaVersion": 8, "path": str(self.file)})
 
-    def test_a_damaged_file_gives_way_to_a_new_one_and_is_kept(self):
+    def test_a_damaged_file_is_replaced_and_kept_under_another_name(self):
         def zero_tables(content):
             return content[:4096] + bytes(len(content) - 4096)
 
         for damage in (lambda content: b"", lambda content: b"x" * len(content), zero_tables):
             self.accept("a")
-            self.restart()
+            self.stop_korvel()
             self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
             damaged = damage(self.file.read_bytes())
             self.file.write_bytes(damaged)
@@ -184,13 +184,13 @@ class Opening(StoreTest):
 
     def damage(self, change):
         """Damages the database file. `change` gets the file's content and modifies it."""
-        self.restart()
+        self.stop_korvel()
         self.sql("PRAGMA wal_checkpoint(TRUNCATE)")
         content = bytearray(self.file.read_bytes())
         change(content)
         self.file.write_bytes(content)
 
-    def test_a_bad_block_costs_only_what_stood_in_it(self):
+    def test_a_damaged_block_loses_only_its_own_rows(self):
         for thread in "old", "new":
             self.accept(thread, thread)
             for number in range(1, 61):
@@ -223,10 +223,10 @@ class Opening(StoreTest):
                      text, f"long {thread}")
             self.assertEqual(self.runnable(), ["old", "new"])
             aside = self.korvel.wait_for("zelvo-store-damaged")
-        self.restart()
+        self.stop_korvel()
         self.assertEqual(self.call("store_initialize")["setAside"], aside)
 
-    def test_damage_that_sqlite_passes_over_is_found_at_the_start(self):
+    def test_damage_that_sqlite_does_not_notice_is_found_at_the_start(self):
         self.accept("first")
         for number in range(100):
             self.call("append_timeline_event", input={
@@ -293,7 +293,7 @@ class Turns(StoreTest):
                 self.assertEqual(self.refusal("accept_turn", input=self.turn("c2") | changes), text)
         self.accept("c2", prompt="x" * 1_000_000, deviceId=" " + "d" * 512)
 
-    def test_work_behind_a_turn_that_broke_off_waits_for_the_user(self):
+    def test_turns_behind_a_failed_one_wait_for_the_user(self):
         first, second, third = (self.accept(name) for name in ("c1", "c2", "c3"))
         self.accept("other", "t2")
         self.assertEqual(self.call("claim_operation_for_run", operationId=first)["state"], "running")
@@ -347,7 +347,7 @@ class Turns(StoreTest):
             "operationId": "gone", "deliveryState": "queued", "effectState": "none", "state": "queued"}),
             "operation 不存在或读取失败：no such row")
 
-    def test_what_running_a_turn_needs_comes_with_it(self):
+    def test_an_operation_contains_everything_that_its_turn_needs(self):
         self.accept("c1", model=" m ", effort=" ", artifactIds=["a", ""], codexThreadId="codex-1")
         (operation,) = self.call("dispatchable_operations")
         self.assertEqual(dict(list(operation.items())[11:]), {
@@ -358,7 +358,7 @@ class Turns(StoreTest):
             self.sql("UPDATE zelvo_operations SET request_json = ?", request)
             self.assertIn(text, self.refusal("dispatchable_operations"))
 
-    def test_a_thread_changes_hands_only_as_its_owner_was_seen(self):
+    def test_a_threads_owner_changes_only_if_the_caller_knows_the_latest_one(self):
         self.accept("c1")
         self.assertEqual(self.call("ownership", threadId="t1"),
                          {"threadId": "t1", "owner": "idle", "generation": 0, "reasonCode": None})
@@ -396,7 +396,7 @@ class Conversation(StoreTest):
     def page(self, projects=(), **position):
         return self.call("timeline_page", input={"threadId": "t1"} | position, projects=list(projects))
 
-    def test_a_reader_gets_what_it_lacks(self):
+    def test_a_phone_gets_the_events_that_it_lacks(self):
         operation = self.accept("c1")
         event = self.append("a", operationId=operation)
         self.assertEqual((event["seq"], event["operationId"], event["payload"]), (2, operation, {"text": "a"}))
@@ -433,7 +433,7 @@ class Conversation(StoreTest):
         self.assertEqual(self.refusal("timeline_page", input={"threadId": "t1", "afterSeq": -1}, projects=[]),
                          "afterSeq 不能小于 0")
 
-    def test_local_files_leave_as_handles_and_only_for_open_projects(self):
+    def test_phones_get_handles_for_local_files_and_only_in_allowed_projects(self):
         project = self.home / "project"
         picture = self.write("project/a.png", "\x89PNG")
         picture.write_bytes(b"\x89PNG\r\n\x1a\n")
@@ -456,7 +456,7 @@ class Conversation(StoreTest):
         self.assertEqual(plain, {"text": "x"})
         self.assertEqual(payloads({"id": "p", "path": "/elsewhere"}), [{"media": "old"}, {"text": "x"}])
 
-    def test_the_user_is_asked_once_and_within_a_day(self):
+    def test_an_approval_is_decided_once_and_within_a_day(self):
         operation = self.accept("c1")
         ask = {"approvalId": "a1", "operationId": operation, "request": {"b": 1, "a": "真"}, "expiresAt": now_ms() + DAY - 5000}
         self.assertEqual(self.refusal("create_approval", input=ask), "operation 当前状态不允许创建审批")
@@ -485,7 +485,7 @@ class Conversation(StoreTest):
             self.call("resolve_approval", approvalId="a2", decision="denied")
         self.assertEqual(self.call("expire_approval", approvalId="a2")["state"], "expired")
 
-    def test_a_notification_is_tried_until_it_was_delivered(self):
+    def test_a_notification_is_retried_until_it_was_delivered(self):
         target = self.call("notification_target", operationId=self.accept("c1"))
         self.assertEqual(self.call("notification_target", operationId=self.accept("c2")), target)
         self.assertEqual((target["phoneDeviceId"], target["threadId"]), ("phone", "t1"))
@@ -525,7 +525,7 @@ class Conversation(StoreTest):
 
 
 class Upkeep(StoreTest):
-    def test_a_restart_settles_what_was_going_on(self):
+    def test_a_restart_settles_everything_that_was_interrupted(self):
         first, second, third = (self.accept(name) for name in ("c1", "c2", "c3"))
         for operation in first, second:
             self.call("claim_operation_for_run", operationId=operation)
@@ -536,7 +536,7 @@ class Upkeep(StoreTest):
         self.call("enqueue_notification", input={"notificationId": "n1", "deviceId": "phone", "eventType": "turn_completed",
                                                  "opaqueThreadToken": "x", "dedupeKey": "k"})
         self.call("claim_notifications")
-        self.restart()
+        self.stop_korvel()
 
         self.assertEqual(self.call("reconcile_after_restart"), 2)
         settled = self.content()
@@ -555,7 +555,7 @@ class Upkeep(StoreTest):
         self.assertEqual([operation["operationId"] for operation in self.call("recoverable_operations")],
                          [first, second, third])
 
-    def test_cleaning_up_takes_only_what_is_over(self):
+    def test_cleaning_up_deletes_only_old_threads_that_have_ended(self):
         artifacts = self.data / "zelvo/artifacts"
         now = now_ms()
         for thread in ("old", "new", "owned", "open", "asked", "held", "empty"):
@@ -601,7 +601,7 @@ class Upkeep(StoreTest):
             "ownershipStates": {"idle": 5, "unknown": 1}, "notificationStates": {"delivered": 1, "failed": 1},
             "pendingApprovals": 1, "blockedQueues": 0})
 
-    def test_a_wrong_clock_makes_nothing_old(self):
+    def test_a_wrong_clock_deletes_nothing(self):
         def set_clock(days):
             """Simulates another date. The times in the database are changed, since the clock must stay as it is."""
             for table in "zelvo_threads", "zelvo_operations":
@@ -623,7 +623,7 @@ class Upkeep(StoreTest):
             set_clock(-days)
             self.assertEqual(self.call("store_cleanup")["threads"], 0)
 
-    def test_another_program_that_writes_is_waited_for(self):
+    def test_waits_for_another_program_that_writes(self):
         self.accept("c1")
         with contextlib.closing(sqlite3.connect(self.file, isolation_level=None)) as other:
             other.execute("BEGIN IMMEDIATE")
@@ -658,7 +658,7 @@ class Kills(StoreTest):
                     reached[name] = step
         killer.join()
         self.korvel.process.wait()
-        self.restart()
+        self.stop_korvel()
 
     def check_store(self, reached):
         self.assertEqual(self.sql("PRAGMA integrity_check"), [("ok",)])
@@ -674,7 +674,7 @@ class Kills(StoreTest):
             done = self.steps.index(stored[name]) if name in stored else -1
             self.assertIn(done, (at_least, at_least + 1), name)
 
-    def test_a_killed_program_loses_and_doubles_nothing(self):
+    def test_a_killed_program_neither_loses_nor_repeats_a_turn(self):
         seed = random.randrange(10**9)
         random.seed(seed)
         for round in range(int(os.environ.get("KORVEL_KILLS", 5))):

@@ -94,7 +94,7 @@ class Directory(ThreadsTest):
     def listed(self, device="phone"):
         return {thread["id"]: thread for thread in self.call("directory_threads", phoneDeviceId=device)}
 
-    def test_a_phone_sees_what_each_thread_is_about_and_how_it_stands(self):
+    def test_a_phone_sees_the_title_and_state_of_each_thread(self):
         self.codex_thread("c1", title=" Codex's title ")
         self.adopt("c1", "adopted")
         first = self.accept("a")
@@ -110,7 +110,7 @@ class Directory(ThreadsTest):
         self.assertEqual([thread["opaqueThreadToken"] for thread in self.listed().values()], tokens)
         self.assertFalse(set(tokens) & {thread["opaqueThreadToken"] for thread in self.listed("other").values()})
 
-    def test_a_thread_counts_as_archived_when_codex_put_it_away_or_lost_it(self):
+    def test_a_thread_counts_as_archived_when_codex_has_archived_or_lost_it(self):
         self.codex_thread("c1")
         self.adopt("c1")
         archived_at = lambda: self.listed()["t1"].get("archivedAt")
@@ -125,7 +125,7 @@ class Directory(ThreadsTest):
         self.accept("a", workspaceId="w1")
         self.assertIsNone(archived_at())
 
-    def test_approvals_and_held_work_are_shown_and_damage_is_not_hidden(self):
+    def test_approvals_and_blocked_turns_are_shown_and_damage_is_reported(self):
         failed = self.accept("a")
         self.report(failed, "running", "possible", "delivered")
         for id, payload in (("x", {"summary": "rm"}), ("y", {})):
@@ -163,7 +163,7 @@ class Artifacts(ThreadsTest):
         self.assertEqual(self.call("artifact_by_id", artifactId=artifact["artifactId"]), artifact)
         self.assertIsNone(self.call("artifact_by_id", artifactId="x"))
 
-    def test_what_is_no_picture_leaves_nothing_behind(self):
+    def test_invalid_pictures_leave_no_files(self):
         operation = self.accept("a")
         picture = base64.b64encode(PNG).decode()
         for name, content, text in (

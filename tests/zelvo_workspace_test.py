@@ -78,11 +78,11 @@ class Workspace(KorvelTest):
         self.assertEqual(self.refusal_of(self.prepare, project="p2"), "这条会话不属于所选项目")
         self.assertEqual(self.refusal_of(self.prepare, path=self.project / "part"), "会话工作目录不属于所选项目")
 
-    def test_an_old_copy_of_a_repository_is_used_only_with_its_papers(self):
+    def test_an_old_copy_of_a_repository_is_used_only_with_its_ownership_record(self):
         fingerprint = "AB" * 20
         folder = self.data / "zelvo/worktrees" / fingerprint[:24] / hashlib.sha256(b"t1").hexdigest()[:24]
         (folder / "tree").mkdir(parents=True)
-        papers = {"version": 1, "owner": "korvel.zelvo", "ownershipToken": "", "workspaceId": "w", "threadId": "t1",
+        record = {"version": 1, "owner": "korvel.zelvo", "ownershipToken": "", "workspaceId": "w", "threadId": "t1",
                   "projectId": "p1", "originalProjectPath": str(self.home / "link"), "repoRoot": "",
                   "repoFingerprint": fingerprint, "runtimeCwd": str(folder / "tree"), "worktreeRoot": "",
                   "baseCommit": "", "snapshotFiles": 0, "snapshotBytes": 0, "createdAt": 0}
@@ -95,21 +95,21 @@ class Workspace(KorvelTest):
         self.change_store("UPDATE zelvo_workspaces SET repo_fingerprint=?", fingerprint)
         self.assertEqual(self.refusal_of(self.prepare), "读取旧工作区凭据失败：文件或文件夹不存在")
 
-        def show(**changes):
-            (folder / "ownership.json").write_text(json.dumps(papers | changes))
-        show()
+        def write_record(**changes):
+            (folder / "ownership.json").write_text(json.dumps(record | changes))
+        write_record()
         self.assertEqual(self.prepare()["runtimeCwd"], str(folder / "tree"))
         for changes in ({"version": 2}, {"owner": "x"}, {"threadId": "t2"}, {"runtimeCwd": str(self.project)},
                         {"originalProjectPath": str(self.home)}):
-            show(**changes)
+            write_record(**changes)
             self.assertEqual(self.refusal_of(self.prepare), "旧工作区与会话不匹配，已保留原文件并停止操作")
-        del papers["createdAt"]
-        show()
+        del record["createdAt"]
+        write_record()
         self.assertRegex(self.refusal_of(self.prepare), "^旧工作区凭据无效：missing field `createdAt`")
 
         # The user can change the branch of this copy, although the repository itself is somewhere else.
-        papers["createdAt"] = 0
-        show()
+        record["createdAt"] = 0
+        write_record()
         self.run_git(folder / "tree", "init", "-b", "main")
         state = self.git(threadId="t1")
         self.assertTrue(state["legacyWorkspace"] and state["currentBranch"] == "main")

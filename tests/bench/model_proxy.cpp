@@ -22,24 +22,24 @@ using namespace std::chrono_literals;
 
 // ---- Raw connections, so that measuring costs little
 
-class Wire {
+class Connection {
  public:
-    explicit Wire(int socket) : socket_(socket) {
+    explicit Connection(int socket) : socket_(socket) {
         const int on = 1;
         setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     }
-    static Wire to(std::uint16_t port) {
+    static Connection to(std::uint16_t port) {
         const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         const sockaddr_in place{
             .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
         if (connect(socket, reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0) {
             throw Failure("no connection");
         }
-        return Wire(socket);
+        return Connection(socket);
     }
-    Wire(Wire&& other) noexcept
+    Connection(Connection&& other) noexcept
         : socket_(std::exchange(other.socket_, -1)), received_(std::move(other.received_)) {}
-    ~Wire() {
+    ~Connection() {
         if (socket_ >= 0) close(socket_);
     }
 
@@ -51,13 +51,14 @@ class Wire {
         }
         return true;
     }
-    // A received HTTP message. `take` returns nothing if the connection ends before its end.
+    // A received HTTP message. `read_message` returns nothing if the connection ends before its
+    // end.
     struct Message {
         std::size_t size = 0;
         std::string line;
         Clock::time_point first_byte;
     };
-    std::optional<Message> take() {
+    std::optional<Message> read_message() {
         Message message;
         std::size_t head = 0;
         if (received_.empty() && !receive()) return std::nullopt;
@@ -120,7 +121,7 @@ class Upstream {
         port = ntohs(place.sin_port);
         std::thread([this] {
             for (int socket; (socket = accept(listener_, nullptr, nullptr)) >= 0;) {
-                std::thread([this, socket] { serve(Wire(socket)); }).detach();
+                std::thread([this, socket] { serve(Connection(socket)); }).detach();
             }
         }).detach();
     }
@@ -130,27 +131,27 @@ class Upstream {
     std::atomic<bool> over = false;
 
  private:
-    void serve(Wire wire) {
+    void serve(Connection connection) {
         const std::string event =
             "event: response.output_text.delta\ndata: {\"type\":\"response.output_text.delta\","
             "\"sequence_number\":17,\"item_id\":\"msg_1\",\"delta\":\" word\"}\n\n";
         std::string events;
         for (int i = 0; i < 10; ++i) events += event;
-        while (const auto request = wire.take()) {
+        while (const auto request = connection.read_message()) {
             const auto path = request->line.substr(0, request->line.rfind(' '));
             const auto part = path.substr(path.rfind('/') + 1);
             const std::string type = "HTTP/1.1 200 OK\r\ncontent-type: text/event-stream\r\n";
             if (part == "stream") {
                 ++streams;
-                wire.send(type + "transfer-encoding: chunked\r\n\r\n");
+                connection.send(type + "transfer-encoding: chunked\r\n\r\n");
                 const auto chunk = fmt::format("{:x}\r\n{}\r\n", event.size(), event);
-                while (!over && wire.send(chunk)) std::this_thread::sleep_for(100ms);
+                while (!over && connection.send(chunk)) std::this_thread::sleep_for(100ms);
                 --streams;
                 return;
             }
             if (part == "silence") {
                 ++streams;
-                wire.take();
+                connection.read_message();
                 --streams;
                 return;
             }
@@ -163,8 +164,8 @@ class Upstream {
                     body.replace(i, event.size(), event);
                 }
             }
-            wire.send(type + fmt::format("content-length: {}\r\n\r\n", body.size()));
-            wire.send(body);
+            connection.send(type + fmt::format("content-length: {}\r\n\r\n", body.size()));
+            connection.send(body);
         }
     }
 
@@ -351,11 +352,11 @@ Rate rate(const Proxy& proxy, int connections, const std::string& request) {
     std::latch ready(connections + 1);
     for (int i = 0; i < connections; ++i) {
         clients.emplace_back([&] {
-            auto wire = Wire::to(proxy.port);
-            wire.send(request);
-            wire.take();
+            auto connection = Connection::to(proxy.port);
+            connection.send(request);
+            connection.read_message();
             ready.arrive_and_wait();
-            while (!over && wire.send(request) && wire.take()) ++count;
+            while (!over && connection.send(request) && connection.read_message()) ++count;
         });
     }
     ready.arrive_and_wait();
@@ -370,13 +371,14 @@ Rate rate(const Proxy& proxy, int connections, const std::string& request) {
 }
 
 double median_ms_to_first_byte(const Proxy& proxy, const std::string& request) {
-    auto wire = Wire::to(proxy.port);
+    auto connection = Connection::to(proxy.port);
     std::vector<double> ms;
     for (const auto end = Clock::now() + 1s; Clock::now() < end;) {
         const auto start = Clock::now();
-        wire.send(request);
+        connection.send(request);
         ms.push_back(
-            std::chrono::duration<double, std::milli>(wire.take()->first_byte - start).count());
+            std::chrono::duration<double, std::milli>(connection.read_message()->first_byte - start)
+                .count());
     }
     std::ranges::sort(ms);
     return ms[ms.size() / 2];
@@ -385,9 +387,9 @@ double median_ms_to_first_byte(const Proxy& proxy, const std::string& request) {
 double kb_for_each_stream(const Proxy& proxy, Upstream& upstream, const std::string& request) {
     constexpr int count = 1000;
     const auto before = proxy.memory_kb();
-    std::vector<Wire> clients;
+    std::vector<Connection> clients;
     for (int i = 0; i < count; ++i) {
-        clients.push_back(Wire::to(proxy.port));
+        clients.push_back(Connection::to(proxy.port));
         clients.back().send(request);
     }
     while (upstream.streams < count) std::this_thread::sleep_for(10ms);

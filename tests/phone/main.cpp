@@ -24,7 +24,7 @@ using namespace korvel_p2p;
 
 namespace {
 
-void tell(const json::Object& value) {
+void report(const json::Object& value) {
     fmt::print("{}\n", json::write(value));
     std::fflush(stdout);
 }
@@ -44,7 +44,7 @@ class Phone {
     Phone(std::unique_ptr<quic::Endpoint> endpoint, TaskGroup& work)
         : endpoint_(std::move(endpoint)), work_(work) {}
 
-    Task<void> obey(json::Value command) {
+    Task<void> execute(json::Value command) {
         const auto what = command["do"].text();
         try {
             if (what == "connect") co_await connect(command);
@@ -52,9 +52,9 @@ class Phone {
             if (what == "write") co_await control_->send.write(repeated(command));
             if (what == "upload") work_.start(upload(*connection_, command));
             if (what == "finish") control_->send.finish();
-            if (what == "ignore") ignores_ = true;
+            if (what == "ignore") stopped_reading_ = true;
         } catch (const Failure& error) {
-            tell({{"lost", error.message()}});
+            report({{"lost", error.message()}});
         }
     }
 
@@ -69,19 +69,19 @@ class Phone {
         }
         work_.start(read_messages());
         work_.start(read_files());
-        tell({{"connected", true}});
+        report({{"connected", true}});
     }
 
     Task<void> read_messages() {
         session::ControlReader reader(std::move(control_->receive));
         try {
             while (const auto line = co_await reader.recv_line()) {
-                tell({{"message", json::parse(*line)}});
-                while (ignores_) co_await sleep_for(std::chrono::hours(1));
+                report({{"message", json::parse(*line)}});
+                while (stopped_reading_) co_await sleep_for(std::chrono::hours(1));
             }
-            tell({{"lost", "the desktop has closed the stream"}});
+            report({{"lost", "the desktop has closed the stream"}});
         } catch (const Failure& error) {
-            tell({{"lost", error.message()}});
+            report({{"lost", error.message()}});
         }
     }
 
@@ -91,9 +91,9 @@ class Phone {
             while (true) {
                 auto stream = co_await connection_->accept_one_way();
                 const auto file = co_await session::recv_artifact(stream, any_size);
-                tell({{"file", file.id},
-                      {"size", file.bytes.size()},
-                      {"sha256", crypto::sha256_hex(file.bytes)}});
+                report({{"file", file.id},
+                        {"size", file.bytes.size()},
+                        {"sha256", crypto::sha256_hex(file.bytes)}});
             }
         } catch (const Failure&) {
             // `read_messages` reports that the connection is lost.
@@ -104,9 +104,9 @@ class Phone {
         const auto id = command["id"].text();
         try {
             co_await session::send_artifact(connection, id, repeated(command));
-            tell({{"uploaded", id}});
+            report({{"uploaded", id}});
         } catch (const Failure& error) {
-            tell({{"refused", id}, {"why", error.message()}});
+            report({{"refused", id}, {"why", error.message()}});
         }
     }
 
@@ -114,11 +114,11 @@ class Phone {
     TaskGroup& work_;
     std::optional<quic::Connection> connection_;
     std::optional<quic::BothWays> control_;
-    bool ignores_ = false;
+    bool stopped_reading_ = false;
 };
 
 Task<void> run(SecretKey key) {
-    tell({{"endpointId", key.public_key().text()}});
+    report({{"endpointId", key.public_key().text()}});
     TaskGroup work(co_await this_task());
     Phone phone(co_await quic::Endpoint::bind(quic::Credentials(key), proto::protocol), work);
     while (true) {
@@ -128,7 +128,7 @@ Task<void> run(SecretKey key) {
         });
         // End without closing the connection, like a phone that is switched off.
         if (!line) ::_exit(0);
-        co_await phone.obey(json::parse(*line));
+        co_await phone.execute(json::parse(*line));
     }
 }
 

@@ -59,7 +59,7 @@ class AppServer:
         assert "result" in answer, answer
         return answer["result"]
 
-    def open_thread(self, folder, **options):
+    def start_thread(self, folder, **options):
         """Starts a thread and returns its id. Codex stores the thread only when its first turn begins."""
         thread = self.ask("thread/start", cwd=str(folder), approvalPolicy="never", sandbox="danger-full-access",
                           **options)
@@ -67,7 +67,7 @@ class AppServer:
 
     def talk(self, folder, *input):
         """Starts a thread with one turn and returns its id."""
-        thread = self.open_thread(folder)
+        thread = self.start_thread(folder)
         self.say(thread, *input)
         return thread
 
@@ -87,11 +87,11 @@ class AppServer:
             time.sleep(0.1)
         assert turn["status"] == "completed", turn
 
-    def sum_up(self, thread):
+    def compact(self, thread):
         self.ask("thread/compact/start", threadId=thread)
         self.wait_for(lambda message: message.get("method") == "turn/completed")
 
-    def take_back(self, thread):
+    def remove_last_turn(self, thread):
         """Removes the last turn, as Codex does when the user edits a message."""
         turns = self.ask("thread/read", threadId=thread, includeTurns=True)["thread"]["turns"]
         self.ask("thread/revert", threadId=thread, beforeTurnId=turns[-1]["id"])

@@ -2,7 +2,7 @@
 
     class Sleep(DesktopTest):
         def test_something(self):
-            logind = self.service("logind")
+            logind = self.mock_service("logind")
 """
 
 import os
@@ -30,14 +30,14 @@ class DesktopTest(dbusmock.DBusTestCase, KorvelTest):
         self.environment |= {name: os.environ[name]
                              for name in ("DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS")}
 
-    def service(self, template, **parameters):
+    def mock_service(self, template, **parameters):
         """Starts a stand-in and returns its D-Bus object. `GetMethodCalls` returns the calls that the object has
         received."""
         process, service = self.spawn_server_template(template, parameters, stdout=subprocess.DEVNULL)
         self._end_later(process)
         return service
 
-    def object(self, name, path):
+    def mock_object(self, name, path):
         """Returns a new object on the session bus. It has no methods until `AddMethod` adds some."""
         process = self.spawn_server(name, path, name, stdout=subprocess.DEVNULL)
         self._end_later(process)

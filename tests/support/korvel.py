@@ -43,7 +43,7 @@ class Refused(Exception):
     """The call was rejected; its text is what the user would read."""
 
 
-class Answer:
+class PendingCall:
     """The result of a call, which may still be running."""
 
     def __init__(self, korvel, number):
@@ -57,8 +57,8 @@ class Answer:
 
 
 class Korvel:
-    def __init__(self, environment, surroundings=()):
-        self.process = subprocess.Popen([*surroundings, runner], env=environment, stdin=subprocess.PIPE,
+    def __init__(self, environment, launch_prefix=()):
+        self.process = subprocess.Popen([*launch_prefix, runner], env=environment, stdin=subprocess.PIPE,
                                         stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
         self.lines, self.errors, self.calls = [], "", 0
         self.changed = threading.Condition()
@@ -84,7 +84,7 @@ class Korvel:
         line["id"] = self.calls
         self.process.stdin.write(json.dumps(line) + "\n")
         self.process.stdin.flush()
-        return Answer(self, self.calls)
+        return PendingCall(self, self.calls)
 
     def wait_for(self, event, where=lambda payload: True):
         """Waits for the next event of that name and returns its payload. Returns each event only once."""
@@ -160,20 +160,18 @@ class KorvelTest(unittest.TestCase):
             "DBUS_SYSTEM_BUS_ADDRESS": "disabled:",
             "GSETTINGS_BACKEND": "memory",
         }
-        self.surroundings = ()  # The command to which the application's own is appended, such as "unshare -n".
+        self.launch_prefix = ()  # The command to which the application's own is appended, such as "unshare -n".
         self._korvel = None
 
     @property
     def korvel(self):
         if not self._korvel:
-            self._korvel = Korvel(self.environment, self.surroundings)
-            self.addCleanup(self._end)
+            self._korvel = Korvel(self.environment, self.launch_prefix)
+            self.addCleanup(self.stop_korvel)
         return self._korvel
 
-    def restart(self):
-        self._end()
-
-    def _end(self):
+    def stop_korvel(self):
+        """Quits the application. It starts again when the test next uses `self.korvel`."""
         korvel, self._korvel = self._korvel, None
         if korvel:
             korvel.quit()
@@ -193,10 +191,10 @@ class KorvelTest(unittest.TestCase):
             with another_user(), contextlib.suppress(OSError):
                 if listens:
                     return socket.create_server(("127.0.0.1", port))
-                stranger = socket.socket()
-                stranger.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
-                stranger.bind(("127.0.0.1", port))
-                return stranger
+                other = socket.socket()
+                other.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+                other.bind(("127.0.0.1", port))
+                return other
         return self.eventually(take)
 
     def refusal_of(self, call, *arguments, **named):

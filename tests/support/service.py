@@ -30,31 +30,31 @@ class Service:
 
     def requests(self, path=""):
         """Returns all requests so far whose path ends with `path`."""
-        arrived = map(Request, json.loads(self._control("GET", "requests")))
+        arrived = map(Request, json.loads(self._request("GET", "requests")))
         return [request for request in arrived if request.path.endswith(path)]
 
-    def forget(self):
+    def clear_requests(self):
         """Clears the list of requests."""
-        self._control("DELETE", "requests")
+        self._request("DELETE", "requests")
 
     def fail(self, path, **how):
         """Makes requests to this path fail; service/stand_in.h lists the ways."""
-        self.tell("faults", path=path, **how)
+        self.control("faults", path=path, **how)
 
-    def mend(self):
+    def clear_faults(self):
         """Ends all faults and sends the held responses."""
-        self.tell("faults", clear=True)
+        self.control("faults", clear=True)
 
-    def tell(self, service, **what):
+    def control(self, service, **what):
         """Changes how a service behaves; its file in service/ tells what can be changed."""
-        self._control("POST", service, json.dumps(what))
+        self._request("POST", service, json.dumps(what))
 
     def stop(self):
         self.process.terminate()
         self.process.wait()
         self.process.stdout.close()
 
-    def _control(self, method, what, body=None):
+    def _request(self, method, what, body=None):
         request = urllib.request.Request(f"{self.address}/control/{what}", body and body.encode(), method=method)
         with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(request) as answer:
             return answer.read()

@@ -1,7 +1,7 @@
 """A model service with TLS, as real ones have it.
 
     relay = TlsRelay(self)
-    self.surroundings = relay.trusted()  # Before the application starts.
+    self.launch_prefix = relay.launch_prefix()  # Before the application starts.
 """
 
 import contextlib
@@ -21,7 +21,7 @@ class TlsRelay:
         self.certificate, self.foreign = (
             self.make_certificate(test.write(f"tls/{whose}.pem", ""), address) for whose in ("own", "foreign"))
         self.hosts = test.write("tls/hosts", "")
-        self.farewells = farewells = threading.Semaphore(0)
+        self.closings = closings = threading.Semaphore(0)
         self.tunnels = tunnels = []  # The targets of CONNECT requests, all of which were refused.
 
         class Handler(http.server.BaseHTTPRequestHandler):
@@ -49,7 +49,7 @@ class TlsRelay:
                     self.connection.unwrap()
                 except OSError:
                     pass
-                farewells.release()
+                closings.release()
 
             def log_message(self, *_):
                 pass
@@ -77,7 +77,7 @@ class TlsRelay:
         yield
         self.context.load_cert_chain(self.certificate)
 
-    def run_out(self):
+    def expire_certificate(self):
         """Replaces the certificate by an expired one."""
         expired = self.foreign.with_name("expired.pem")
         subprocess.run(["openssl", "x509", "-in", self.foreign, "-clrext", "-days", "0", "-CA", self.certificate,
@@ -85,12 +85,12 @@ class TlsRelay:
         time.sleep(1)  # The certificate is valid for the second in which it was made.
         self.context.load_cert_chain(expired, self.foreign)
 
-    def trusted(self):
-        """Returns a command that starts a program in surroundings where only this certificate is trusted, and only this
+    def launch_prefix(self):
+        """Returns a command that starts a program in an environment where only this certificate is trusted and only this
         name is known."""
         script = 'mount --bind "$0" /etc/ssl/certs/ca-certificates.crt && mount --bind "$1" /etc/hosts && shift && exec "$@"'
         return "unshare", "--map-root-user", "--mount", "sh", "-c", script, self.certificate, self.hosts
 
-    def lead_to(self, *addresses):
+    def resolve_to(self, *addresses):
         """Makes the service's name lead to these addresses."""
         self.hosts.write_text("".join(f"{address} {self.name}\n" for address in addresses))

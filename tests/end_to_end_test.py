@@ -6,7 +6,7 @@ from codex import run_codex
 from window import ServiceWindowTest
 
 
-class MainRoad(ServiceWindowTest):
+class EndToEnd(ServiceWindowTest):
     def ask_codex(self, *arguments):
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check", *arguments, "hello")
         return answer.stdout + answer.stderr
@@ -61,7 +61,7 @@ class MainRoad(ServiceWindowTest):
         self.window.click("dialog [type=submit]")
         self.wait_for(f"Codex 现在使用“{name}”")
 
-    def test_services_and_accounts_of_the_users_own_answer_codex(self):
+    def test_the_users_relay_services_and_accounts_answer_codex(self):
         self.sign_in()
         self.window.press("Pivra")
 
@@ -89,7 +89,7 @@ class MainRoad(ServiceWindowTest):
         self.window.press("保存")
         self.window.press("应用更改")
         self.wait_for("加入了 1 个模型")
-        self.service.forget()
+        self.service.clear_requests()
         self.assertIn("You said: hello", self.ask_codex())
         self.assertIn("You said: hello", self.ask_codex("-m", "实验室--own-model"))
         korvel, own = self.service.requests("/v1/responses")

@@ -10,7 +10,7 @@ from zelvo import ProjectTest
 PNG = base64.b64decode("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC")
 
 
-class CodexThreads(ServiceTest, ProjectTest):
+class ZelvoCodexThreads(ServiceTest, ProjectTest):
     """Korvel reads threads that the real Codex has written."""
 
     def setUp(self):
@@ -26,7 +26,7 @@ class CodexThreads(ServiceTest, ProjectTest):
                  [media["name"] for media in item["payload"].get("media", ())])
                 for item in self.call("codex_thread_history", codexThreadId=thread, projects=self.projects)["events"]]
 
-    def test_what_was_said_and_done_appears_with_its_pictures(self):
+    def test_messages_and_tool_calls_appear_with_their_pictures(self):
         picture = self.work / "a b.png"
         picture.write_bytes(PNG)
         draw = {"type": "function_call", "namespace": "image_gen", "name": "imagegen", "call_id": "drawn",
@@ -60,7 +60,7 @@ class CodexThreads(ServiceTest, ProjectTest):
         with self.assertRaisesRegex(Refused, "^这个文件当前无法访问$"):
             self.call("codex_media", handle=media[0]["handle"], projects=[])
 
-    def test_a_fork_goes_on_in_place_of_its_thread(self):
+    def test_a_fork_replaces_its_thread(self):
         with AppServer(self.environment) as codex:
             first = codex.talk(self.work, "begin")
             self.adopt(first)
