@@ -108,7 +108,7 @@ TEST_CASE("a value has one canonical text") {
         CHECK(canonical_json(json::parse(text)) == canonical);
 }
 
-TEST_CASE("a version is named by its events and attachments alone") {
+TEST_CASE("a version's id depends only on its events and attachments") {
     const auto original =
         conversation_of({message("a"), message("b")}, {{"sha256:1", 1}, {"2", 2}});
     const auto id = [](const PortableConversation& version) {
@@ -124,7 +124,7 @@ TEST_CASE("a version is named by its events and attachments alone") {
     CHECK(id(version) != original.snapshot_id);
 }
 
-TEST_CASE("a conversation that doesn't hang together is refused") {
+TEST_CASE("an inconsistent conversation is refused") {
     using Change = std::function<void(PortableConversation&)>;
     const std::pair<std::string_view, Change> cases[] = {
         {"", [](auto&) {}},
@@ -162,7 +162,7 @@ TEST_CASE("a conversation that doesn't hang together is refused") {
     }
 }
 
-TEST_CASE("a conversation may be as long as it likes") {
+TEST_CASE("a conversation may have any length") {
     validate_conversation(conversation_of(std::vector(200'000, message("a"))));
 }
 
@@ -220,7 +220,7 @@ TEST_CASE("a package that was changed on the way is refused and leaves nothing b
     }
 }
 
-TEST_CASE("an archive that reaches out of its folder or lies is refused") {
+TEST_CASE("an archive with unsafe paths or wrong sizes is refused") {
     const Staged staged;
     const auto file = [](std::string path) {
         return [path](tar::Writer& archive) { archive.begin(path, 0); };
@@ -255,7 +255,7 @@ TEST_CASE("an archive that reaches out of its folder or lies is refused") {
     }
 }
 
-TEST_CASE("a folder that isn't the declared package is refused") {
+TEST_CASE("a folder that differs from its manifest is refused") {
     using Change = std::function<void(const Staged&)>;
     const std::pair<std::string_view, Change> cases[] = {
         {"chat transfer payload contains undeclared files",
@@ -280,7 +280,7 @@ TEST_CASE("a folder that isn't the declared package is refused") {
     }
 }
 
-TEST_CASE("the event index must tell what the conversation tells") {
+TEST_CASE("the event index must match the conversation") {
     const Staged staged;
     const auto conversation = json::read<PortableConversation>(
         files::read(staged.payload / "portable/conversation.json"));

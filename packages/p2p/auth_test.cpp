@@ -10,7 +10,7 @@ using namespace korvel_p2p;
 using auth::AuthCheck;
 using auth::Authorizer;
 
-TEST_CASE("a list of phones lets in exactly whom it names") {
+TEST_CASE("exactly the phones on the list are authorized") {
     const TestHome home;
     const auto path = home / "data/p2p-grants.json";
     const auto mine = SecretKey::random().public_key(), other = SecretKey::random().public_key();
@@ -28,7 +28,7 @@ TEST_CASE("a list of phones lets in exactly whom it names") {
                       mine.text()));
 }
 
-TEST_CASE("a phone's id is read in both of its forms, and nothing else is") {
+TEST_CASE("a phone's id is read in both of its forms and in no other") {
     // The public key of the secret that is all zeros.
     const std::string hex = "3b6a27bcceb6a42d62a3a8d02a6f0d73653215771de243a63ac048a18b59da29";
     CHECK(SecretKey(std::string(32, '\0')).public_key().text() == hex);

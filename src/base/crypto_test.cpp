@@ -20,7 +20,7 @@ TEST_CASE("digests have the known values") {
     CHECK(crypto::sha256_hex_of_file(home / "large") == crypto::sha256_hex(large));
 }
 
-TEST_CASE("a UUID is read in its four forms and given in one") {
+TEST_CASE("a UUID is read in four forms and written in one") {
     constexpr auto uuid = "0f3a9c1e-77aa-4b1e-9d11-2c6d8f0a1b2c";
     for (const auto* text :
          {uuid, "0F3A9C1E-77AA-4B1E-9D11-2C6D8F0A1B2C", "0f3a9c1e77aa4b1e9d112c6d8f0a1b2c",
@@ -44,7 +44,7 @@ TEST_CASE("a UUID is read in its four forms and given in one") {
     CHECK(made != crypto::new_uuid());
 }
 
-TEST_CASE("base64 is read in its one exact form") {
+TEST_CASE("base64 is read only in its canonical form") {
     const std::string bytes("\xFB\xFF\0?", 4);
     CHECK(crypto::to_base64(bytes) == "+/8APw==");
     CHECK(crypto::to_base64url(bytes) == "-_8APw");

@@ -27,7 +27,7 @@ unsigned mode_of(const files::Path& path) {
 
 }  // namespace
 
-TEST_CASE("an atomic write replaces the file whole and makes it private") {
+TEST_CASE("an atomic write replaces the whole file and makes it private") {
     const TestHome home;
     home.write("config.toml", "old");
     chmod((home / "config.toml").c_str(), 0644);
@@ -107,7 +107,7 @@ TEST_CASE(
     }
 }
 
-TEST_CASE("a writer killed in the middle leaves the old file, and no secret for long") {
+TEST_CASE("a killed writer leaves the old file, and its temporary file is removed later") {
     const TestHome home;
     home.write("state.json", "old");
     const auto writer = fork();
@@ -128,7 +128,7 @@ TEST_CASE("a writer killed in the middle leaves the old file, and no secret for 
     CHECK(home.read("state.json") == "new");
 }
 
-TEST_CASE("what somebody else has written meanwhile is not replaced") {
+TEST_CASE("a file that another program has changed meanwhile is not replaced") {
     const TestHome home;
     const auto file = home / "config.toml";
     CHECK(files::write_atomic_over(file, std::nullopt, "first"));
@@ -168,7 +168,7 @@ TEST_CASE("reading takes regular files within the limit, whatever size they clai
     CHECK_THROWS_WITH(files::read("/proc/self/status", 10), "File too large");
 }
 
-TEST_CASE("deleting a tree leaves what its links point to") {
+TEST_CASE("deleting a tree keeps the targets of its links") {
     const TestHome home;
     home.write("kept/file", "");
     home.write("tree/below/file", "");
@@ -183,7 +183,7 @@ TEST_CASE("deleting a tree leaves what its links point to") {
     CHECK(files::is_file(home / "kept/file"));
 }
 
-TEST_CASE("nobody else may change folders and files, whatever the user gives new ones") {
+TEST_CASE("other users can't change new folders and files, whatever the umask is") {
     const TestHome home;
     const auto usual = umask(0);
     mkdir((home / "open").c_str(), 0755);
@@ -202,7 +202,7 @@ TEST_CASE("nobody else may change folders and files, whatever the user gives new
     CHECK(home.read("a/b/log") == "1\n2\n");
 }
 
-TEST_CASE("a lock keeps others out until it is given back, even when a child lives on") {
+TEST_CASE("a lock is exclusive until it is released, even if a child process lives on") {
     const TestHome home;
     for (const auto& path : {home / "file.lock", home.path()}) {
         auto held = files::Lock::take(path, 0ms);

@@ -26,7 +26,7 @@ TEST_CASE("paths are compared by their components, without the disk") {
     }
 }
 
-TEST_CASE("a path has a name and a parent, unless it ends nowhere") {
+TEST_CASE("a path has a name and a parent, except for special cases") {
     struct Case {
         const char* path;
         std::optional<std::string> name, parent;
@@ -56,7 +56,7 @@ TEST_CASE("a link out of a folder does not lead inside it") {
     CHECK_FALSE(paths::leads_inside(home / "inside/missing", home / "inside"));
 }
 
-TEST_CASE("a path's destination is where writing there would write") {
+TEST_CASE("a path's destination is the file that writing to the path would change") {
     const TestHome home;
     const auto root = paths::canonical(home.path());
     home.write("real/file", "");

@@ -53,13 +53,13 @@ TEST_CASE("a program runs with its arguments, folder and environment") {
     CHECK_THROWS_WITH(process::run({.program = "no-such-program"}, patience), "文件或文件夹不存在");
 }
 
-TEST_CASE("a program gets nothing that is open here but its three streams") {
+TEST_CASE("a program inherits no open file except its three streams") {
     const Descriptor inherited(dup(STDERR_FILENO));
     CHECK(process::run(shell(fmt::format("ls /proc/$$/fd/{}", inherited.number())), patience)
               .output == "");
 }
 
-TEST_CASE("output beyond the limit is dropped, and full pipes hold nobody up") {
+TEST_CASE("output beyond the limit is dropped, and full pipes block nothing") {
     const auto result = process::run(
         shell("head -c 300000 /dev/zero >&2; head -c 300000 /dev/zero; echo end"), patience, 1'000);
     CHECK(result.exit.succeeded());
@@ -67,7 +67,7 @@ TEST_CASE("output beyond the limit is dropped, and full pipes hold nobody up") {
     CHECK(result.errors.size() == 1'000);
 }
 
-TEST_CASE("a program that has ended is not waited for because of what it left running") {
+TEST_CASE("processes that a program has left running don't delay its result") {
     const auto result = process::run(shell("sleep 30 & echo $!"), 20s);
     const auto left = std::stoi(result.output);
     CHECK(runs(left));

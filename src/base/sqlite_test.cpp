@@ -67,7 +67,7 @@ TEST_CASE("values go in and come out with their types") {
           (std::filesystem::perms::owner_read | std::filesystem::perms::owner_write));
 }
 
-TEST_CASE("a text that is asked for again within its own answer answers anew") {
+TEST_CASE("a query can be run again while its own rows are being read") {
     const TestHome home;
     const auto database = notes_database(home / "notes.sqlite");
     database.run_script("INSERT INTO notes (text) VALUES ('a'), ('b')");
@@ -100,7 +100,7 @@ TEST_CASE("a column of another type is never converted") {
                       "column text holds text instead of integer");
 }
 
-TEST_CASE("a failure tells its step") {
+TEST_CASE("a failure names its step") {
     const TestHome home;
     const auto database = notes_database(home / "notes.sqlite");
     database.run("INSERT INTO notes (id) VALUES (1)");
@@ -131,7 +131,7 @@ TEST_CASE("another program's database is only read, whatever its path looks like
     CHECK(failing_step([&] { garbage.query("SELECT * FROM notes"); }) == Step::prepare);
 }
 
-TEST_CASE("what was not committed never happened") {
+TEST_CASE("changes that weren't committed are undone") {
     const TestHome home;
     const auto database = notes_database(home / "notes.sqlite");
     const auto count = [&] { return database.first<std::int64_t>("SELECT count(*) FROM notes"); };

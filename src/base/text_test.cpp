@@ -4,7 +4,7 @@
 
 using namespace korvel;
 
-TEST_CASE("bytes that are no UTF-8 become one U+FFFD for each broken character") {
+TEST_CASE("invalid UTF-8 becomes one U+FFFD for each broken character") {
     struct Case {
         std::string_view bytes, expected;
     };

@@ -47,7 +47,7 @@ TEST_CASE("only real times are read") {
     }
 }
 
-TEST_CASE("the local date is that of the place") {
+TEST_CASE("the local date depends on the time zone") {
     TestHome home;
     home.set("TZ", "XYZ-14");
     CHECK(times::to_rfc3339(times::local_time(43'200'000)) == "1970-01-02T02:00:00+14:00");

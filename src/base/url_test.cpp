@@ -128,7 +128,7 @@ TEST_CASE("addresses are read as browsers read them") {
     }
 }
 
-TEST_CASE("an address tells its parts") {
+TEST_CASE("an address is split into its parts") {
     const auto url = Url::parse("https://me:pass@Example.com:8443/v1?a=1#top");
     REQUIRE(url);
     CHECK(url->host == "example.com");

@@ -7,7 +7,7 @@
 using namespace korvel;
 using namespace korvel::http;
 
-TEST_CASE("events come out the same, whatever pieces their stream comes in") {
+TEST_CASE("events are read correctly however their stream is split") {
     const std::string stream =
         "event: \t created \r\ndata: {\"a\":\r\ndata:  1}\r\n\r\n"
         ": a comment\nid: 7\nretry\n\n"
@@ -29,7 +29,7 @@ TEST_CASE("events come out the same, whatever pieces their stream comes in") {
     }
 }
 
-TEST_CASE("an event over the limit and text that is no UTF-8 end the stream") {
+TEST_CASE("an event over the limit and invalid UTF-8 end the stream") {
     EventDecoder decoder(20);
     CHECK(decoder.push("data: 1234567890123").empty());
     CHECK(decoder.push("\n\n").size() == 1);

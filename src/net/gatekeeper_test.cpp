@@ -23,7 +23,7 @@ std::optional<std::string> admit(const std::string& head) {
 
 }  // namespace
 
-TEST_CASE("a connection that is let in is carried both ways, every other one is refused") {
+TEST_CASE("an admitted connection is forwarded in both directions, every other one is refused") {
     http::Server server({}, [](http::Exchange& exchange) -> Task<void> {
         const auto body = co_await exchange.read_body(1 << 20);
         co_await exchange.respond(200, {}, exchange.target() + " " + *body.data);
@@ -56,7 +56,7 @@ TEST_CASE("a connection that is let in is carried both ways, every other one is 
     CHECK(open.read_all() == "");
 }
 
-TEST_CASE("other users of this machine are refused, whatever they bring" *
+TEST_CASE("other users of this computer are refused, whatever they send" *
           doctest::skip(geteuid() != 0)) {
     std::atomic<int> asked = 0;
     http::Server server({}, [&](http::Exchange& exchange) {
@@ -74,7 +74,7 @@ TEST_CASE("other users of this machine are refused, whatever they bring" *
     CHECK(asked == 0);
 }
 
-TEST_CASE("nobody else gets a request, though he has taken the server's port") {
+TEST_CASE("another user who has taken the server's port gets no request") {
     const auto answering = [](std::string name) {
         return [name](http::Exchange& exchange) { return exchange.respond(200, {}, name); };
     };

@@ -292,7 +292,7 @@ TEST_CASE(
     }
 }
 
-TEST_CASE("no request leaves on a kept connection on which the server has spoken since") {
+TEST_CASE("a kept connection isn't reused if the server has sent something since") {
     std::promise<void> answered, given_up;
     const Peer peer({[&](Connection& connection) {
                          connection.read_until("\r\n\r\n");
@@ -313,7 +313,7 @@ TEST_CASE("no request leaves on a kept connection on which the server has spoken
     CHECK(Runtime::shared().run(exchange()) == 200);
 }
 
-TEST_CASE("a response counts that comes before the whole body has gone out") {
+TEST_CASE("a response that comes before the whole body was sent is accepted") {
     struct Case {
         std::string status;
         bool unasked = false;
@@ -345,7 +345,7 @@ TEST_CASE("a response counts that comes before the whole body has gone out") {
     }
 }
 
-TEST_CASE("slow reading holds the server back, and letting go reaches it at once") {
+TEST_CASE("a slow reader slows the server down, and the server notices at once when it stops") {
     std::size_t sent = 0;
     std::promise<void> stalled;
     std::promise<bool> closed;

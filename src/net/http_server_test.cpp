@@ -85,7 +85,7 @@ TEST_CASE("a response in pieces is framed as its client and its status allow") {
     CHECK(peer.read_all() == "");
 }
 
-TEST_CASE("the head of a response leaves while its first piece is still awaited") {
+TEST_CASE("the head of a response is sent before its first piece is ready") {
     Signal arrived;
     auto server = serve([&](Exchange& exchange) -> Task<void> {
         co_await exchange.begin_response(200, {});
@@ -127,7 +127,7 @@ TEST_CASE("a response that fails on its way is cut, so that the client can tell"
     CHECK(peer.read_all().ends_with("chunked\r\n\r\n"));
 }
 
-TEST_CASE("a piece that was given up half-way spoils the response") {
+TEST_CASE("a response is cut if writing one of its pieces was stopped") {
     std::promise<void> given_up;
     auto server = serve([&](Exchange& exchange) -> Task<void> {
         co_await exchange.begin_response(200, {});
@@ -175,7 +175,7 @@ TEST_CASE("a handler stops as soon as its client has gone, wherever it waits") {
     }
 }
 
-TEST_CASE("the body is asked for only when it is wanted") {
+TEST_CASE("the client is asked for the body only when the handler reads it") {
     auto server = serve([](Exchange& exchange) -> Task<void> {
         if (exchange.path() == "/refuse") co_return co_await exchange.respond(403, {}, "no");
         co_await echo(exchange);
@@ -206,7 +206,7 @@ TEST_CASE("a refused upload still gets its response") {
     }
 }
 
-TEST_CASE("a chunk's size is no data, however little of it has come") {
+TEST_CASE("a chunk's size is never taken for data, even if it arrives in parts") {
     ChunkReader chunks;
     for (const char c : std::string_view("1a;x=y\r\n")) {
         CHECK(chunks.data_left() == 0);
@@ -216,7 +216,7 @@ TEST_CASE("a chunk's size is no data, however little of it has come") {
     CHECK(chunks.data_left() == 26);
 }
 
-TEST_CASE("a body in pieces comes whole, and its early end is no end") {
+TEST_CASE("a body is read to its end, and an early end is an error") {
     std::promise<std::string> outcome;
     auto server = serve([&](Exchange& exchange) -> Task<void> {
         std::size_t size = 0;
@@ -253,7 +253,7 @@ TEST_CASE("a body in pieces comes whole, and its early end is no end") {
     }
 }
 
-TEST_CASE("malformed requests are refused, large ones are taken") {
+TEST_CASE("malformed requests are refused, large ones are accepted") {
     auto server = serve(echo);
     struct Case {
         std::string request;
@@ -311,7 +311,7 @@ TEST_CASE("a stopping server lets requests end in time, cuts the others and free
     CHECK(slow.read_all() == "");
 }
 
-TEST_CASE("connections that ask for nothing make room where strangers can connect") {
+TEST_CASE("connections without a request are closed when there are too many") {
     std::promise<void> begun;
     Signal may_answer;
     Server server({.thread_name = "test-server", .workers = 1, .most_connections = 4},

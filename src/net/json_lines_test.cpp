@@ -52,7 +52,7 @@ TEST_CASE("long lines pass both ways while the program also fills its standard e
     });
 }
 
-TEST_CASE("what the program says while it doesn't listen is kept in order") {
+TEST_CASE("lines that arrive while nobody reads them are kept in order") {
     run([]() -> Task<void> {
         auto program = co_await JsonLines::start(shell("seq 50000; cat > /dev/null"));
         co_await program.send(std::string(1 << 20, 'x'));
@@ -60,7 +60,7 @@ TEST_CASE("what the program says while it doesn't listen is kept in order") {
     });
 }
 
-TEST_CASE("a program that writes without end of line is given up") {
+TEST_CASE("a program that writes an endless line is ended") {
     run([]() -> Task<void> {
         auto program = co_await JsonLines::start(shell("yes | tr -d '\\n'"), 100'000);
         CHECK_THROWS_AS(co_await program.receive(), ProgramEnded);

@@ -9,7 +9,7 @@
 
 using namespace korvel;
 
-TEST_CASE("who has a port without listening can answer its clients, but never ours" *
+TEST_CASE("a connection to another user who holds a port without listening is recognised" *
           doctest::skip(geteuid() != 0)) {
     const auto open = [] { return Descriptor(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0)); };
     const auto set = [](const Descriptor& socket, int level, int option, int value) {

@@ -46,7 +46,7 @@ TEST_CASE("a task waits for time, blocking work and other tasks, and hands failu
     CHECK_THROWS_WITH_AS(runtime().run(failing()), "磁盘已满", Failure);
 }
 
-TEST_CASE("the owner of a task ends it by letting go") {
+TEST_CASE("a task ends with its owner") {
     bool ended = false;
     {
         const auto running = runtime().start(for_ever(ended));

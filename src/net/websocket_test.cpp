@@ -91,7 +91,7 @@ class TlsGreeter {
 
 }  // namespace
 
-TEST_CASE("messages go both ways whole, text and binary, small and large") {
+TEST_CASE("text and binary messages of any size arrive whole in both directions") {
     Server server({}, [](Exchange& exchange) -> Task<void> {
         const auto socket = co_await accept_websocket(exchange, 4 << 20);
         co_await socket->write(exchange.target() + " " + exchange.headers().get("x-device").data());
@@ -115,7 +115,7 @@ TEST_CASE("messages go both ways whole, text and binary, small and large") {
     CHECK(server.stop(patience));
 }
 
-TEST_CASE("either end learns how the other left") {
+TEST_CASE("both ends learn how the other has closed the connection") {
     struct Case {
         std::string_view sends;
         std::uint16_t code;

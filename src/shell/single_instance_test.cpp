@@ -11,7 +11,7 @@ using namespace korvel;
 using namespace std::chrono_literals;
 using shell::SingleInstance;
 
-TEST_CASE("who starts the program again reaches the running one") {
+TEST_CASE("starting the program again reaches the running one") {
     const TestHome home;
     int started_again = 0;
     const auto first = SingleInstance::take(home.path());
@@ -24,7 +24,7 @@ TEST_CASE("who starts the program again reaches the running one") {
     CHECK(started_again == 1);
 }
 
-TEST_CASE("who starts the program again follows one that ends") {
+TEST_CASE("a program that is started again waits for one that is ending") {
     // A process that is killed keeps listening until it is gone.
     for (const bool killed : {false, true}) {
         CAPTURE(killed);

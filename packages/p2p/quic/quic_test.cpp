@@ -49,7 +49,7 @@ Credentials without_key() {
 
 }  // namespace
 
-TEST_CASE("nobody gets a connection without proving a key, or with another protocol") {
+TEST_CASE("a client must prove its key and speak the right protocol") {
     thread().run([]() -> Task<void> {
         const auto desktop_key = SecretKey::random(), phone_key = SecretKey::random();
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
@@ -156,7 +156,7 @@ TEST_CASE("two peers prove their keys and exchange streams in both directions") 
     }());
 }
 
-TEST_CASE("phones get in while strangers begin one handshake after the other") {
+TEST_CASE("phones can connect while others start one handshake after another") {
     thread().run([]() -> Task<void> {
         const auto desktop_key = SecretKey::random();
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
@@ -186,7 +186,7 @@ TEST_CASE("phones get in while strangers begin one handshake after the other") {
     }());
 }
 
-TEST_CASE("nobody is disturbed by datagrams that make no sense") {
+TEST_CASE("invalid datagrams disturb no connection") {
     thread().run([]() -> Task<void> {
         const auto desktop_key = SecretKey::random();
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);

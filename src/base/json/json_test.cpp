@@ -33,7 +33,7 @@ TEST_CASE("doubles survive exactly") {
     }
 }
 
-TEST_CASE("what is no JSON is refused") {
+TEST_CASE("invalid JSON is refused") {
     const std::string deep = std::string(100'000, '[');
     const std::string_view texts[] = {
         "",      " ",      "{",        "[1,]",     "{\"a\":1,}",  "01",

@@ -92,7 +92,7 @@ TEST_CASE("enumerations are read by name, alone or as the only key") {
     CHECK(outcome<Route>(R"({"mode":"direct","pages":[{}]})") == "missing field `threadId`");
 }
 
-TEST_CASE("stored records refuse a key that stands there twice") {
+TEST_CASE("stored records refuse repeated keys") {
     CHECK_THROWS_WITH(json::read<PageInput>(R"({"threadId":"a","threadId":"b"})"),
                       "duplicate field `threadId`");
     CHECK_NOTHROW(json::read<PageInput>(R"({"threadId":"a","x":1,"x":2})"));

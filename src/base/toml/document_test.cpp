@@ -22,7 +22,7 @@ TEST_CASE("an untouched document prints back byte for byte") {
     }
 }
 
-TEST_CASE("values are read as what they are and as nothing else") {
+TEST_CASE("values are read only as their own type") {
     const auto document = toml::parse(R"(
         escaped = "\x41\u00e9\U0001F600\e\t\"\\"
         lines = """
@@ -52,7 +52,7 @@ three""""
     CHECK_FALSE(root["literal"]["no"]["such"].exists());
 }
 
-TEST_CASE("what is no TOML is refused with its place, without telling what stands there") {
+TEST_CASE("invalid TOML is refused with its position, but without its text") {
     struct Case {
         std::string text;
         int line, column;
@@ -172,7 +172,7 @@ TEST_CASE("an edit changes its own lines only") {
     }
 }
 
-TEST_CASE("a hidden item comes back as it was, wherever its text stands by then") {
+TEST_CASE("a hidden item is restored unchanged, even if its placeholder has moved") {
     struct Case {
         std::string before, hidden, moved, after;
     };
