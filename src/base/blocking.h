@@ -4,9 +4,9 @@
 
 namespace korvel {
 
-// While it exists, its thread must not wait for files, databases or programs. Used on threads where
-// many tasks wait for their turn: the workers, and the window's thread while it serves a command.
-// Only builds for development and tests enforce it.
+// While this object exists, its thread must not wait for files, databases or programs. Used on
+// threads where many tasks wait for their turn: the workers, and the window's thread while it
+// serves a command. Only builds for development and tests enforce it.
 class NoBlocking {
  public:
     NoBlocking();

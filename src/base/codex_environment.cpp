@@ -15,7 +15,8 @@ std::optional<std::filesystem::path> home() {
 
 namespace {
 
-// Returns the content of ".env", or an empty text if it can't be read: Codex also starts then.
+// Returns the content of ".env", or an empty text if it can't be read, because Codex then starts
+// without it, too.
 std::string dotenv_text() {
     try {
         const auto folder = home();

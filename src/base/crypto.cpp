@@ -23,7 +23,7 @@ void check(int result) {
 }
 
 std::string encode(std::string_view bytes, int variant) {
-    // The length includes the zero byte at the end.
+    // The length includes a terminating zero byte, which is removed below.
     std::string text(sodium_base64_encoded_len(bytes.size(), variant), '\0');
     sodium_bin2base64(text.data(), text.size(), bytes_of(bytes), bytes.size(), variant);
     text.pop_back();
@@ -31,7 +31,7 @@ std::string encode(std::string_view bytes, int variant) {
 }
 
 std::optional<std::string> decode(std::string_view text, int variant) {
-    // libsodium accepts some bytes beyond ASCII as digits.
+    // Refuse bytes beyond ASCII, because libsodium accepts some of them as digits.
     if (std::ranges::any_of(text, [](char c) { return (c & 0x80) != 0; })) return {};
     std::string bytes(text.size() / 4 * 3 + 3, '\0');
     std::size_t size = 0;

@@ -34,7 +34,8 @@ std::string sha256_hex(std::string_view bytes);
 std::string sha256_hex_of_file(const std::filesystem::path& path);
 // Only for services that identify content by its MD5 digest. It is not secure.
 std::string md5_hex(std::string_view bytes);
-// Returns the 64-bit FNV-1a hash as 16 digits. It tells texts apart, but is not secure either.
+// Returns the 64-bit FNV-1a hash as 16 digits. It is good enough to tell texts apart, but not
+// secure.
 std::string fnv1a_hex(std::string_view bytes);
 
 // ---- Random values and secrets

@@ -14,8 +14,8 @@ namespace korvel::files {
 
 namespace {
 
-// Other users get no right to write to our folders: with that, they could replace the files in
-// them, whatever the rights of the files are.
+// Our folders are never writable for other users: in a writable folder, they could replace even
+// files that they can't write to.
 constexpr mode_t private_file = 0600, private_folder = 0700, public_file = 0644,
                  public_folder = 0755;
 
@@ -159,7 +159,7 @@ std::string read_text(const Path& path, std::size_t limit, Links links) {
 }
 
 // O_NONBLOCK, because opening a named pipe would otherwise wait until a program writes to it.
-// `size` then throws, because a pipe is no regular file.
+// `size` then throws, because a pipe isn't a regular file.
 Reader::Reader(const Path& path) : file_(open_or_fail(path, O_RDONLY | O_NONBLOCK)) {
     size();
 }
@@ -270,7 +270,7 @@ bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
 
 // Don't change the form of these names: clean-up tools and tests look for them.
 std::string Replacement::temporary_name_for(const Path& target) {
-    constexpr std::size_t most_of_name = 180;  // A name may have 255 bytes; the rest takes 60.
+    constexpr std::size_t most_of_name = 180;  // Of 255 bytes. The parts added below take 60.
     static std::atomic<std::uint64_t> sequence = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const auto ns = std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
@@ -371,7 +371,8 @@ bool Replacement::commit_over(const std::optional<std::string>& old) {
         return true;
     }
     if (errno == (old ? ENOENT : EEXIST)) return false;
-    // Not every file system supports these kinds of renaming.
+    // Not every file system supports these kinds of renaming. Then replace the file without the
+    // last check.
     commit();
     return true;
 }

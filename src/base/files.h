@@ -164,8 +164,8 @@ void make_private(const Path& path);
 // something. Once this returns, the change survives a power cut.
 void rename(const Path& from, const Path& to);
 // Renames a damaged file to "NAME.broken-TIME", so that its owner can start with a new one, and
-// returns the new path. Also renames its companions, whose names are `path` and one of `ends`, such
-// as "-wal".
+// returns the new path. Also renames the files beside it whose names are `path` followed by one of
+// `ends`, such as "-wal".
 Path set_aside(const Path& path, std::initializer_list<std::string_view> ends = {});
 // Returns the name of the last file that `set_aside` has renamed, if it still exists.
 std::optional<std::string> last_set_aside(const Path& path);

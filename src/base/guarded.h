@@ -31,7 +31,8 @@ class Guarded {
         return run(std::forward<F>(use));
     }
 
-    // Like `with`, but also accepts a broken value. For owners that can cope with half a change.
+    // Like `with`, but also accepts a broken value. For owners that can cope with a half-changed
+    // value.
     template <class F>
     decltype(auto) with_even_broken(F&& use) {
         const std::scoped_lock lock(mutex_);

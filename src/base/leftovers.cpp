@@ -21,8 +21,8 @@ std::optional<pid_t> writer_of(std::string_view name) {
 }
 
 bool is_abandoned(pid_t writer, const Path& path) {
-    // Another process may have got the id since. So files older than an hour also count as
-    // abandoned: replacing a file never takes that long.
+    // If the writer has ended, another process may have its id. So files older than an hour also
+    // count as abandoned: replacing a file never takes that long.
     const bool runs = kill(writer, 0) == 0 || errno != ESRCH;
     const auto file = info(path, Links::refuse);
     return file && (!runs || times::now_ms() * 1ms - file->modified_ns * 1ns > 1h);

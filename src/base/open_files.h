@@ -9,8 +9,8 @@ namespace korvel::open_files {
 // Raises the limit as far as the system allows.
 void raise_limit();
 
-// Restores the usual limit for a program that we have started, because it may be an old one. 0
-// means this process.
+// Restores the usual limit for a program that we have started, because it may be too old for a
+// higher one. If `process` is 0, changes this process.
 void lower_limit_again(pid_t process);
 
 }  // namespace korvel::open_files

@@ -210,11 +210,11 @@ Child::Child(const Command& command, Stdio input_kind, Stdio output_kind, Stdio 
     output = plan.connect(STDOUT_FILENO, output_kind);
     errors = plan.connect(STDERR_FILENO, errors_kind);
     int next = STDERR_FILENO + 1;
-    // The numbers are in ascending order, so none is overwritten before it has been copied.
+    // `descriptors` is in ascending order, so no number is overwritten before it has been copied.
     for (const int number : command.descriptors) {
         check(posix_spawn_file_actions_adddup2(&plan.actions, number, next++));
     }
-    // Close all others, because libraries open files that the child would inherit.
+    // Close all other files, because libraries open some that the child would inherit.
     check(posix_spawn_file_actions_addclosefrom_np(&plan.actions, next));
     if (!command.folder.empty()) {
         check_whole(command.folder.native());
@@ -262,7 +262,7 @@ Exit Child::wait() {
     siginfo_t info{};
     while (waitid(P_PID, id_, &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
     }
-    // After `waitpid`, another process may get the id.
+    // Disarm it before `waitpid`: after that, another process may get the id.
     if (watchdog_) watchdog_->disarm();
     int status = 0;
     waitpid(id_, &status, 0);

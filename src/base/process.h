@@ -26,7 +26,7 @@ struct Command {
     // Variables that differ from our own environment. Without a value, a variable is removed.
     std::map<std::string, std::optional<std::string>> environment;
     std::filesystem::path folder;  // Empty: our working folder.
-    std::set<int> descriptors;     // Open files that it inherits as 3, 4 and so on.
+    std::set<int> descriptors;     // Open files that the program inherits as 3, 4 …
 };
 
 // Returns the folders in $PATH, in their order.
@@ -93,7 +93,7 @@ class Child {
     std::unique_ptr<Watchdog> watchdog_;
 };
 
-// Lets the program go on running, even after our own end.
+// Lets the program run on, even after this process has ended.
 void detach(Child child);
 void start_detached(const Command& command);
 

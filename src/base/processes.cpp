@@ -104,8 +104,8 @@ bool listens_at(pid_t group, std::uint16_t port) {
     });
 }
 
-// The system gives each program that is executed some random bytes, at a random address. Returns
-// that address.
+// Returns the address of the random bytes that the system gives to each program that it executes.
+// The address is random, too, so it differs each time.
 std::optional<std::string> execution_id_of(pid_t process) {
     const auto bytes = read(process, "auxv");
     Elf64_auxv_t entry;

@@ -30,7 +30,7 @@ Variables environment_of(pid_t process);
 std::vector<std::filesystem::path> open_files_of(pid_t process);
 
 // Returns a text that changes whenever the process executes a program, even the same one again.
-// Returns nothing while it is changing from one to the next.
+// Returns nothing while the process is switching from one program to the next.
 std::optional<std::string> execution_id_of(pid_t process);
 
 // Returns whether a process of the group listens on this port of 127.0.0.1. Another program may

@@ -21,8 +21,8 @@ constexpr std::size_t most_statements = 200;
 
 [[noreturn]] void fail(Step step, sqlite3* connection) {
     const auto code = sqlite3_extended_errcode(connection);
-    // This code means that the disk can't read a block. That is damage, like a block with wrong
-    // content.
+    // This code means that the disk can't read a block. Report it as damage, like a block with
+    // wrong content.
     const auto primary = code == SQLITE_IOERR_CORRUPTFS ? SQLITE_CORRUPT : code & 0xFF;
     throw Error(step, primary, sqlite3_errmsg(connection));
 }
@@ -57,10 +57,11 @@ void create_private(const std::filesystem::path& path) {
     }
 }
 
-// Throws if the disk is too full for SQLite, which writes to a file that is mapped into memory: if
-// the file system needs a new block for that and has none, the process is killed. This concerns
-// file systems that never change a block in place (btrfs) or have smaller blocks than SQLite
-// expects. Their free space ignores quotas, so reserve some for a moment instead.
+// Throws if the disk is full, because SQLite would then get this process killed: it writes to a
+// file that is mapped into memory, and the file system may have no new block for that. This
+// concerns file systems that never change a block in place (btrfs) or have smaller blocks than
+// SQLite expects. The free space that they report ignores quotas, so this function tries to reserve
+// some.
 void check_free_space(sqlite3* connection) {
     constexpr off_t enough = 1 << 20;
     const auto* path = sqlite3_db_filename(connection, "main");

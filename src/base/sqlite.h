@@ -45,7 +45,8 @@ class Error : public Failure {
     const int code;  // SQLite's primary result code.
 };
 
-// A value for a "?1" in a statement. It doesn't copy texts, so create it in the call itself.
+// A value for a placeholder such as "?1" in a statement. It doesn't copy texts, so create it in the
+// call itself.
 class Value {
  public:
     Value(std::nullptr_t) {}

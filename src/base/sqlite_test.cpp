@@ -33,7 +33,7 @@ Database notes_database(const files::Path& path) {
     return database;
 }
 
-// Asks from another process, because a process doesn't see its own locks.
+// Checks the lock from another process, because a process doesn't see its own locks.
 bool is_locked_for_others(const files::Path& path) {
     const auto other = fork();
     if (other == 0) {

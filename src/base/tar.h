@@ -34,16 +34,16 @@ struct Member {
 
 class Reader {
  public:
-    // Fills the block with the archive's next bytes and returns how many there were: fewer than
-    // asked for only at the end.
+    // Fills the block with the archive's next bytes and returns their number, which is smaller than
+    // the block only at the end of the archive.
     using Input = std::function<std::size_t(std::span<char>)>;
     explicit Reader(Input input) : input_(std::move(input)) {}
 
     // Returns the next member, or nothing at the end of the archive. Skips what is left of the last
     // one.
     std::optional<Member> next();
-    // Reads the current member's content and returns how many bytes there were: fewer than asked
-    // for at its end, or if the archive is cut off.
+    // Reads the current member's content into the block and returns the number of bytes. It is
+    // smaller than the block at the end of the content, or if the archive is cut off.
     std::size_t read(std::span<char> block);
 
  private:

@@ -92,7 +92,7 @@ std::optional<TcpSocket> find_in_list(TcpEndpoint local, TcpEndpoint remote) {
 std::optional<TcpSocket> find(TcpEndpoint local, TcpEndpoint remote) {
     auto socket = query_system(local, remote);
     if (!socket) socket = find_in_list(local, remote);
-    // A closed socket stays in the list for a while, without an owner.
+    // Ignore closed sockets: they stay in the list for a while, without an inode.
     return socket && socket->inode != 0 ? socket : std::nullopt;
 }
 

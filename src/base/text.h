@@ -64,7 +64,7 @@ std::string lower(std::string_view text);
 std::string lower_ascii(std::string_view text);
 
 bool is_alphabetic(char32_t character);
-// Returns true for digits, letter-like numbers and others such as "½".
+// Returns true for digits and for other numbers, such as "Ⅷ" and "½".
 bool is_numeric(char32_t character);
 bool is_control(char32_t character);
 

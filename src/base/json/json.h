@@ -63,8 +63,8 @@ class Object {
 class Value {
  public:
     Value() = default;
-    // Copying is defined in json.cpp. If every file had to compile it, each would take a fifth
-    // longer.
+    // Copying is defined in json.cpp: compiling it in every file would make the build a fifth
+    // slower.
     Value(const Value&);
     Value(Value&&) noexcept = default;
     Value& operator=(const Value&);

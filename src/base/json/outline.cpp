@@ -198,7 +198,8 @@ class OutlineReader {
         const auto count = read_digits();
         if (count == 0 || (count > 1 && *digits == '0')) return false;
         if (at_ == end_ || (*at_ != '.' && *at_ != 'e' && *at_ != 'E')) {
-            // Longer integers may become floating-point numbers, and so does -0.
+            // Integers with up to 18 digits are written back as they are. Longer ones may become
+            // floating-point numbers, and so does -0.
             as_written = count <= 18 && (digits == start || *digits != '0');
             return as_written || is_number(start);
         }
@@ -357,7 +358,7 @@ class OutlineWriter {
     }
 
     void write_object(const Outline::Node& object) {
-        // The members before `first` belong to objects that contain this one.
+        // In `members_`, the members before `first` belong to the objects that contain this one.
         const auto first = members_.size();
         for (auto i = index_of(object) + 1; i < object.next; i = outline_.nodes_[i + 1].next) {
             members_.push_back({key_of(outline_.nodes_[i]), &outline_.nodes_[i]});

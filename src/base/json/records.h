@@ -271,7 +271,7 @@ namespace detail {
 // need no escapes.
 template <class T>
 void append(std::string& text, const T& data) {
-    // 0 before the first item, then a comma.
+    // `mark` is 0 before the first item, and then a comma.
     char mark = 0;
     const auto next = [&](char open) { text += std::exchange(mark, ',') ? ',' : open; };
     const auto end = [&](char open, char close) {

@@ -14,7 +14,7 @@ std::string_view without_line_end(std::string_view trail) {
     return trail.substr(0, trail.find_last_not_of("\r\n") + 1);
 }
 
-// Returns the lines up to the last comment, including that.
+// Returns the lines up to and including the last comment.
 std::string up_to_comment(const std::string& lines) {
     return lines.substr(0, lines.find('\n', lines.rfind('#')) + 1);
 }
@@ -69,7 +69,8 @@ const Item& Item::operator[](std::string_view key) const {
 }
 
 Item& Item::operator[](std::string_view key) {
-    // The result may be the shared missing item, which must not change: every edit refuses it.
+    // The cast is safe even if the result is the shared missing item, because every edit refuses to
+    // change that.
     return const_cast<Item&>(std::as_const(*this)[key]);
 }
 
@@ -234,9 +235,9 @@ std::vector<Item::Comment> Item::release_comments() {
     return released;
 }
 
-// Moves those comments to `released` that must stay in the file when this item is removed: the ones
-// above it and its tables, but outside of them. `orders` contains the positions of everything that
-// is removed. `lines_stay` says whether the lines around this item stay.
+// Moves the comments that must stay in the file when this item is removed to `released`. They are
+// above the item or one of its tables, but don't belong to it. `orders` contains the positions of
+// everything that is removed. `lines_stay` says whether the lines around this item stay.
 void Item::release_comments(bool lines_stay, const std::vector<int>& orders,
                             std::vector<Comment>& released) {
     const bool keys_stay = lines_stay && !is_section();

@@ -7,9 +7,9 @@ namespace {
 // Deeper nesting is refused, because it would exhaust the stack.
 constexpr std::size_t most_levels = 128;
 
-// Returns how many bytes of the lines between a table's last key and the next header still belong
-// to the table: those of the comment directly below the key, if a blank line or the end of the file
-// follows it.
+// Returns the size of the comment at the start of `gap` that belongs to the table above it. `gap`
+// is the text between the table's last key and the next header. The comment belongs to the table if
+// it is directly below the key, and a blank line or the end of the file follows.
 std::size_t own_comment_size(std::string_view gap, bool at_end_of_file) {
     std::size_t size = 0;
     while (size < gap.size()) {
