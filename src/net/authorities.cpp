@@ -49,7 +49,8 @@ Places current_places() {
 
 Authorities load(const Places& places) {
     Authorities authorities(X509_STORE_new(), X509_STORE_free);
-    // A company may install only the intermediate authority that signs its servers' certificates.
+    // Trust an intermediate authority even without its root: a company may install only the one
+    // that signs its servers' certificates.
     X509_STORE_set_flags(authorities.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const auto& file : places.files) {
         if (!file.path.empty()) X509_STORE_load_file(authorities.get(), file.path.c_str());
@@ -57,7 +58,7 @@ Authorities load(const Places& places) {
     if (!places.folders.empty()) {
         X509_STORE_load_path(authorities.get(), places.folders.c_str());
     }
-    // Otherwise, the next caller of OpenSSL would take errors from here for its own.
+    // Clear OpenSSL's errors, because its next caller would take them for its own.
     ERR_clear_error();
     return authorities;
 }

@@ -95,7 +95,7 @@ void CurlLoop::State::act(curl_socket_t socket, int events) {
     int running;
     curl_multi_socket_action(multi, socket, events, &running);
     // When libcurl gives up one of a server's addresses, it chooses the next one, but connects to
-    // it only after half of the remaining time. If it is called again, it connects at once.
+    // it only after half of the remaining time. Call it again, so that it connects at once.
     if (std::exchange(address_given_up, false)) curl_multi_socket_all(multi, &running);
 }
 
@@ -135,11 +135,12 @@ void CurlLoop::State::call_woken() {
 }
 
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
-    // SOCK_CLOEXEC, because a program that is started meanwhile would keep the connection open.
+    // Use SOCK_CLOEXEC: otherwise, a program that is started meanwhile would keep the connection
+    // open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
     if (!is_loopback(address)) silence::enable_keep_alive(socket);
     // After a failed attempt, libcurl closes the socket without telling us. If the new socket gets
-    // the same number, libcurl believes that we already watch it.
+    // the same number, libcurl believes that we already watch it, so start watching it here.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
         const auto wanted = known->second->wanted;
         forget(socket);
@@ -156,10 +157,11 @@ void CurlLoop::State::forget(curl_socket_t socket) {
     sockets.erase(found);
 }
 
-// Ends idle connections that can't be used any more. If the server has sent something on one, it is
-// closing the connection, or the data belongs to no request. With TLS, libcurl takes the server's
-// closing message for a sign of life and would lose the next request there; it does notice a closed
-// socket. Connections are also dead after the machine has slept or changed its network.
+// Ends idle connections that can't be used any more: those on which the server has sent something,
+// and all of them after the machine has slept or changed its network. What a server sends on an
+// idle connection belongs to no request, or says that the server closes the connection. With TLS,
+// libcurl would take such a closing message for a sign of life and lose the next request. It does
+// notice a closed socket.
 void CurlLoop::State::end_dead_idle_connections() {
     const auto asleep_before = std::exchange(asleep, time_asleep());
     const bool slept = asleep - asleep_before > std::chrono::seconds(1);

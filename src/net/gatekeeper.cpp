@@ -107,7 +107,7 @@ Task<std::optional<tcp::socket>> Gatekeeper::Impl::connect() {
             const tcp::endpoint place(asio::ip::address_v4::loopback(), *server_port);
             const auto error = co_await asio_wait(
                 [&](auto done) { server.async_connect(place, std::move(done)); });
-            // Another program may have taken the port since the first check.
+            // Check again, because another program may have taken the port since the first check.
             if (!error && !co_await is_connected_to_other_user(server.native_handle()) &&
                 co_await blocking(rules.server_port) == server_port) {
                 co_return server;

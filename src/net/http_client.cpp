@@ -270,7 +270,8 @@ void Transfer::set_options(const ClientOptions& options) {
     };
     set(CURLOPT_URL, request_.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
-    // With HTTP/2, a server notices only after seconds that a request was cancelled.
+    // Don't use HTTP/2, with which a server notices only after seconds that a request was
+    // cancelled.
     set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
     set(CURLOPT_HTTPHEADER, lines_.get());
     set(CURLOPT_PATH_AS_IS, 1L);
@@ -302,7 +303,7 @@ void Transfer::set_options(const ClientOptions& options) {
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(timeout->count()));
     }
     set(CURLOPT_NOSIGNAL, 1L);
-    // Otherwise, cancelling during a name lookup blocks the thread until the lookup ends.
+    // Without this, cancelling during a name lookup blocks the thread until the lookup ends.
     set(CURLOPT_QUICK_EXIT, 1L);
     set(CURLOPT_BUFFERSIZE, 32L << 10);
     set(CURLOPT_ERRORBUFFER, error_text_.data());
@@ -328,7 +329,8 @@ void Transfer::set_body() {
     const bool announces_body = method == "POST" || method == "PUT" || method == "PATCH";
 
     if (method == "HEAD") {
-        // With a body, libcurl would also wait for the response's, but a response to HEAD has none.
+        // Send no body: otherwise, libcurl would wait for one in the response, but a response to
+        // HEAD never has a body.
         set(CURLOPT_NOBODY, 1L);
     } else if (!body.empty() || announces_body) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));

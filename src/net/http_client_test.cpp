@@ -326,7 +326,8 @@ TEST_CASE("a response that comes before the whole body was sent is accepted") {
             if (!unasked) connection.read_until("\r\n\r\n");
             connection.send("HTTP/1.1 " + status + "\r\ncontent-length: 2\r\n\r\nno");
             answered.set_value();
-            // Closing with unread input sends a reset, which may overtake the response.
+            // Wait until the client has the response: closing with unread input sends a reset,
+            // which may overtake it.
             received.get_future().wait_for(patience);
         });
         const auto response = Client().fetch_now({

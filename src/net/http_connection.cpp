@@ -90,7 +90,7 @@ class Connection::Pieces {
 Connection::Connection(Worker& worker, int accepted_socket, ConnectionGroup& group)
     : socket_(worker.io(), tcp::v4(), accepted_socket), hangup_timer_(worker.io()), group_(group) {}
 
-// ---- From request to request
+// ---- Serving one request after another
 
 Task<void> serve(std::shared_ptr<Connection> connection) {
     struct Open {
@@ -209,7 +209,8 @@ Task<void> Connection::handle() {
     if (response_state_ != ResponseState::complete) cut();
 }
 
-// Closing the connection while the client still sends would reset it and lose the response.
+// Gives the client time to read the response before the connection is closed. Closing it while the
+// client still sends would reset it, and the response would be lost.
 Task<void> Connection::let_client_read() {
     if (body_ended() && !malformed_) co_return;
     lingering_ = true;
@@ -336,7 +337,7 @@ std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
 
 Task<void> Connection::send_continue() {
     expects_continue_ = false;
-    // Not needed if the client is already sending the body or already has its response.
+    // Don't send it if the client is already sending the body or already has its response.
     if (!input_.unused().empty() || response_state_ != ResponseState::none) co_return;
     Pieces pieces{"HTTP/1.1 100 Continue\r\n\r\n"};
     if (!send(pieces)) co_await send_rest(pieces);

@@ -91,7 +91,7 @@ std::optional<RequestHead> parse_head(std::string_view text) {
     head->keep_alive = parser.keep_alive();
     head->chunked = parser.chunked();
     head->length = parser.content_length().value_or(0);
-    // With any other coding than "chunked", nothing says where the body ends.
+    // Refuse every coding except "chunked", because nothing says where such a body ends.
     if (!head->chunked && head->headers.find("transfer-encoding")) return std::nullopt;
     return head;
 }
@@ -169,7 +169,7 @@ std::string response_head(int status, const Headers& headers) {
     }
     text += "\r\n";
     for (const auto& [name, value] : headers) {
-        // The server sets these itself, because they say where the response ends.
+        // Skip these: the server sets them itself, because they say where the response ends.
         if (same_name(name, "content-length") || same_name(name, "transfer-encoding") ||
             same_name(name, "connection")) {
             continue;

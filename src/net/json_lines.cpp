@@ -20,15 +20,15 @@ Pipe pipe_on(Worker& worker, Descriptor& end) {
     return pipe;
 }
 
-// Only waits for the pipe and leaves reading and writing to the caller. If a task were stopped
-// while Asio reads for it, the data would be lost.
+// Waits until the pipe can be read or written, and leaves that to the caller. If Asio did the
+// reading, stopping the task at that moment would lose the data.
 Task<void> ready(Pipe& pipe, Pipe::wait_type kind) {
     co_await asio_wait([&](auto done) { pipe.async_wait(kind, std::move(done)); });
 }
 
 }  // namespace
 
-// Used on the worker only.
+// Used only on the worker of the task that has started the program.
 struct JsonLines::State : std::enable_shared_from_this<State> {
     State(Worker& worker, process::Child child, std::size_t longest_line)
         : worker(worker),

@@ -25,9 +25,9 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
         const int on = 1;
         ::setsockopt(socket.number(), level, option, &on, sizeof on);
     };
-    // One of our own sockets may already hold the port (held_ports.h). SO_REUSEADDR would also
-    // share it with other users' sockets that don't listen yet, and they could answer our clients
-    // by connecting to them at the same moment.
+    // Use SO_REUSEPORT, because one of our own sockets may already hold the port (held_ports.h).
+    // SO_REUSEADDR would also share the port with other users' sockets that don't listen yet, and
+    // these could answer our clients by connecting to them at the same moment.
     set(SOL_SOCKET, SO_REUSEPORT);
     // Accepted sockets inherit these.
     set(IPPROTO_TCP, TCP_NODELAY);
@@ -42,7 +42,8 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
 }
 
 int listening_socket(const std::string& address, std::uint16_t port) {
-    // Programs of one user can share a port, but each listener would get only some connections.
+    // Refuse a port that already has a listener. The system lets programs of one user share it, but
+    // each of them would get only some of the connections.
     if (port != 0 && TcpSocket::listening_at(port)) throw SystemFailure(EADDRINUSE);
     auto socket = bound_socket(address, port);
     if (::listen(socket.number(), 1024) != 0) throw SystemFailure(errno);
@@ -90,7 +91,7 @@ Task<bool> may_be_served(int connection) {
     if (server->address != INADDR_LOOPBACK) co_return true;
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
     if (!socket) co_return false;
-    // Root can act as any user anyway, and Codex in a container often runs as root.
+    // Also accept root, which can act as any user anyway: Codex in a container often runs as root.
     if (socket->user == geteuid() || socket->user == 0) co_return true;
     static std::atomic<bool> told = false;
     if (!told.exchange(true)) {
@@ -106,7 +107,7 @@ Task<bool> is_connected_to_other_user(int connection) {
     const auto client = endpoint_of(connection, ::getsockname);
     const auto server = endpoint_of(connection, ::getpeername);
     if (!server || !client) co_return false;
-    // The server's end has no owner, and isn't found, until its program accepts the connection.
+    // Until the server's program accepts the connection, its socket has no owner and isn't found.
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*server, *client); });
     co_return socket && socket->user != geteuid();
 }

@@ -27,8 +27,8 @@ struct JobHandler {
     void operator()() { job(); }
 };
 
-// Requests allocate and free buffers all the time. By default, the C library returns that memory to
-// the system after each request, and the system has to clear it again for the next one.
+// Makes the C library keep freed memory. By default, it returns the buffers of each request to the
+// system, which has to clear them again for the next request.
 void keep_freed_memory() {
     static const bool kept =
         mallopt(M_MMAP_THRESHOLD, 8 << 20) && mallopt(M_TRIM_THRESHOLD, 16 << 20);
@@ -250,7 +250,7 @@ class BlockingPool {
             std::thread([this] { serve(); }).detach();
             ++threads_;
         } catch (const std::system_error&) {
-            // While there are other threads, the job only has to wait longer.
+            // Ignore this if there are other threads: the job only has to wait longer.
             if (threads_ == 0) throw;
         }
     }
@@ -414,7 +414,7 @@ class Ticket : public Wait {
     void cancel() override {
         {
             const std::scoped_lock lock(state_.mutex);
-            // If it is no longer in the queue, `grant` has already posted the call of `resume`.
+            // If this ticket has left the queue, `grant` has already posted the call of `resume`.
             if (std::erase(state_.queue, this) == 0) return;
         }
         context_->worker.post([this] { resume(); });

@@ -77,7 +77,7 @@ class Runtime {
     // task whose outcome matters has to pass it on itself.
     Running start(Task<void> task);
 
-    // Runs the task and waits for its result. Not on a worker thread.
+    // Runs the task and waits for its result. Don't call this on a worker thread.
     template <class T>
     T run(Task<T> task);
 

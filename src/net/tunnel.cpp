@@ -102,8 +102,8 @@ Task<void> carry_until_silent(tcp::socket& client, Server& server) {
     if (end.index() == 1) silence::break_off(client.native_handle());
 }
 
-// Connects through a proxy that itself uses TLS. Not through libcurl, because its callers don't get
-// the encrypted stream.
+// Connects through a proxy that itself uses TLS. Doesn't use libcurl, which doesn't give its
+// callers the encrypted stream.
 Task<std::optional<TlsStream>> connect_by_secure_proxy(std::string target, std::string proxy,
                                                        std::chrono::milliseconds limit) {
     const auto address = Url::parse(proxy);

@@ -134,7 +134,8 @@ struct Port::State : std::enable_shared_from_this<State> {
                        .msg_control = control.data(),
                        .msg_controllen = control.size()};
         const auto size = ::recvmsg(socket.native_handle(), &message, MSG_DONTWAIT);
-        // This also reports failures of earlier datagrams. Go on then: another one may be waiting.
+        // An error may concern a datagram that was sent earlier. Then go on, because a received one
+        // may be waiting.
         if (size < 0) return errno != EAGAIN && errno != EBADF;
         take(from, own_address(message, family, port),
              {bytes.data(), static_cast<std::size_t>(size)});

@@ -44,8 +44,8 @@ class Port {
     ~Port();
 
     std::uint16_t number() const;
-    // Sends without waiting. A datagram that the system can't take now is lost, as any datagram may
-    // be on its way. `from` is the one of our addresses that the other side knows.
+    // Sends without waiting. If the system can't take the datagram now, it is lost, as can happen
+    // to any datagram. `from` is the one of our addresses that the other side knows.
     void send(const Address& from, const Address& to, std::string_view datagram);
 
     struct State;

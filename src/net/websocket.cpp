@@ -36,7 +36,7 @@ class Socket final : public WebSocket {
             .keep_alive_pings = false});
     }
 
-    // Without support for compressed messages.
+    // `false` turns off compressed messages.
     using Messages = beast::websocket::stream<Stream, false>;
 
     Messages& stream() { return stream_; }
