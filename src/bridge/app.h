@@ -12,7 +12,7 @@
 
 namespace desktop_lib {
 
-// The application's folders. The run modes without a window use the same ones.
+// The application's folders. The run modes without a window use the same folders.
 struct Folders {
     std::filesystem::path home, data, cache, logs;
 };

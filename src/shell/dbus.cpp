@@ -32,7 +32,7 @@ class SessionBus {
         auto& bus = *static_cast<SessionBus*>(data);
         bus.connection_.reset(g_bus_get_finish(result, nullptr));
         auto* connection = bus.connection_.get();
-        // Otherwise, GLib would end the program when the bus closes the connection.
+        // Turn off GLib's default, which ends the program when the bus closes the connection.
         if (connection) g_dbus_connection_set_exit_on_close(connection, false);
         for (const auto& user : std::exchange(bus.waiting_, {})) user(connection);
     }

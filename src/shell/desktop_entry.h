@@ -4,10 +4,10 @@
 
 #include "shell/shell.h"
 
-// The files from which the desktop knows the program: its entry in the menu and its icon.
+// The files that tell the desktop about the program: its entry in the menu and its icon.
 namespace korvel::shell::desktop_entry {
 
-// Returns this program's path as desktop entries quote it in their command.
+// Returns this program's path, quoted for the command in a desktop entry.
 std::string quoted_program();
 
 // Returns the beginning of a desktop entry: the program's name, and the command that starts it with

@@ -16,7 +16,7 @@ files::Path entry_path(const Application& application) {
 
 bool is_enabled(const Application& application) {
     const auto entry = files::read_if_exists(entry_path(application));
-    // To switch the entry off, desktops add one of these lines and leave the file.
+    // Desktops switch the entry off by adding one of these lines, without deleting the file.
     return entry && !entry->contains("Hidden=true") &&
            !entry->contains("X-GNOME-Autostart-enabled=false");
 }

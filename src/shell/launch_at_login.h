@@ -9,8 +9,8 @@ bool is_enabled(const Application& application);
 void enable(const Application& application);
 void disable(const Application& application);
 
-// Makes an enabled entry start this program again if it names another one, as after the program was
-// moved.
+// If launch at login is on, but the entry contains another path, writes this program's path into
+// it: the program may have been moved.
 void renew(const Application& application);
 
 }  // namespace korvel::shell::launch_at_login

@@ -92,7 +92,7 @@ class Window {
     virtual Position position() const = 0;  // Of the frame, physical pixels.
     virtual Size size() const = 0;          // Of the frame, physical pixels.
     virtual double scale_factor() const = 0;
-    virtual std::optional<Monitor> monitor() const = 0;  // The one at the window's centre.
+    virtual std::optional<Monitor> monitor() const = 0;  // The monitor at the window's centre.
 };
 
 struct MenuItem {

@@ -12,7 +12,7 @@ constexpr auto property = "gtk-application-prefer-dark-theme";
 constexpr auto interface = "org.freedesktop.portal.Settings";
 constexpr auto group = "org.freedesktop.appearance", key = "color-scheme";
 
-enum class Scheme : std::uint32_t { by_theme, dark, light };  // With the desktop's numbers.
+enum class Scheme : std::uint32_t { by_theme, dark, light };  // The desktop's own numbers.
 auto scheme = Scheme::by_theme;
 
 bool theme_is_dark() {

@@ -4,7 +4,8 @@
 
 #include "shell/shell.h"
 
-// Dialogs that don't block: `answer` is called later, on the window's thread. Call them there too.
+// These functions show a dialog and return at once. `answer` is called later. Both happen on the
+// window's thread.
 namespace korvel::shell {
 
 void show_question(GtkWindow* parent, const Question& question,

@@ -109,7 +109,8 @@ gboolean trim_menu(WebKitWebView*, WebKitContextMenu* menu, GdkEvent*, WebKitHit
 void reload_later(WebKitWebView* view, WebKitWebProcessTerminationReason reason, gpointer) {
     log_line("[shell] a page's process ended ({}), the page is loaded again",
              static_cast<int>(reason));
-    // Wait before loading the page again, because what has ended its process may still be there.
+    // Wait before loading the page again, because whatever has ended the page's process may still
+    // be going on.
     g_timeout_add(
         500,
         [](gpointer view) -> gboolean {

@@ -64,7 +64,8 @@ class PageWindow final : public Window {
     void note_unmaximised_frame();
     void move(Position place);
     bool centre_is_on_monitor() const;
-    // How much larger WebKit draws pages because the user wants large text. Windows grow with them.
+    // Returns the factor by which WebKit enlarges pages for users who want large text. Windows grow
+    // by the same factor.
     double page_zoom() const;
     void show_once_placed();
 
@@ -86,8 +87,8 @@ class PageWindow final : public Window {
     // The timer that shows the window if its page doesn't set its position in time.
     guint show_timer_ = 0;
     std::optional<Size> fixed_size_;  // Only for a window that the user can't resize.
-    // The window's size before and after the last request: it takes the new size only a moment
-    // later.
+    // The window's size before and after the last request to change it. The window takes the new
+    // size only a moment later.
     struct {
         Size from, to;
     } resizing_;

@@ -39,7 +39,7 @@ void answer(WebKitURISchemeRequest* request, PageFile file) {
 }
 
 void serve(WebKitURISchemeRequest* request, gpointer policy) {
-    // Refuse other hosts: WebKit also calls this for their addresses in our scheme.
+    // Refuse addresses with another host, for which WebKit calls this function, too.
     const std::string_view address = webkit_uri_scheme_request_get_uri(request);
     if (!address.starts_with(own_origin)) {
         const GErrorOwner reason(
