@@ -1,5 +1,6 @@
-// korvel-contract [FILE]: prints what the page has to know of the native side: its typed list of
-// commands and the vendor's domains. With FILE, writes it there if it has changed.
+// korvel-contract [FILE]: prints TypeScript declarations for the page: the native commands with
+// their types, and the domains of Korvel's services. With FILE, writes them to that file if they
+// have changed.
 #include <cstdio>
 
 #include "application/features.h"

@@ -1,4 +1,4 @@
-# Writes a source file that holds other files byte for byte. Run by the build.
+# Writes a C++ file that contains the bytes of the given files. Run by the build.
 set(table "")
 set(code "#include \"bridge/embedded.h\"\n\nnamespace {\n")
 set(number 0)

@@ -11,9 +11,9 @@ function(korvel_sources result)
 endfunction()
 
 # All targets share one precompiled header, with the standard library and fmt. Its path is relative
-# to the build folder, so that all work trees share the entries of ccache, which recognises the
-# header by the .sum file. The precompiled header doesn't record when the system's headers were last
-# changed: otherwise, it would become invalid when a package is updated without changing them.
+# to the build folder, so that all work trees can share ccache's entries. ccache recognises the
+# header by the .sum file. -fno-pch-timestamp leaves out the times at which the system's headers were
+# last changed: otherwise, each update of a package would make the precompiled header invalid.
 set(precompiled precompiled.h)
 configure_file(cmake/precompiled.h ${precompiled} COPYONLY)
 file(SHA256 ${PROJECT_SOURCE_DIR}/cmake/precompiled.h precompiled_text)
@@ -60,7 +60,7 @@ foreach(libraries ${more_libraries})
     include(${libraries})
 endforeach()
 
-# Before anything is compiled, check that no folder includes files that it may not use.
+# Before compiling, check that each folder includes only files that it may use.
 file(GLOB_RECURSE checked CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/*.h ${PROJECT_SOURCE_DIR}/src/*.cpp
     ${PROJECT_SOURCE_DIR}/packages/*.h ${PROJECT_SOURCE_DIR}/packages/*.cpp
     ${PROJECT_SOURCE_DIR}/service/*.h ${PROJECT_SOURCE_DIR}/service/*.cpp)

@@ -26,7 +26,7 @@ target_link_libraries(korvel-commands PRIVATE app)
 # Plays a phone in the tests of the link to phones.
 add_executable(korvel-phone tests/phone/main.cpp)
 target_link_libraries(korvel-phone PRIVATE p2p)
-# Run these with Debian's own Python, because only that one finds the modules of Debian's packages.
+# Use Debian's own Python for these tests: no other one finds the modules of Debian's packages.
 file(GLOB python_tests CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/*_test.py)
 foreach(test ${python_tests})
     get_filename_component(name ${test} NAME)

@@ -139,7 +139,7 @@ void empty(const Path& folder) {
         files::remove_tree(folder);
         files::make_folders(folder);
     } catch (const Failure&) {
-        // Ignore this failure: the one that led here says more.
+        // Ignore this failure: the error that has made this clean-up necessary says more.
     }
 }
 

@@ -358,7 +358,8 @@ void ConnectionCore::remove_from_endpoint() {
 // ---- Packets
 
 void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
-    // Keep a client's own address as ngtcp2 knows it: the system has chosen the real one.
+    // A client starts without an address of its own, because the system chooses one. Pass ngtcp2
+    // the address that it knows, or it would see a change of the path.
     if (side_ == TlsSession::Side::client) path.local = ngtcp2_conn_get_path(connection_)->local;
     received_bytes += datagram.size();
     if (!close_packet_.empty()) return endpoint_->send(path, close_packet_);
@@ -567,8 +568,8 @@ Task<std::shared_ptr<Stream>> next_of(ConnectionCore& core, ConnectionCore::Arri
 
 Task<std::shared_ptr<Stream>> open(ConnectionCore& core, bool both_ways) {
     while (true) {
-        // After success or loss, wake the next waiting task: it may open a stream too, or must give
-        // up too.
+        // If this task has got a stream, the next waiting task may get one, too. If the connection
+        // is lost, the next task has to give up, too. So wake it in both cases.
         const auto stream = core.lost() ? nullptr : core.open_stream(both_ways);
         if (stream || core.lost()) core.may_open.notify();
         if (core.lost()) throw Lost(*core.lost());

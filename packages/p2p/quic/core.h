@@ -24,8 +24,8 @@ inline std::string_view text_of(const std::uint8_t* data, std::size_t size) {
     return {reinterpret_cast<const char*>(data), size};
 }
 
-// The id of a connection, by which we know for whom a datagram is. Each side of a connection may
-// have several.
+// The id of a connection. Each datagram contains the id of the connection that it belongs to. Each
+// side of a connection may have several ids.
 using Id = std::string;
 inline Id id_of(const ngtcp2_cid& id) {
     return Id(text_of(id.data, id.datalen));

@@ -17,7 +17,7 @@ namespace udp = korvel::udp;
 
 korvel::Runtime& thread();
 
-// Runs a task on the thread of all connections, for a task on another thread, and returns its
+// Lets a task on another thread run `task` on the thread of all connections, and returns the
 // result: `co_await on_thread(f())`. Always waits until the task has ended, even if the caller is
 // stopped.
 template <class T>
@@ -150,8 +150,8 @@ class Endpoint {
     ~Endpoint();
 
     // Another peer's attempt to connect: the connection, or why there is none. `next_attempt`
-    // returns them as they succeed or fail, so slow peers hold up nobody, and nothing once the
-    // endpoint is closed.
+    // returns each attempt once it has succeeded or failed, so a slow peer doesn't delay the
+    // others. It returns nothing once the endpoint is closed.
     struct Attempt {
         std::optional<Connection> connection;
         std::string failure;

@@ -18,7 +18,8 @@ void check(int result) {
     if (result < 0) throw korvel::Failure(gnutls_strerror(result));
 }
 
-// Reading the list costs more than all else that a stranger's first packet makes us do.
+// Returns the parsed list of ciphers. Parses it only once, because that takes longer than
+// everything else that we do for a client's first packet.
 gnutls_priority_t priorities() {
     static const auto priorities = [] {
         gnutls_priority_t read = nullptr;
@@ -51,7 +52,8 @@ std::optional<PublicKey> key_in(const gnutls_datum_t& certificate_bytes) {
     return found;
 }
 
-// That the peer holds the secret behind the certificate's key is checked by TLS itself.
+// Accepts the peer's certificate if TlsPeer accepts the key in it. TLS itself checks that the peer
+// has the matching secret.
 int verify(gnutls_session_t session) {
     unsigned count = 0;
     const auto* certificates = gnutls_certificate_get_peers(session, &count);
@@ -66,7 +68,7 @@ int verify(gnutls_session_t session) {
 int require_transport_parameters(gnutls_session_t session, unsigned, unsigned, unsigned,
                                  const gnutls_datum_t*) {
     auto* connection = static_cast<ngtcp2_crypto_conn_ref*>(gnutls_session_get_ptr(session));
-    // ngtcp2 sets the version when it reads the parameters.
+    // ngtcp2 sets the version when it reads these parameters, so 0 means that there were none.
     const auto version = ngtcp2_conn_get_negotiated_version(connection->get_conn(connection));
     return version == 0 ? GNUTLS_E_MISSING_EXTENSION : 0;
 }
@@ -93,7 +95,7 @@ Credentials::Credentials(const SecretKey& secret)
     const std::unique_ptr<std::remove_pointer_t<gnutls_x509_crt_t>, void (*)(gnutls_x509_crt_t)>
         certificate_owner(certificate, gnutls_x509_crt_deinit);
 
-    // PKCS #8 puts this before the secret of an Ed25519 key.
+    // In the PKCS #8 format, these bytes come before the secret of an Ed25519 key.
     using namespace std::string_literals;
     const auto file =
         "\x30\x2e\x02\x01\x00\x30\x05\x06\x03\x2b\x65\x70\x04\x22\x04\x20"s + secret.bytes();
@@ -101,7 +103,7 @@ Credentials::Credentials(const SecretKey& secret)
     check(gnutls_x509_privkey_import_pkcs8(key, &bytes, GNUTLS_X509_FMT_DER, nullptr,
                                            GNUTLS_PKCS_PLAIN));
 
-    // Nobody looks at the dates, but there have to be some.
+    // A certificate must have dates and a serial number, although no peer checks them.
     check(gnutls_x509_crt_set_version(certificate, 3));
     check(gnutls_x509_crt_set_serial(certificate, "\x01", 1));
     check(gnutls_x509_crt_set_activation_time(certificate, 0));

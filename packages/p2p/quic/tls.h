@@ -8,8 +8,8 @@
 
 namespace korvel_p2p::quic {
 
-// With this, one side of a connection proves who it is: a certificate for its key, signed with the
-// same key. The certificate's other content doesn't matter.
+// What one side of a connection needs to prove its identity: a certificate for its key, signed with
+// the same key. The certificate's other content doesn't matter.
 class Credentials {
  public:
     explicit Credentials(const SecretKey& key);
