@@ -148,7 +148,7 @@ Array::iterator find(Array& list, std::string_view key, std::string_view value) 
                                 [&](const Value& entry) { return entry[key].text() == value; });
 }
 
-// The account service. Requests added with `on_public` need no signed-in user, all others do.
+// The account service. Only requests that are added with `on_public` need no signed-in user.
 class AccountService {
  public:
     explicit AccountService(StandIn& stand_in) : stand_in_(stand_in) {
@@ -288,7 +288,7 @@ class AccountService {
         });
     }
 
-    // Adds a request that reads or changes the user's account.
+    // Sets the handler for requests that read or change the user's account.
     void on_account(std::string method, std::string path,
                     std::function<Value(const Request&, Account&)> handler) {
         on_signed_in(
@@ -378,7 +378,7 @@ class AccountService {
         return team["id"] == request.parameters[0];
     }
 
-    // Adds a request about the team whose id is in the path.
+    // Sets the handler for requests about the team whose id is in the path.
     void on_team(std::string method, std::string path,
                  std::function<Object(const Request&, Object&)> handler) {
         on_account(

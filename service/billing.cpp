@@ -267,8 +267,8 @@ class Billing {
  private:
     using Handler = std::function<Value(const Request&, Customer&)>;
 
-    // Adds a request that needs a signed-in user. `handler` also gets the customer whose workspace
-    // the request names.
+    // Sets the handler for requests that need a signed-in user. It also gets the customer whose
+    // workspace the request names.
     void on(std::string method, std::string path, Handler handler) {
         stand_in_.on(std::move(method), std::move(path),
                      [this, handler = std::move(handler)](const Request& request,
@@ -536,6 +536,7 @@ class Billing {
                            .status = "paid"});
     }
 
+    // Returns the order, or null if there is none. An order that wasn't paid in time expires here.
     Order* up_to_date_order(std::string_view id) {
         const auto found = std::ranges::find(orders_, id, &Order::id);
         if (found == orders_.end()) return nullptr;
@@ -579,7 +580,7 @@ class Billing {
             }
             return Object{{"items", items}};
         });
-        // Adds a request about an order, which only the order's customer can use.
+        // Adds a kind of request about one order. Only the order's customer may send it.
         const auto on_order = [this](std::string method, std::string path,
                                      std::function<void(Order&)> change) {
             on(std::move(method), "/api/billing/order/{id}" + path,

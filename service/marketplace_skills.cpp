@@ -275,7 +275,8 @@ const std::vector<Publisher>& publishers() {
     return all;
 }
 
-// Puts a space between Chinese and Latin letters, as in "检查 React 组件里…".
+// Returns the task's summary with the subject in it. Puts a space between Chinese and Latin
+// letters, as in "检查 React 组件里…".
 std::string summary_of(const Task& task, const Subject& subject) {
     const std::string_view text = task.summary;
     const auto blank = text.find("{}");
@@ -291,7 +292,7 @@ std::uint64_t scattered(std::uint64_t number, std::uint64_t salt) {
     return x ^ (x >> 31);
 }
 
-// Makes few skills popular, and most of them not.
+// Returns the number of downloads for a skill. Only a few skills are popular.
 std::uint64_t popularity(std::uint64_t number) {
     const auto rank = scattered(number, 1) % 1000 + 1;
     return 2'400'000 / (rank + 8) + scattered(number, 2) % 90;

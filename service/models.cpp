@@ -59,8 +59,8 @@ std::string text_of(const Value& content) {
     return all;
 }
 
-// Returns the user's last message. Codex also describes the environment and pictures in the user's
-// name, in texts that begin with "<". Those don't count.
+// Returns the user's last message. Skips texts that begin with "<": Codex adds them to the user's
+// messages to describe the environment and pictures.
 std::string last_user_message(const Array& input) {
     for (auto item = input.rbegin(); item != input.rend(); ++item) {
         const auto& content = (*item)["content"];
@@ -158,7 +158,8 @@ Turn decide(const Request& request, const Array& input) {
     return {.items = {message("You said: " + said)}};
 }
 
-// If the input is a plain text, it is the user's message.
+// Returns the conversation in a request's "input", which may also be a plain text: the user's
+// message.
 Array conversation_of(const Value& input) {
     if (const auto* items = input.array()) return *items;
     return {Object{{"role", "user"}, {"content", input}}};

@@ -45,7 +45,7 @@ std::string decompress_gzip(const std::string& packed) {
 }
 
 std::string decompressed_body(const http::Headers& headers, const std::string& body) {
-    // Korvel's proxy names the compression in a header of its own.
+    // Korvel's proxy names the compression in this header instead of Content-Encoding.
     const auto* korvels = headers.find("x-korvel-encoding");
     const auto encoding = korvels ? *korvels : headers.get("content-encoding");
     if (encoding == "zstd") return decompress_zstd(body);

@@ -64,7 +64,8 @@ class StandIn {
     // `memory` is a file that keeps the users' data between two runs. Without it, nothing is kept.
     explicit StandIn(std::filesystem::path memory = {});
 
-    // Adds a request that a service answers. The path may hold parameters, see http::Router.
+    // Sets the handler for requests with this method and path. The path may contain parameters, see
+    // http::Router.
     void on(std::string method, std::string path, Handler handler);
 
     Task<void> serve(http::Exchange& exchange);
@@ -100,8 +101,8 @@ Task<void> respond_json(http::Exchange& exchange, int status, json::Value value)
 // Returns the phone number of the signed-in user who sent the request, or an empty text.
 std::string phone_number_of(const Request& request);
 
-// Both respond as a model does, for every service that offers models. models.cpp lists what a test
-// can tell the model to do.
+// These two respond as a model does. All services that offer models use them. models.cpp lists what
+// a test can tell the model to do.
 Task<void> respond(StandIn& stand_in, const Request& request, http::Exchange& exchange);
 Task<void> make_image(const Request& request, http::Exchange& exchange);
 

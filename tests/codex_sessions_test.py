@@ -1,3 +1,6 @@
+"""What happens to Codex's threads: when archived ones are deleted (src/commands/sessions), and when the service is
+switched on or off (src/commands/codex/threads)."""
+
 import contextlib
 import json
 import os
@@ -153,7 +156,7 @@ class CodexSessions(ServiceTest):
                 providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
         self.assertEqual(providers, [{"old"}, {"old", "custom"}])
 
-        # The log names each that has moved, and once the one that had to wait.
+        # The log names each thread that was moved, and names the thread that had to wait only once.
         korvel = self.korvel
         self.stop_korvel()
         self.assertCountEqual(re.findall(r"\[codex-threads\] (.*)", korvel.errors), [

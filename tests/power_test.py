@@ -10,7 +10,7 @@ class Sleep(DesktopTest):
         return [str(what) for what, who, *_ in self.logind.ListInhibitors() if who == "Korvel"]
 
     def calls(self, service):
-        """What was asked of it, without the reason that the user may read."""
+        """Returns the calls that the mocked service has received, without the texts that explain them to the user."""
         return [(str(name), *(str(argument) for argument in arguments if not str(argument).startswith("Korvel ")))
                 for _, name, arguments in service.GetCalls()]
 

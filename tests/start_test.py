@@ -15,7 +15,8 @@ class Start(KorvelTest):
         self.assertEqual(self.korvel.quit(), 0)
 
     def test_quitting_from_the_tray_asks_while_codex_depends_on_it(self):
-        # Without a network, only the configuration is there: Codex waits for the proxy.
+        # The proxy may not be running, for example without a network. Codex still depends on Korvel if its
+        # configuration names the proxy.
         configuration = '[model_providers.custom.http_headers]\nx-korvel-client = "desktop"\n'
         for begin in (lambda: self.korvel.call("start_codex_proxy", options={}),
                       lambda: self.write(".codex/config.toml", 'model_provider = "custom"\n' + configuration)):

@@ -13,7 +13,8 @@ namespace {
 
 constexpr auto password = "correct horse";
 
-// Runs `age` in a terminal, because it reads the password only from one. It asks for it twice.
+// Runs `age` in a terminal, because it reads the password only from there. It asks for the password
+// twice.
 void encrypt_with_age(const files::Path& file, const files::Path& encrypted) {
     int terminal = 0;
     const auto child = forkpty(&terminal, nullptr, nullptr, nullptr);

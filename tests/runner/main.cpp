@@ -130,7 +130,8 @@ void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
 
 void read_calls(shell::HeadlessShell& shell) {
     std::string line;
-    // Otherwise std::cin reads each character on its own, which makes long lines slow.
+    // Turn this off: otherwise, std::cin reads each character separately, which makes long lines
+    // slow.
     std::ios::sync_with_stdio(false);
     while (std::getline(std::cin, line)) {
         if (const auto call = json::try_parse(line)) {

@@ -22,10 +22,11 @@ def program():
 
 
 def run_codex(environment, *arguments):
-    """`environment` must contain HOME and CODEX_HOME."""
+    """Runs Codex to its end. `environment` must contain HOME and CODEX_HOME."""
     # Nothing listens at this proxy, which keeps Codex from connecting to OpenAI's servers.
     environment = {**environment, "HTTPS_PROXY": "http://127.0.0.1:9"}
-    # Codex's sandbox works only where user namespaces are allowed; the tests' commands are harmless.
+    # Turn off Codex's sandbox, because it works only where user namespaces are allowed. The tests' commands are
+    # harmless.
     arguments = ["-c", 'sandbox_mode="danger-full-access"', *arguments]
     return subprocess.run([program(), *arguments], env=environment, cwd=environment["HOME"],
                           stdin=subprocess.DEVNULL, capture_output=True, text=True, timeout=patience)

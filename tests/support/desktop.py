@@ -1,4 +1,4 @@
-"""Stand-ins for services of the desktop, on D-Bus buses that only the test uses.
+"""Mocks of desktop services, on D-Bus buses that only the test uses.
 
     class Sleep(DesktopTest):
         def test_something(self):
@@ -31,8 +31,8 @@ class DesktopTest(dbusmock.DBusTestCase, KorvelTest):
                              for name in ("DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS")}
 
     def mock_service(self, template, **parameters):
-        """Starts a stand-in and returns its D-Bus object. `GetMethodCalls` returns the calls that the object has
-        received."""
+        """Starts one of dbusmock's ready-made services and returns its D-Bus object. `GetMethodCalls` returns the calls
+        that the object has received."""
         process, service = self.spawn_server_template(template, parameters, stdout=subprocess.DEVNULL)
         self._end_later(process)
         return service

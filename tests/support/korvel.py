@@ -5,9 +5,9 @@
             self.assertIsNone(self.korvel.call("set_prevent_sleep", system=False, display=False))
             self.korvel.wait_for("network-proxy-changed")
 
-The application starts when a test first uses `self.korvel`. Before that, the test puts the files that it
-should find below `self.home`, and its variables into `self.environment`. `self.program` writes a script into
-the first folder of its PATH.
+The application starts when a test first uses `self.korvel`. Before that, the test can write files for the application
+below `self.home`, and set its variables in `self.environment`. `self.program` writes a script into the first folder of
+its PATH.
 """
 
 import contextlib
@@ -44,7 +44,7 @@ class Refused(Exception):
 
 
 class PendingCall:
-    """The result of a call, which may still be running."""
+    """A call of a command that may still be running."""
 
     def __init__(self, korvel, number):
         self.korvel, self.number = korvel, number
@@ -160,7 +160,7 @@ class KorvelTest(unittest.TestCase):
             "DBUS_SYSTEM_BUS_ADDRESS": "disabled:",
             "GSETTINGS_BACKEND": "memory",
         }
-        self.launch_prefix = ()  # The command to which the application's own is appended, such as "unshare -n".
+        self.launch_prefix = ()  # Comes before the application's own command, such as ("unshare", "-n").
         self._korvel = None
 
     @property

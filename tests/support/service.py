@@ -46,7 +46,7 @@ class Service:
         self.control("faults", clear=True)
 
     def control(self, service, **what):
-        """Changes how a service behaves; its file in service/ tells what can be changed."""
+        """Changes how a service behaves. The comment at the top of its file in service/ lists the possible changes."""
         self._request("POST", service, json.dumps(what))
 
     def stop(self):

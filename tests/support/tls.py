@@ -1,4 +1,4 @@
-"""A model service with TLS, as real ones have it.
+"""A model service that uses TLS, like the real ones.
 
     relay = TlsRelay(self)
     self.launch_prefix = relay.launch_prefix()  # Before the application starts.
@@ -72,7 +72,7 @@ class TlsRelay:
 
     @contextlib.contextmanager
     def behind_login_page(self):
-        """In this context, a foreign certificate answers, as with the login page of a public network."""
+        """In this context, the server has an untrusted certificate, like the login page of a public network."""
         self.context.load_cert_chain(self.foreign)
         yield
         self.context.load_cert_chain(self.certificate)
@@ -82,7 +82,7 @@ class TlsRelay:
         expired = self.foreign.with_name("expired.pem")
         subprocess.run(["openssl", "x509", "-in", self.foreign, "-clrext", "-days", "0", "-CA", self.certificate,
                         "-CAkey", self.certificate, "-CAcreateserial", "-out", expired], check=True, capture_output=True)
-        time.sleep(1)  # The certificate is valid for the second in which it was made.
+        time.sleep(1)  # Wait, because the certificate is still valid for the second in which it was made.
         self.context.load_cert_chain(expired, self.foreign)
 
     def launch_prefix(self):
@@ -92,5 +92,5 @@ class TlsRelay:
         return "unshare", "--map-root-user", "--mount", "sh", "-c", script, self.certificate, self.hosts
 
     def resolve_to(self, *addresses):
-        """Makes the service's name lead to these addresses."""
+        """Makes the service's name resolve to these addresses."""
         self.hosts.write_text("".join(f"{address} {self.name}\n" for address in addresses))

@@ -53,7 +53,7 @@ class StoreTest(KorvelTest):
 
 
 class ProjectTest(StoreTest):
-    """Tests with a project folder in which Codex's threads work."""
+    """Tests with a project folder, which is the working folder of Codex's threads."""
 
     def setUp(self):
         super().setUp()
