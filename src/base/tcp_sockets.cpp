@@ -40,7 +40,8 @@ std::optional<TcpSocket> query_system(TcpEndpoint local, TcpEndpoint remote) {
     if (::send(system.number(), &question, sizeof question, 0) < 0 ||
         ::recv(system.number(), &answer, sizeof answer, 0) < 0 ||
         answer.head.nlmsg_type != SOCK_DIAG_BY_FAMILY ||
-        // If there is no such connection, the system returns the socket that would accept it.
+        // Check the port: if there is no such connection, the system returns the socket that would
+        // accept it.
         answer.found.id.idiag_dport != question.wanted.id.idiag_dport) {
         return std::nullopt;
     }

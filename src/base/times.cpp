@@ -104,7 +104,8 @@ int read_nanoseconds(Reader& reader) {
     return value;
 }
 
-// Returns the offset in seconds, or nothing if it is impossible.
+// Reads a time's offset from UTC and returns it in seconds. Returns nothing for an impossible
+// offset, such as "+25:00".
 std::optional<int> read_offset(Reader& reader) {
     const auto sign = reader.one_of("Zz+-");
     if (sign != '+' && sign != '-') return 0;

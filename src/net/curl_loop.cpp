@@ -218,7 +218,7 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
 
 void CurlLoop::State::start_watching(curl_socket_t socket, int wanted) {
     // Once Asio has waited for a socket to become writable, it goes on watching for that and wakes
-    // this thread for nothing. Only registering the socket anew ends it.
+    // this thread for nothing. So register the socket anew.
     const auto known = sockets.find(socket);
     if (known != sockets.end() && known->second->reports_writable && !(wanted & CURL_POLL_OUT)) {
         forget(socket);

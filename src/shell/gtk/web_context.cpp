@@ -22,7 +22,7 @@ Reference<GInputStream> stream_of(std::string text) {
 
 void answer(WebKitURISchemeRequest* request, PageFile file) {
     auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
-    // Without this header, fetch() in the page doesn't see the type.
+    // Without this header, fetch() in the page doesn't know the type of the file.
     soup_message_headers_append(headers, "Content-Type", file.type.c_str());
     if (!file.policy.empty()) {
         soup_message_headers_append(headers, "Content-Security-Policy", file.policy.c_str());
