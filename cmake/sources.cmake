@@ -64,12 +64,12 @@ endforeach()
 file(GLOB_RECURSE checked CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/*.h ${PROJECT_SOURCE_DIR}/src/*.cpp
     ${PROJECT_SOURCE_DIR}/packages/*.h ${PROJECT_SOURCE_DIR}/packages/*.cpp
     ${PROJECT_SOURCE_DIR}/service/*.h ${PROJECT_SOURCE_DIR}/service/*.cpp)
-add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/rooms
-    COMMAND python3 cmake/rooms.py ${CMAKE_BINARY_DIR}/rooms
-    DEPENDS cmake/rooms.py ${checked}
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/layers
+    COMMAND python3 cmake/layers.py ${CMAKE_BINARY_DIR}/layers
+    DEPENDS cmake/layers.py ${checked}
     WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} VERBATIM)
-add_custom_target(check-rooms DEPENDS ${CMAKE_BINARY_DIR}/rooms)
-add_dependencies(base check-rooms)
+add_custom_target(check-layers DEPENDS ${CMAKE_BINARY_DIR}/layers)
+add_dependencies(base check-layers)
 
 # Write the list of all features. This runs after each change of a header, but the list is compiled
 # only if it has changed.

@@ -1,15 +1,16 @@
-"""Refuses includes that break the layers of the program: rooms.py STAMP
+"""Refuses includes that break the layers of the program: layers.py STAMP
 
-The files of each room, which is a folder of the table below, may include only the rooms in its line. The features (the
-files and folders side by side in src/commands/<subject>) may use each other only in one direction, and so may the
-subjects. Code that two of them need belongs in the one that the other may use, or in a third.
+Each layer is a folder in the table below. Its files may include only the layers in its line. The features (the files
+and folders side by side in src/commands/<subject>) may use each other only in one direction, and so may the subjects.
+If two of them need the same code, it belongs in the one that the other may use, or in a third. Writes the file STAMP if
+everything is right.
 """
 
 import pathlib
 import re
 import sys
 
-rooms = {
+layers = {
     "src/base": "",
     "src/deployment": "src/base",
     "src/net": "src/base boost/asio boost/beast",
@@ -28,9 +29,9 @@ rooms = {
 kinds = {"subjects": r"src/commands/(\w+)/", "features": r"src/commands/(\w+/\w+)"}
 
 
-def room_of(file):
-    """Returns the room of a file, or None for main.cpp, which may include everything."""
-    return max((room for room in rooms if re.match(rf"{room}[/.]", file)), key=len, default=None)
+def layer_of(file):
+    """Returns the layer of a file, or None for main.cpp, which may include everything."""
+    return max((layer for layer in layers if re.match(rf"{layer}[/.]", file)), key=len, default=None)
 
 
 def includes():
@@ -62,9 +63,9 @@ def circle(uses):
 
 faults, uses = [], {kind: {} for kind in kinds}
 for file, other in includes():
-    room, used = room_of(file), room_of(other)
-    if room and used != room and used not in rooms[room].split():
-        faults.append(f"{file} includes {other}, but {room} may not use {used}.")
+    layer, used = layer_of(file), layer_of(other)
+    if layer and used != layer and used not in layers[layer].split():
+        faults.append(f"{file} includes {other}, but {layer} may not use {used}.")
     for kind, pattern in kinds.items():
         one, another = re.match(pattern, file), re.match(pattern, other)
         if one and another and one[1] != another[1]:
@@ -74,5 +75,5 @@ for kind in kinds:
         faults.append(f"These {kind} of src/commands use each other in a circle, {' > '.join(way)}:")
         faults += [f"    {uses[kind][one][another]}" for one, another in zip(way, way[1:])]
 if faults:
-    sys.exit("\n".join(faults) + "\ncmake/rooms.py tells who may use whom.")
+    sys.exit("\n".join(faults) + "\ncmake/layers.py tells who may use whom.")
 pathlib.Path(sys.argv[1]).touch()
