@@ -233,7 +233,7 @@ process::Child start_nginx(const files::Path& folder, const Upstream& upstream, 
         daemon off; pid {0}/nginx.pid; worker_processes 2; error_log /dev/null crit;
         events {{ worker_connections 8192; }}
         http {{
-            # Of about the size that Korvel reads at once: with its own small ones nginx is slow.
+            # Use buffers as large as Korvel's: with its small default ones, nginx is slow.
             client_body_buffer_size 64k; proxy_buffer_size 64k; proxy_buffers 8 64k;
             access_log off; client_max_body_size 0; keepalive_requests 1000000;
             client_body_temp_path {0}/1; proxy_temp_path {0}/2; fastcgi_temp_path {0}/3;
