@@ -303,7 +303,7 @@ void Replacement::reserve(std::size_t size) {
         const auto allocate = [&] {
             return fallocate(file.number(), FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size));
         };
-        // Not every file system can reserve space.
+        // Ignore EOPNOTSUPP, because not every file system can reserve space.
         if (retry(allocate) != 0 && errno != EOPNOTSUPP) fail();
     };
     keep(file_, size);

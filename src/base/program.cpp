@@ -15,7 +15,7 @@ std::vector<std::string> read_program_arguments() {
     return words;
 }
 
-// These two are read before `main` begins.
+// These two are set before `main` begins.
 std::filesystem::path path_at_start = processes::program_of(getpid());
 const std::vector<std::string> arguments_at_start = read_program_arguments();
 

@@ -419,7 +419,7 @@ std::string Url::text() const {
         result += *host;
         if (port) result += fmt::format(":{}", *port);
     } else if (path.starts_with("//")) {
-        // Otherwise, the path's first segment would be read as a host.
+        // Write "/." before the path: otherwise, its first segment would be read as a host.
         result += "/.";
     }
     result += path;

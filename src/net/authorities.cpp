@@ -26,7 +26,7 @@ Place place(const std::string& path) {
 
 struct Places {
     std::array<Place, 3> files;
-    std::string folders;  // With ":" between them.
+    std::string folders;  // Separated by colons.
 
     bool operator==(const Places&) const = default;
 };

@@ -49,8 +49,9 @@ std::chrono::nanoseconds time_asleep() {
 }
 
 constexpr std::size_t most_idle_handles = 32;
-// With more connections than this, busy ones included, libcurl closes idle ones. By default, its
-// limit follows the number of running requests, so it would close connections whenever some end.
+// If there are more connections than this, including busy ones, libcurl closes idle ones. By
+// default, libcurl's limit follows the number of running requests, so it would close connections
+// whenever requests end.
 constexpr long most_connections = 256;
 
 }  // namespace

@@ -239,7 +239,7 @@ class Transfer final : public Stream, CurlTransfer {
         if (reader_) std::exchange(reader_, nullptr)->notify();
     }
 
-    // With more unread data than this, the transfer pauses, which holds the server back.
+    // If more data than this is unread, the transfer pauses, so that the server has to wait.
     static constexpr std::size_t most_unread = 256 << 10;
 
     Request request_;

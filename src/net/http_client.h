@@ -29,7 +29,7 @@ class RequestError : public Failure {
     bool tls_failed = false;
     bool refused = false;    // Refused, reset or unreachable while connecting.
     bool too_large = false;  // The response's body exceeds the size limit.
-    bool not_begun = false;  // Not tried: invalid address, method, headers or proxy settings.
+    bool not_begun = false;  // Invalid address, method, headers or proxy settings.
 };
 
 struct Request {

@@ -29,7 +29,7 @@ struct Position {
 struct WindowOptions {
     std::string label;  // "main"
     std::string title;
-    std::string page = "index.html";  // With its query: "index.html?window=pet".
+    std::string page = "index.html";  // May have a query: "index.html?window=pet".
     Size size;                        // Logical pixels, like all sizes here.
     std::optional<double> minimum_height;
     bool visible = true;
@@ -54,7 +54,7 @@ struct Rectangle {
 };
 struct Monitor {
     Rectangle bounds;
-    Rectangle work_area;  // Without panels and docks.
+    Rectangle work_area;  // The bounds without panels and docks.
     double scale_factor = 1;
     bool operator==(const Monitor&) const = default;
 };
@@ -102,7 +102,7 @@ struct MenuItem {
     std::string label;
     bool enabled = true;
     bool checked = false;
-    std::vector<MenuItem> items;  // Only for a submenu.
+    std::vector<MenuItem> items;  // Set only for a submenu.
 };
 
 struct Tray {

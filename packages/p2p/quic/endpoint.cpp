@@ -8,8 +8,8 @@ using namespace korvel;
 
 namespace {
 
-// With more unfinished handshakes than the first number, new clients must prove that their address
-// is really theirs. With more than the second, nobody else can connect for now.
+// Two limits for unfinished handshakes. Above the first, new clients must prove that their address
+// is really theirs. Above the second, no new client can connect.
 constexpr std::size_t calm_handshakes = 32, most_handshakes = 256;
 
 constexpr auto token_lasts = 10 * NGTCP2_SECONDS;

@@ -35,8 +35,8 @@ void add_filter(GtkFileChooser* chooser, const PathQuestion::Filter& filter) {
 // home folder, "/home/x/report.pdf" also says in which folder.
 void start_at(GtkFileChooser* chooser, const PathQuestion& question) {
     const std::filesystem::path path = question.default_path;
-    // By default, GTK would start with the files that were used last, or in the program's working
-    // folder.
+    // Always set the folder: by default, GTK would start with the files that were used last, or in
+    // the program's working folder.
     gtk_file_chooser_set_current_folder(
         chooser, path.is_absolute() ? path.parent_path().c_str() : g_get_home_dir());
     if (question.kind == PathQuestion::Kind::new_file) {

@@ -38,7 +38,7 @@ class PageWindow final : public Window {
     }
 
     void show() override;
-    // Without a tray from which the user could open the window again, it is only minimised.
+    // Only minimises the window if there is no tray from which the user could open it again.
     void hide() override;
     void unminimise() override;
     void focus() override;
@@ -86,7 +86,7 @@ class PageWindow final : public Window {
     bool put_away_ = false;
     // The timer that shows the window if its page doesn't set its position in time.
     guint show_timer_ = 0;
-    std::optional<Size> fixed_size_;  // Only for a window that the user can't resize.
+    std::optional<Size> fixed_size_;  // Set only if the user can't resize the window.
     // The window's size before and after the last request to change it. The window takes the new
     // size only a moment later.
     struct {

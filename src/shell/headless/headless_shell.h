@@ -8,8 +8,8 @@ namespace korvel::shell {
 // only, and the code that uses it plays the pages and the user.
 class HeadlessShell final : public CommonShell {
  public:
-    // Called directly on the thread that emits the event, so several calls may run at a time.
-    // Without a window, the event is for all pages.
+    // Called directly on the thread that emits the event, so several calls may run at a time. If
+    // `window` is empty, the event is for all pages.
     using EventHandler = std::function<void(std::string_view event, const std::string& json_payload,
                                             const std::optional<std::string>& window)>;
 
