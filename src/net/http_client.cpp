@@ -345,8 +345,9 @@ void Transfer::set_body() {
         });
 }
 
-// libcurl sends a request again if a kept connection closes without a response. The server may have
-// received the request nevertheless, so only GET and HEAD may be sent again.
+// Returns whether libcurl may send the request now. libcurl sends it again if a kept connection
+// closes without a response. The server may have received the request nevertheless, so only GET and
+// HEAD may be sent again.
 bool Transfer::may_be_sent() {
     if (request_.may_send && !request_.may_send()) return false;
     connected_at_ = times::steady_now();
