@@ -1,6 +1,6 @@
-// Plays the account service of Korvel: sign-in, devices, teams, announcements, API keys, usage, and
-// the address and key of the model service. Any phone number can sign in; the code that the real
-// service would send to the phone is printed.
+// Simulates Korvel's account service: sign-in, devices, teams, announcements, API keys, usage, and
+// the address and API key of the model service. Any phone number can sign in. The real service
+// sends a code to the phone; this program prints the code instead.
 #include <ctime>
 #include <random>
 
@@ -16,10 +16,12 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-// The price of a token in fen: high enough to see the account's balance change.
+// The price of one model token in fen, a hundredth of a yuan. It is high enough to see the
+// account's balance change.
 constexpr double fen_per_token = 0.001;
 
-// A session token ends with the user's phone number, so that it is still valid after a restart.
+// A session token ends with the user's phone number. So it needn't be stored, and is still valid
+// after this program was restarted.
 constexpr std::string_view token_start = "session-";
 
 Value user_of(const std::string& phone) {
@@ -41,7 +43,7 @@ int hour_of(std::int64_t at_ms) {
     return local.tm_hour;
 }
 
-// The tokens of several responses.
+// The sum of the tokens that a model used for several responses.
 struct Sum {
     std::uint64_t input = 0, cached = 0, output = 0;
 
@@ -131,7 +133,7 @@ Value summary(const std::vector<TokenUsage>& usage, std::string_view range) {
     return result;
 }
 
-// A user's devices, teams and API keys, as the responses contain them.
+// A user's devices, teams and API keys, as the JSON objects that responses contain.
 struct Account {
     Array devices, teams, api_keys;
 
@@ -142,13 +144,15 @@ struct Account {
     };
 };
 
-// Returns the entry whose member `key` has this text, or the end of the list.
+// Returns the first object in the list whose member `key` has the text `value`, or the end of the
+// list.
 Array::iterator find(Array& list, std::string_view key, std::string_view value) {
     return std::ranges::find_if(list,
                                 [&](const Value& entry) { return entry[key].text() == value; });
 }
 
-// The account service. Only requests that are added with `on_public` need no signed-in user.
+// The account service. Requests need a signed-in user, unless their handler was added with
+// `on_public`.
 class AccountService {
  public:
     explicit AccountService(StandIn& stand_in) : stand_in_(stand_in) {
@@ -260,7 +264,7 @@ class AccountService {
                                        {"body", "开启服务后，Codex 就能通过 Korvel 工作。"},
                                        {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
-        // Report that ChatGPT's service works, so that no other model has to replace it.
+        // Report that ChatGPT's service works. Otherwise, Korvel would offer to use another model.
         for (const auto* method : {"GET", "POST"}) {
             on_signed_in(
                 method, "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {
@@ -314,7 +318,8 @@ class AccountService {
             [](const Request&, const std::string& phone) { return Object{{"ticket", phone}}; });
         on_signed_in("POST", "/api/account/phone",
                      [](const Request& request, const std::string& phone) {
-                         // The session token still contains the old number, and stays valid.
+                         // Only the response contains the new phone number. The session token keeps
+                         // the old one, by which this program still finds the account.
                          auto user = user_of(phone);
                          user.object()->set("phone", request.json()["phone"]);
                          return Object{{"user", user}};
@@ -413,7 +418,8 @@ class AccountService {
         });
     }
 
-    // Tells Korvel the address of its model service: this program, which answers below "/v1".
+    // Tells Korvel the address of its model service. This program simulates that service, too, and
+    // serves it below "/v1".
     void add_model_service() {
         on_signed_in("GET", "/api/relay/config",
                      [](const Request& request, const std::string& phone) {

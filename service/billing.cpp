@@ -1,6 +1,6 @@
-// Plays the billing part of Korvel's service: plans, upgrades, boost packs, the wallet, seats for
-// teams, orders, redeem codes and invoices. No money moves: an order's payment page lets the user
-// choose how the payment ends. Tests choose by POST to "/pay/{order}":
+// Simulates the billing part of Korvel's service: plans, upgrades, boost packs, the wallet, seats
+// for teams, orders, redeem codes and invoices. No money moves: an order's payment page lets the
+// user choose how the payment ends. Tests choose by POST to "/pay/{order}":
 //     paid            paid and delivered
 //     unfulfilled     paid, but the delivery failed
 //     expired         not paid in time
@@ -75,8 +75,8 @@ Value as_json(const Plan& plan) {
                   {"cap1w", plan.cap_1w}};
 }
 
-// What one boost pack adds to the limits for 5 hours and for a week, and its price per remaining
-// day.
+// What one boost pack adds to a plan's limits for 5 hours and for a week, and what it costs for
+// each day that the plan still lasts.
 constexpr std::int64_t pack_5h = 100, pack_1w = 500, pack_per_day = 100;
 
 struct Seat {
@@ -104,7 +104,7 @@ struct Customer {
 
     bool subscribed() const { return ends_ms > times::now_ms(); }
     std::int64_t days_left() const { return (ends_ms - times::now_ms() + day_ms - 1) / day_ms; }
-    // Returns when the team's seats end, or 0 if none is active.
+    // Returns when the team's seats expire, or 0 if all have expired.
     std::int64_t seats_end_ms() const {
         std::int64_t end = 0;
         for (const auto& seat : seats) end = std::max(end, seat.ends_ms);
@@ -129,8 +129,8 @@ struct Order {
     std::string status, exception, invoice;
     std::string plan;
     std::int64_t packs = 0;
-    // For an order of seats: each seat's plan, and when the seats end. `renews` extends the active
-    // ones instead of adding any.
+    // For an order of team seats: the plan of each seat, and when the seats expire. If `renews` is
+    // set, the order extends the team's active seats instead of adding new ones.
     std::vector<std::string> seats;
     std::int64_t seats_end_ms = 0;
     bool renews = false;
@@ -267,8 +267,8 @@ class Billing {
  private:
     using Handler = std::function<Value(const Request&, Customer&)>;
 
-    // Sets the handler for requests that need a signed-in user. It also gets the customer whose
-    // workspace the request names.
+    // Sets the handler for requests that need a signed-in user. The handler also gets the data of
+    // the customer who sent the request.
     void on(std::string method, std::string path, Handler handler) {
         stand_in_.on(std::move(method), std::move(path),
                      [this, handler = std::move(handler)](const Request& request,
@@ -287,7 +287,8 @@ class Billing {
                      });
     }
 
-    // Returns who buys: the team whose workspace the request names, or else the user.
+    // Returns the id of the customer who sent the request: the id of the team whose workspace the
+    // request names, or else the user's phone number.
     static std::string customer_of(const Request& request) {
         const auto workspace = request.headers.get("x-workspace-id");
         return workspace.empty() || workspace == "personal" ? phone_number_of(request)
@@ -623,7 +624,8 @@ class Billing {
                      });
     }
 
-    // Ends an order's payment, but only once, however often the user presses the button.
+    // Ends an order's payment with this result. Does nothing if the payment has already ended, for
+    // example because the user pressed a button on the payment page twice.
     void end_payment(const std::string& id, std::string_view result) {
         const std::lock_guard lock(mutex_);
         auto* found = up_to_date_order(id);
@@ -821,7 +823,7 @@ class Billing {
 
     StandIn& stand_in_;
     std::mutex mutex_;  // Guards the members below.
-    // By the user's phone number or the team's id.
+    // The customers by their ids: a user's phone number or a team's id.
     std::map<std::string, Customer> customers_;
     std::vector<Order> orders_;
     std::vector<Invoice> invoices_;

@@ -2,17 +2,19 @@
 
 #include "service/stand_in.h"
 
-// Access to the billing part of Korvel's service, which billing.cpp plays.
+// Lets the other simulated services ask what a customer has bought. billing.cpp simulates the
+// billing service itself.
 namespace korvel::service {
 
-// What a workspace has bought.
+// What a user or a team has bought.
 struct Purchases {
     std::int64_t wallet_fen = 0;
-    // The current plan, as in the account overview; null without a plan.
+    // The current plan, as the JSON object in the account overview, or null without a plan.
     json::Value subscription;
 };
 
-// Returns what the workspace in the request has bought. `used_fen` counts against its limits.
+// Returns what the user or team that sent the request has bought. `used_fen` is the cost of the
+// model tokens used so far; `subscription` shows how much of the plan's limits that is.
 Purchases purchases_of(const Request& request, std::int64_t used_fen);
 
 }  // namespace korvel::service

@@ -1,5 +1,5 @@
-// Plays the part of Korvel's service that the AI assistant WorkBuddy uses: chat completions, and
-// the credential for them.
+// Simulates the part of Korvel's service that the AI assistant WorkBuddy uses: chat completions,
+// and the credential for them.
 #include "base/crypto.h"
 #include "base/text.h"
 #include "base/times.h"

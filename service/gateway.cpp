@@ -1,5 +1,6 @@
-// Plays the gateway in front of Korvel's model service. It tells Korvel's proxy what it supports,
-// and stores images and files, so that model requests only need to contain their addresses.
+// Simulates the gateway in front of Korvel's model service. The gateway tells Korvel's proxy which
+// features it supports. It also stores images and files, so that requests to models only need to
+// contain their addresses.
 #include "base/times.h"
 #include "service/stand_in.h"
 

@@ -1,6 +1,6 @@
-// Plays the hub, where the members of a team query each other's material. A question is answered
-// when its status is requested for the second time. If it contains "slow", it is never answered; if
-// it contains "refuse", it fails.
+// Simulates Korvel's hub, where the members of a team ask questions about each other's documents. A
+// question is answered when its status is requested for the second time. A question that contains
+// "slow" is never answered, and one that contains "refuse" fails.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand_in.h"

@@ -1,6 +1,6 @@
-// korvel-service [--port N] [--memory FILE]: the stand-in, which plays all outside services (see
-// stand_in.h). It listens on 127.0.0.1 until it is stopped; the first line that it prints is its
-// address. FILE keeps its users' data between two runs.
+// korvel-service [--port N] [--memory FILE]: simulates all online services that Korvel uses (see
+// stand_in.h). The program listens on 127.0.0.1 until it is stopped, and first prints its address.
+// FILE keeps the users' data between two runs.
 #include <csignal>
 #include <cstdlib>
 

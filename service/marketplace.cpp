@@ -1,5 +1,5 @@
-// Plays the skill marketplace, from which Korvel installs skills for Codex: a catalogue to search,
-// and signed packages. Tests add skills or new versions by POST to "/control/marketplace":
+// Simulates the skill marketplace, from which Korvel installs skills for Codex: a catalogue to
+// search, and signed packages. Tests add skills or new versions by POST to "/control/marketplace":
 //     {"slug": "code-review", "version": "1.1.0", "files": {"SKILL.md": "…", "../evil": "…"}}
 // The package gets a valid signature, whatever files it contains.
 #include <openssl/evp.h>
@@ -211,7 +211,8 @@ void add_package(Marketplace& market, const Value& package) {
 
 void add_marketplace(StandIn& stand_in) {
     const auto market = std::make_shared<Guarded<Marketplace>>();
-    // Adds a GET request. The response is the JSON that `handler` returns; null becomes status 404.
+    // Sets the handler for GET requests with this path. The response is the JSON that the handler
+    // returns, or an error with status 404 if the handler returns null.
     const auto on = [&](std::string path,
                         std::function<Value(Marketplace&, const Request&)> handler) {
         stand_in.on("GET", std::move(path),

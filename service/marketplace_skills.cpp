@@ -8,7 +8,8 @@ namespace korvel::service {
 
 namespace {
 
-// The skills of a category combine each of its ten subjects with each of its ten tasks.
+// The skills are generated: in each category, each of ten subjects is combined with each of ten
+// tasks.
 struct Subject {
     const char *key, *name;
 };

@@ -1,5 +1,5 @@
-// Plays Korvel's model service, as Codex uses it. The user's last message chooses what the model
-// does:
+// Simulates Korvel's model service, as Codex uses it. The user's last message chooses what the
+// model does:
 //
 //     run: ls -la            calls the shell tool with that command, then repeats its output
 //     ask: rm file           like "run", but asks the user for approval first
@@ -12,8 +12,9 @@
 //
 // Anything else is answered with "You said: …".
 //
-// Like the real service, it encrypts the model's reasoning and summaries of long conversations for
-// the account that sends the request, and refuses a conversation that contains another account's.
+// Like the real service, it encrypts the model's reasoning and the summaries of long conversations
+// for the account that sends the request. It refuses a request that contains something encrypted
+// for another account.
 #include "base/crypto.h"
 #include "base/times.h"
 #include "service/stand_in.h"
@@ -30,7 +31,7 @@ using json::Value;
 constexpr auto tiny_png =
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4//8/AAX+Av4N70a4AAAAAElFTkSuQmCC";
 
-// Sends events as the service does: `event: TYPE`, `data: {"type": TYPE, …}`.
+// Sends events in the format of the real model service: `event: TYPE`, `data: {"type": TYPE, …}`.
 class EventStream {
  public:
     explicit EventStream(http::Exchange& exchange) : exchange_(exchange) {}
@@ -106,7 +107,8 @@ Object usage_of(const TokenUsage& usage) {
 }
 
 std::string encrypt(const Request& request, std::string_view text) {
-    // Prefer the account's id: a ChatGPT account gets new access tokens from time to time.
+    // Identify the account by its id if possible, because a ChatGPT account gets new access tokens
+    // from time to time.
     const auto* id = request.headers.find("chatgpt-account-id");
     const auto account = id ? *id : request.headers.get("authorization");
     return fmt::format("gAAAA{}:{}", crypto::sha256_hex(account).substr(0, 8), text);
@@ -129,7 +131,8 @@ struct Turn {
 };
 
 Turn decide(const Request& request, const Array& input) {
-    // Skip "developer" messages: after a command's output, Codex lists the commands that still run.
+    // Skip "developer" messages, because Codex may add one after a command's output, to list the
+    // commands that are still running.
     const auto latest = std::find_if(input.rbegin(), input.rend(),
                                      [](const Value& item) { return item["role"] != "developer"; });
     const auto* last = latest == input.rend() ? nullptr : (*latest)["type"].string();

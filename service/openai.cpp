@@ -1,4 +1,4 @@
-// Plays OpenAI's account service, where users sign in with a ChatGPT account, and ChatGPT's
+// Simulates OpenAI's account service, where users sign in with a ChatGPT account, and ChatGPT's
 // backend, which offers models to these accounts. To sign in, the user opens "/codex/device" and
 // enters a code. Tests do that with
 //

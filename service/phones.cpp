@@ -1,4 +1,4 @@
-// Plays the part of Korvel's service that lets phones work with a user's computer. It gives out
+// Simulates the part of Korvel's service that lets phones work with a user's computer. It gives out
 // pairing codes, lists the paired phones, and issues the tokens by which runs of Codex are billed.
 // Tests pair a phone by POST to "/control/phone":
 //     {"phone": "13800000000", "endpointId": "…", "label": "Pixel", "phoneDeviceId": "phone-1"}

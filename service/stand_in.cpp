@@ -95,7 +95,8 @@ StandIn::StandIn(std::filesystem::path memory) : memory_(std::move(memory)) {
         usage_.with([&](auto& all) { all = json::decode<std::vector<TokenUsage>>(usage); });
     }
 
-    // Returns all requests so far, oldest first. DELETE clears the list.
+    // GET returns all requests that the simulated services have received, oldest first. DELETE
+    // clears the list.
     router_.add("GET", "/control/requests",
                 [this](http::Exchange& exchange, const auto&) -> Task<void> {
                     co_await respond_json(exchange, 200, requests_.copy());
@@ -154,8 +155,9 @@ void StandIn::on(std::string method, std::string path, Handler handler) {
 
 namespace {
 
-// Returns whether the request may control the stand-in, and so choose the programs that Korvel
-// installs. A web page may not: its request has an Origin header, or another host name.
+// Returns whether the request may change how the simulated services behave. Web pages must not,
+// because that could make Korvel install their programs. Their requests have an Origin header or
+// another host name.
 bool may_control(const http::Headers& headers) {
     return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:");
 }

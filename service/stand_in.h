@@ -6,8 +6,8 @@
 #include "base/json/records.h"
 #include "net/http_server.h"
 
-// The stand-in: one program on this computer that plays all outside services, for development and
-// tests. Each service has its own file in this folder and answers under its real paths.
+// The stand-in is a program that simulates all online services that Korvel uses, for development
+// and tests. Each service has its own file in this folder and the same paths as the real one.
 namespace korvel::service {
 
 // A request to the stand-in. Its body is already decompressed.
@@ -24,12 +24,14 @@ struct Request {
     json::Value json() const { return json::try_parse(body).value_or(json::Value()); }
 };
 
-// A fault that tests order by POST to "/control/faults", for requests whose path ends with "path":
+// A fault that tests cause by POST to "/control/faults". It affects requests whose path ends with
+// "path":
 //     {"path": "/v1/responses", "times": 2, "status": 500, "body": "…", "headers": {…}}
 //     {"path": "/oauth/token", "times": 1, "stall": true}      no response at all
 //     {"path": "/v1/responses", "times": 1, "cut": true}       a response that breaks off
 //     {"path": "/oauth/token", "times": 1, "held": true}       the usual response, but later
-// A fault without "times" stays until {"clear": true}, which also sends the held responses.
+// A fault without "times" lasts until a test sends {"clear": true}, which also releases the
+// responses that are held back.
 struct Fault {
     std::string path;
     std::optional<std::uint64_t> times;
@@ -56,7 +58,7 @@ struct TokenUsage {
     };
 };
 
-// Passes requests on to the services. Callable from any thread.
+// Passes each request on to the simulated service for its path. Callable from any thread.
 class StandIn {
  public:
     using Handler = std::function<Task<void>(const Request&, http::Exchange&)>;
@@ -106,7 +108,8 @@ std::string phone_number_of(const Request& request);
 Task<void> respond(StandIn& stand_in, const Request& request, http::Exchange& exchange);
 Task<void> make_image(const Request& request, http::Exchange& exchange);
 
-// Adds all services. The build finds each one by the function that its file defines:
+// Adds all simulated services. The build generates this function. It finds each service by a
+// definition like this one:
 //     void add_gateway(StandIn& stand_in) {
 void add_all(StandIn& stand_in);
 

@@ -1,5 +1,5 @@
-// Plays the tunnel of Korvel's service, through which other programs reach ChatGPT (see
-// codex_forward_proxy). This one leads nowhere: it sends back what it receives.
+// Simulates the tunnel of Korvel's service, through which other programs reach ChatGPT (see
+// codex_forward_proxy). The simulated tunnel leads nowhere: it sends back what it receives.
 #include "net/websocket.h"
 #include "service/stand_in.h"
 

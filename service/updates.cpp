@@ -1,7 +1,7 @@
-// Plays the update service, which offers new versions of Korvel. It has none until a POST to
-// "/control/update" describes one:
+// Simulates the update service, which offers new versions of Korvel. It has none until a test
+// describes one by POST to "/control/update":
 //     {"program": "/path/to/korvel", "version": "0.41.51", "notes": "…"}
-// The package contains that program, in which the new version number replaces the old one. Tests
+// The update then contains that program, with the new version number in place of its old one. Tests
 // can add a fault:
 //     "signed_as": "0.41.50"     the signature belongs to another version
 //     "forged": true             one byte was changed after signing
@@ -61,7 +61,7 @@ std::string pack(const std::string& program) {
     writer.write(program);
     writer.finish();
 
-    // Don't compress: the client waits while the package is made.
+    // Don't compress the update, because the client has to wait until it is packed.
     constexpr int as_gzip = 15 + 16;
     z_stream stream{};
     deflateInit2(&stream, Z_NO_COMPRESSION, Z_DEFLATED, as_gzip, 8, Z_DEFAULT_STRATEGY);
@@ -85,7 +85,8 @@ std::string with_version(std::string program, std::string_view old, const std::s
 
 struct Offer {
     Value wanted;
-    // Made at the first request, because only the request tells which version the program has.
+    // Created at the first request for an update, because only the request says which version
+    // number the program contains.
     std::string package, signature;
 
     std::string version() const { return text(wanted["version"]); }

@@ -56,7 +56,8 @@ json::Value message(std::string_view text) {
     return json::Object{{"text", text}};
 }
 
-// A folder with a package that is ready for sealing: two messages and a picture.
+// Creates the files for a chat package in a temporary folder: two messages and a picture. The tests
+// then pack and encrypt them.
 struct Staged {
     Staged() {
         const std::string picture = "\x89PNG" + std::string(100'000, '\7');
@@ -74,7 +75,8 @@ struct Staged {
     void write(const Path& name, std::string_view content) const {
         files::write_all(files::create_private(payload / name, files::Existing::replace), content);
     }
-    // Packs what `fill` puts into the archive. The low cost of the password makes opening it fast.
+    // Creates an encrypted package with the files that `fill` adds. Its key is cheap to derive from
+    // the password, so the tests can open many packages quickly.
     void pack(const std::function<void(tar::Writer&)>& fill) const {
         EncryptedWriter encrypted(package, password, 10);
         tar::Writer archive([&](std::string_view bytes) { encrypted.write(bytes); });
@@ -82,8 +84,8 @@ struct Staged {
             fill(archive);
             archive.finish();
         } catch (const korvel::Failure&) {
-            // The writer refuses a file that is shorter than announced, but it has already written
-            // the file's header, which these tests need.
+            // Some tests announce a larger file than they write. The tar writer then throws, but
+            // the archive already contains the header with the wrong size, which these tests need.
         }
         encrypted.finish();
     }
@@ -168,7 +170,7 @@ TEST_CASE("a conversation may have any length") {
 
 TEST_CASE("a sealed package opens to the same conversation") {
     const Staged staged;
-    // Too long for the name field in an archive's header.
+    // Too long for the name field of a tar header, so the archive has to store the name elsewhere.
     const std::string long_name(150, 'n');
     staged.write(long_name, "");
     staged.write("manifest.json",
@@ -207,7 +209,7 @@ TEST_CASE("a package that was changed on the way is refused and leaves nothing b
         {"invalid encrypted chat transfer", sealed.substr(0, 100), password},
         {"the encrypted content was changed or cut", changed(sealed.size() - 1), password},
         {"the encrypted content was changed or cut", changed(70'000), password},
-        // Cut after a whole chunk, where only the missing mark of the last chunk shows it.
+        // Cut off after the first chunk. That chunk is valid, but isn't marked as the last one.
         {"the encrypted content was changed or cut",
          sealed.substr(0, sealed.find("\n--- ") + 5 + 43 + 1 + 16 + 65'536 + 16), password},
         {"chat transfer password must contain at least 8 characters", sealed, "密码一二三四五"},

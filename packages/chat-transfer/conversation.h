@@ -7,9 +7,9 @@
 
 #include "base/json/records.h"
 
-// A conversation as it travels between devices: what was said, its attachments, and where it comes
-// from. Only the code that exports and imports conversations knows the kinds of events and what
-// they contain.
+// The format in which a conversation is sent to another device: its events, its attachments and
+// where it comes from. The code that exports and imports conversations defines the kinds of events
+// and what they contain.
 namespace korvel_chat_transfer {
 
 namespace json = korvel::json;
@@ -17,7 +17,7 @@ namespace json = korvel::json;
 inline constexpr auto format_name = "korvel-chatpack";
 inline constexpr std::uint32_t format_version = 1;
 
-// The device from which an event comes, and the event's place in a thread there.
+// Where an event was created: the device, and the ids of Codex's thread and item on that device.
 struct Origin {
     std::string device_id;
     std::optional<std::string> native_thread_id, native_item_id;
@@ -69,7 +69,7 @@ struct SourceDescriptor {
     };
 };
 
-// The project that the conversation belongs to on the device that it comes from.
+// The project to which a conversation belongs on the device from which it was exported.
 struct ProjectDescriptor {
     std::optional<std::string> id;
     std::string name;
@@ -82,7 +82,8 @@ struct ProjectDescriptor {
     };
 };
 
-// An attachment. Its file in the package has the digits of `sha256` as its name.
+// An attachment of a conversation. Its file in the chat package has the digits of `sha256` as its
+// name.
 struct BlobDescriptor {
     std::string sha256;  // with "sha256:" in front, or without
     std::uint64_t bytes = 0;
@@ -96,7 +97,8 @@ struct BlobDescriptor {
     };
 };
 
-// How faithfully the conversation can be continued in Codex.
+// Whether Codex can continue an imported conversation: yes, but parts may be missing; yes, with
+// everything; or no.
 enum class Compatibility { native_compatible, lossless_converted, view_only };
 constexpr auto json_names(Compatibility) {
     return std::array{
@@ -106,7 +108,7 @@ constexpr auto json_names(Compatibility) {
     };
 }
 
-// One conversation in one of its versions.
+// One version of a conversation. Continuing the conversation on any device leads to a new version.
 struct PortableConversation {
     std::string format = format_name;
     std::uint32_t version = format_version;

@@ -22,8 +22,8 @@ constexpr std::string_view first_line = "age-encryption.org/v1\n";
 constexpr std::string_view stanza_start = "-> scrypt ";
 constexpr std::string_view end_mark = "---";
 constexpr std::size_t salt_size = 16, nonce_size = 16, file_key_size = 16;
-// The highest cost for deriving a key that we accept in a file, as the age tool does. It means 16
-// seconds of work.
+// The highest cost that we accept for deriving a file's key from the password, as a power of two.
+// It means 16 seconds of work. The age tool has the same limit.
 constexpr int most_cost = 22;
 
 unsigned char* bytes_of(std::string& text) {
@@ -81,7 +81,8 @@ std::string header_of(std::string_view password, int log2_cost, std::string_view
     return fmt::format("{} {}\n", text, without_padding(crypto::to_base64(mac)));
 }
 
-// The header's size, which doesn't depend on its content.
+// The size of the header at the start of each file that we write. It is always the same, so the
+// content can be written before the header is ready.
 const std::size_t header_size =
     first_line.size() + stanza_start.size() + 22 + 3 + 1 + 43 + 1 + end_mark.size() + 1 + 43 + 1;
 
@@ -97,7 +98,7 @@ struct Header {
     std::size_t size = 0;
 };
 
-// Returns nothing if this isn't an age file.
+// Returns nothing if the file isn't in the age format.
 std::optional<Header> parse_header(std::string_view file) {
     constexpr std::size_t full_line = 64;
     if (!file.starts_with(first_line)) return {};
@@ -140,7 +141,8 @@ std::optional<Header> parse_header(std::string_view file) {
     }
 }
 
-// Returns the key of the file's content, or nothing if the password doesn't open it.
+// Returns the key that decrypts the file's content, or nothing if the password is wrong or the
+// header is invalid.
 std::optional<std::string> unlock(const Header& header, std::string_view password,
                                   std::string_view nonce) {
     const auto& [words, body] = header.stanzas.front();

@@ -22,7 +22,8 @@ class ChunkCipher {
     explicit ChunkCipher(std::string key) : key_(std::move(key)) {}
     // Marks the last chunk, so that nobody can shorten the file unnoticed.
     void encrypt(std::string_view chunk, bool is_last, std::string& encrypted);
-    // Throws a Failure if the chunk wasn't encrypted with this key for this place in the file.
+    // Throws a Failure if the chunk was changed, moved within the file, or encrypted with another
+    // key.
     void decrypt(std::string_view encrypted, bool is_last, std::string& chunk);
 
  private:
@@ -39,12 +40,12 @@ class ChunkCipher {
 // Writes an encrypted file, which is complete only after `finish`.
 class EncryptedWriter {
  public:
-    // The cost for deriving a key from the password, as a power of two. The age tool uses the same:
-    // with it, each guess at a password takes a second.
+    // The usual cost of deriving a key from the password, as a power of two. With this cost, each
+    // guess at a password takes a second. The age tool uses the same cost.
     static constexpr int usual_cost = 18;
 
-    // `password` must live as long as this object. `log2_cost` must have two digits, because the
-    // size of the header is fixed.
+    // `password` must live as long as this object. `log2_cost` must have two digits, because it is
+    // written into the file's header, which has a fixed size.
     EncryptedWriter(const std::filesystem::path& path, std::string_view password,
                     int log2_cost = usual_cost);
 
@@ -57,9 +58,9 @@ class EncryptedWriter {
     korvel::Descriptor file_;
     std::optional<ChunkCipher> cipher_;
     std::string chunk_, encrypted_;
-    // Creates the header in the background, because it takes a second to derive a key from the
-    // password. The content's key doesn't depend on that, so the content is already written behind
-    // a gap.
+    // Creates the file's header in the background, because deriving a key from the password takes a
+    // second. The content is encrypted with another key, so it can be written meanwhile, behind a
+    // gap for the header.
     std::future<std::string> header_;
 };
 

@@ -16,7 +16,7 @@ struct PackageFile {
     };
 };
 
-// The list of what a package holds, stored in the package as "manifest.json".
+// Lists what a chat package contains. The package stores this list as "manifest.json".
 struct PackageManifest {
     std::string format = format_name;
     std::uint32_t version = format_version;

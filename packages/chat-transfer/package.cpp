@@ -39,7 +39,8 @@ void check_password(std::string_view password) {
 struct PayloadFile {
     Path relative, path;
 
-    // Returns the path as it stands in the manifest.
+    // Returns the path in the form in which the package's manifest lists it, with "/" on all
+    // systems.
     std::string name() const {
         auto name = paths::text_of(relative);
         std::ranges::replace(name, '\\', '/');
@@ -47,7 +48,8 @@ struct PayloadFile {
     }
 };
 
-// Returns all files of a package's folder, in the order in which they are listed and packed.
+// Returns all files in a package's folder, in the order in which the manifest lists them and the
+// archive stores them.
 std::vector<PayloadFile> payload_files(const Path& folder) {
     std::vector<PayloadFile> result;
     std::error_code error;
@@ -82,8 +84,8 @@ std::string package_id_of(PackageManifest manifest) {
     return content_hash(json::encode(manifest));
 }
 
-// Returns the path without empty and "." components in its middle, or nothing if it could lead out
-// of the folder.
+// Returns the path of a packed file in its shortest form, or nothing if the path could lead out of
+// the folder into which the package is unpacked.
 std::optional<std::string> safe_path(const std::string& path) {
     const auto parts = paths::components(path);
     const auto is_plain = [](const std::string& part) {
@@ -128,8 +130,8 @@ void unpack(const Path& package, const Path& folder, std::string_view password) 
         }
         if (left > 0) throw Failure("chat transfer payload ended unexpectedly");
     }
-    // Read to the end, although nothing behind the archive is used: only the last chunk proves that
-    // nothing was cut off.
+    // Read the encrypted file to its end, even if the archive ends earlier, because only the file's
+    // last chunk proves that nothing was cut off.
     while (decrypted.read(block) > 0) {
     }
 }
@@ -162,7 +164,8 @@ void check_files(const Path& folder, const std::vector<PackageFile>& declared) {
     }
 }
 
-// Compares the file with the events line by line, without loading the whole file.
+// Checks that the file contains exactly these events, one in each line. Reads the file in pieces,
+// because it can be large.
 void check_event_index(const Path& path, const std::vector<PortableEvent>& events) {
     const files::Reader file(path);
     std::string line;

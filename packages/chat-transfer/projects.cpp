@@ -10,8 +10,8 @@ namespace text = korvel::text;
 
 namespace {
 
-// Returns a folder's path without what differs between devices: blanks around it, backslashes, and
-// slashes at the end.
+// Makes the paths of project folders from different devices comparable: replaces backslashes by
+// slashes, and removes blanks around the path and slashes at its end.
 std::string normalize_project_root(std::string_view root) {
     std::string result(text::trim(root));
     std::ranges::replace(result, '\\', '/');

@@ -14,7 +14,7 @@ namespace korvel_chat_transfer {
 
 namespace {
 
-// Four numbers with which the processor calculates at once.
+// Four numbers with which the processor can calculate in a single instruction.
 using Words = std::uint32_t __attribute__((vector_size(16)));
 
 struct Block {
@@ -80,8 +80,8 @@ void mix(const State& state, const State* other, State& result) {
     }
 }
 
-// Lets only a few threads derive a key at a time, because each needs much memory: a phone may send
-// many packages at once, and each is opened as it arrives.
+// Limits how many threads derive a key at the same time, because each of them needs much memory. A
+// phone may send many packages at once, and each is opened as soon as it arrives.
 class MemorySlot {
  public:
     MemorySlot() { free_slots.acquire(); }

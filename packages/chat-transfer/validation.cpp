@@ -23,7 +23,8 @@ const PortableEvent* find(const Index& events, std::string_view id) {
     return found == events.end() ? nullptr : found->second;
 }
 
-// Returns whether an event has content that Codex can show, but not continue.
+// Returns whether an event has content with which Codex can't continue a conversation. A
+// conversation with such an event can only be viewed.
 bool is_view_only(const json::Value& payload) {
     const auto* object = payload.object();
     return object && (object->find("native") || object->find("contentBlocks"));

@@ -4,8 +4,8 @@
 
 #include "chat-transfer/conversation.h"
 
-// Checks for conversations. Both sides use them: on what they send and on what they have received.
-// The first fault is thrown as a Failure.
+// Checks a conversation before it is sent and after it was received. The functions throw a Failure
+// for the first fault that they find.
 namespace korvel_chat_transfer {
 
 // Checks that the conversation is complete and its parts belong together.

@@ -24,10 +24,11 @@ enum class AuthCheck { no_grants, not_authorized, authorized };
 
 class Authorizer {
  public:
-    // An empty list that exists in memory only. With `bound_to`, it can be saved to a file.
+    // Creates an empty list of phones that exists in memory only. A list from `bound_to` can be
+    // saved to a file.
     Authorizer() = default;
     static Authorizer bound_to(std::filesystem::path path);
-    // Reads the list from its file. If the file doesn't exist, the list is empty.
+    // Reads the list of phones from a file. If the file doesn't exist, the list is empty.
     static Authorizer load(const std::filesystem::path& path);
 
     void save() const;

@@ -11,7 +11,6 @@ using namespace korvel;
 
 namespace {
 
-// These functions throw a Failure with a sentence and its cause, joined by ": ".
 SecretKey parse_key(std::string_view text) {
     std::string bytes;
     try {

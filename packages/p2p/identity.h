@@ -4,8 +4,9 @@
 
 #include "p2p/keys.h"
 
-// The key pair by which phones know this computer. The phones are paired with it, so it is created
-// once and never replaced: if the key file exists but can't be used, that is a failure.
+// The key pair that identifies this computer to phones. With a new key, paired phones wouldn't
+// recognize this computer any more. So if the key file exists but can't be used, `load_or_create`
+// throws a Failure instead of replacing it.
 namespace korvel_p2p::identity {
 
 struct Identity {

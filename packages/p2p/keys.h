@@ -9,8 +9,8 @@ namespace korvel_p2p {
 // Reads lower-case hexadecimal digits. Throws a Failure if the text contains anything else.
 std::string from_hex(std::string_view text);
 
-// A peer's Ed25519 public key (32 bytes), by which others know it. When it connects, the peer
-// proves that it has the matching secret.
+// The Ed25519 public key (32 bytes) that identifies a phone or a computer. When a device connects,
+// it proves that it has the matching secret key.
 struct PublicKey {
     std::string bytes;
 

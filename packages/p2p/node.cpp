@@ -78,8 +78,8 @@ wire::AddrRecord P2pNode::addr() const {
 }
 
 telemetry::NetProfile P2pNode::profile() const {
-    // Report only what this computer knows by itself, because no outside service measures our
-    // network.
+    // Report only what this computer's own addresses show, because we ask no outside service to
+    // examine our network.
     telemetry::NetProfile profile;
     for (const auto& address : endpoint_->addresses()) {
         const bool v4 = address.family() == AF_INET;
@@ -103,8 +103,8 @@ telemetry::LinkSnapshot P2pNode::link_snapshot(const quic::Connection& connectio
 std::size_t P2pNode::replace_grants(const std::vector<Phone>& phones, std::uint64_t now_ms) {
     const std::scoped_lock changing(changing_);
     const auto path = authorizer_.with([](const auto& authorizer) { return authorizer.path(); });
-    // Read the old file although its grants are replaced: if that fails, the file may hold
-    // something that we don't know, so don't overwrite it.
+    // Load the old file although none of its content is kept. This throws if we can't read the
+    // file, so we never overwrite content that we don't understand.
     auto next = path ? auth::Authorizer::load(*path) : auth::Authorizer();
     next.clear();
     std::size_t count = 0;

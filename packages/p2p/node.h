@@ -33,8 +33,8 @@ struct Failed {
 };
 using Attempt = std::variant<Accepted, Refused, Failed>;
 
-// Callable from any thread, except for the functions that return a Task: those must run on the
-// thread of all connections (see quic.h).
+// Functions that return a Task must run on the thread that handles all connections (see quic.h).
+// All other functions can be called from any thread.
 class P2pNode {
  public:
     static Task<std::shared_ptr<P2pNode>> start(const identity::Identity& identity,
@@ -50,10 +50,11 @@ class P2pNode {
     telemetry::NetProfile profile() const;
     static telemetry::LinkSnapshot link_snapshot(const quic::Connection& connection);
 
-    // Allows exactly these phones to connect and disconnects all others. Returns how many of them
-    // have a valid id. If the new list can't be saved, nothing changes. Blocks.
+    // Allows exactly these phones to connect and disconnects all others. Returns how many of
+    // `phones` have a valid id. If the new list can't be saved, nothing changes. Blocks.
     std::size_t replace_grants(const std::vector<Phone>& phones, std::uint64_t now_ms);
-    // Disconnects all phones and lets none connect, even if that can't be saved. Blocks.
+    // Disconnects all phones and lets none connect any more, even if the empty list can't be saved.
+    // Blocks.
     void clear_grants();
     std::size_t authorized_count() const;
 
@@ -65,8 +66,8 @@ class P2pNode {
 
     const std::unique_ptr<quic::Endpoint> endpoint_;
     const std::string id_;
-    // Held while the list changes and its file is written, so that the file ends up with the last
-    // change. A phone that connects meanwhile needs only the lock of `authorizer_`.
+    // Held while the list of allowed phones is changed and saved, so that the file always ends up
+    // with the latest list. Phones that connect meanwhile don't wait for this lock.
     std::mutex changing_;
     mutable korvel::Guarded<auth::Authorizer> authorizer_;
 };

@@ -4,8 +4,8 @@
 
 #include "base/json/records.h"
 
-// The messages between phones and this computer: lines of JSON. A line either concerns the
-// connection itself or carries a message of the application.
+// The messages that phones and this computer exchange, as lines of JSON. Some concern the
+// connection itself, such as pings. All others belong to features of Korvel.
 namespace korvel_p2p::proto {
 
 namespace json = korvel::json;

@@ -15,8 +15,8 @@ void replace_file(const std::filesystem::path& path, std::string_view extension,
         files::make_folders(place);
         failure = failures.file;
         place = temporary;
-        // Remove what an earlier attempt has left, because other users may be able to read that
-        // file. The new one is private from its first byte on.
+        // Remove a temporary file that an earlier attempt has left, because other users may be able
+        // to read that file. The new one is private from its first byte on.
         files::remove_file(temporary);
         files::Replacement replacement(path, temporary.filename().native());
         replacement.write(text);

@@ -5,14 +5,14 @@
 
 namespace korvel_p2p {
 
-// The messages for the steps that can fail: creating the folder, writing the temporary file, and
-// putting it in the place of the old one. "{}" stands for the folder or file.
+// The error messages for the three steps of `replace_file`: creating the folder, writing the
+// temporary file, and replacing the old file by the temporary one. "{}" stands for the path.
 struct WriteFailures {
     std::string_view folder, file, place;
 };
-// Replaces the whole file by one with this text, which only its owner can read. Until then, the
-// text is in a temporary file with the given extension. Throws a Failure with one of the messages
-// and its cause, joined by ": ".
+// Writes the text to a private temporary file with this extension, and then replaces the file at
+// `path` by the temporary one. Throws a Failure with the message for the step that failed, and the
+// cause.
 void replace_file(const std::filesystem::path& path, std::string_view extension,
                   std::string_view text, const WriteFailures& failures);
 

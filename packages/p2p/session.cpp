@@ -47,8 +47,9 @@ Task<std::optional<std::string>> ControlReader::recv_line() {
             end = received_.size();
             break;
         }
-        // Remove lines that have been returned only when more data is needed. Removing each of them
-        // at once would be slow if the phone sends many short ones.
+        // Remove the lines that were already returned. This happens only here, where more data is
+        // needed, because removing each line at once would be slow if the phone sends many short
+        // ones.
         received_.erase(0, taken_);
         searched -= std::exchange(taken_, 0);
         received_ += *bytes;

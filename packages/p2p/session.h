@@ -3,12 +3,13 @@
 #include "p2p/proto.h"
 #include "p2p/quic/quic.h"
 
-// The streams of one phone's connection: one that carries lines both ways, and one for each file.
+// The streams of a phone's connection. One stream carries messages in both directions, as lines of
+// JSON. Each file gets a stream of its own.
 namespace korvel_p2p::session {
 
 using korvel::Task;
 
-// The functions below throw a Failure with a sentence and its cause, joined by ": ".
+// If a function below fails, it throws a Failure that says which step failed and why.
 
 class ControlWriter {
  public:
@@ -50,7 +51,7 @@ struct Artifact {
     std::string bytes;
 };
 // Receives a file. If it has more than `most_bytes`, tells the phone to stop and throws a Failure.
-// The phone may send another file once `stream` is destroyed.
+// Destroy `stream` afterwards, because the phone can have only a few streams open at a time.
 Task<Artifact> recv_artifact(quic::ReceiveStream& stream, std::size_t most_bytes);
 // Sends a file. Returns when the phone has received all of it.
 Task<void> send_artifact(quic::Connection connection, std::string id, std::string bytes);

@@ -2,7 +2,8 @@
 
 #include "base/json/records.h"
 
-// How peers can reach each other, as JSON for the pages and for Korvel's service.
+// Describes where this computer can be reached and how well its connections to phones work, as JSON
+// for Korvel's window and its online service.
 namespace korvel_p2p {
 
 namespace json = korvel::json;

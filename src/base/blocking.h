@@ -5,8 +5,8 @@
 namespace korvel {
 
 // While this object exists, its thread must not wait for files, databases or programs. Used on
-// threads where many tasks wait for their turn: the workers, and the window's thread while it
-// serves a command. Only builds for development and tests enforce it.
+// threads where a wait would hold up many tasks or the whole window. Only builds for development
+// and tests enforce it.
 class NoBlocking {
  public:
     NoBlocking();
@@ -17,8 +17,9 @@ class NoBlocking {
     const bool before_;
 };
 
-// Call this before opening a file, database or program. Throws a std::logic_error if the thread
-// must not wait. That is a mistake in our code, so no handler for Failures catches it.
+// Call this before opening a file, database or program. If the thread must not wait (see
+// NoBlocking), throws a std::logic_error. It isn't a Failure, so that no error handler hides this
+// mistake in our code.
 void check_may_block(std::string_view opened);
 
 }  // namespace korvel

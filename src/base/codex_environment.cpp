@@ -15,8 +15,8 @@ std::optional<std::filesystem::path> home() {
 
 namespace {
 
-// Returns the content of ".env", or an empty text if it can't be read, because Codex then starts
-// without it, too.
+// Returns the content of Codex's ".env" file, or an empty text if it can't be read, because Codex
+// then starts without this file, too.
 std::string dotenv_text() {
     try {
         const auto folder = home();
@@ -26,8 +26,8 @@ std::string dotenv_text() {
     }
 }
 
-// Reads the name after a "$", which may be in braces. Without braces, it ends before the first
-// character that isn't a letter or digit.
+// Reads the name of a variable after "$". The name may be in braces. Without braces, it ends before
+// the first character that isn't a letter or digit.
 std::string take_name(std::string_view& text) {
     const bool braces = text.starts_with('{');
     if (braces) text.remove_prefix(1);
@@ -81,7 +81,7 @@ processes::Variables dotenv_variables() {
         const auto equals = line.find('=');
         if (equals == line.npos || line.starts_with('#')) continue;
         const auto name = text::trim(line.substr(0, equals));
-        // Codex doesn't take its own variables from this file.
+        // Codex ignores its own settings, such as CODEX_HOME, in its ".env" file.
         if (name.starts_with("CODEX_")) continue;
         variables[std::string(name)] = value_in(text::trim(line.substr(equals + 1)), variables);
     }

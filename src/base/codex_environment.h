@@ -6,7 +6,7 @@
 #include "base/processes.h"
 
 // The environment variables as Codex sees them. Korvel connects to the network as Codex does, so it
-// reads the settings for proxies and certificates here.
+// takes the settings for proxies and certificates from these variables.
 namespace korvel::codex_environment {
 
 // Returns Codex's home folder: CODEX_HOME unless that is empty, else ".codex" in the user's home

@@ -22,7 +22,7 @@ class Descriptor {
         if (number_ >= 0) ::close(std::exchange(number_, -1));
     }
 
-    // Returns the number. The caller has to close it.
+    // Returns the descriptor's number without closing it. The caller then has to close it.
     int release() { return std::exchange(number_, -1); }
 
     explicit operator bool() const { return number_ >= 0; }

@@ -10,7 +10,8 @@ namespace {
 
 // How many bytes a peer can send before we have read them, on a connection and on one stream.
 constexpr std::uint64_t connection_window = 4 << 20, stream_window = 1 << 20;
-// How many streams a peer can open at a time. On each, it may send a file that we hold in memory.
+// How many streams a peer can open at a time. There are only a few, because each may carry a file
+// that we hold in memory.
 constexpr std::uint64_t most_one_way_streams = 4, most_streams_both_ways = 4;
 // Writers wait while more bytes than this are unconfirmed by the peer.
 constexpr std::uint64_t most_unconfirmed = 256 << 10;
@@ -245,8 +246,8 @@ ConnectionCore::ConnectionCore(std::shared_ptr<EndpointCore> endpoint, const Sta
     if (error != 0) throw Failure(ngtcp2_strerror(error));
     ngtcp2_conn_set_tls_native_handle(connection_, tls_.get());
     ids_.insert(id_of(own_id));
-    // Also accept the id that the client has invented for us, because it may repeat its first
-    // packets.
+    // Also accept the connection id from the client's first packet, because the client uses that id
+    // until it has received ours.
     if (server) ids_.insert(id_of(start.second_id.value_or(start.first_id)));
 }
 
@@ -326,8 +327,8 @@ void ConnectionCore::send_close(const ngtcp2_ccerr& error) {
     if (size <= 0) return remove_from_endpoint();
     close_packet_ = text_of(packet.data(), size);
     endpoint_->send(path.path, close_packet_);
-    // Keep the connection until the alarm rings: a peer that doesn't know yet that it is closed may
-    // send more packets, and gets the closing packet again.
+    // Keep the closed connection until the alarm rings. If the peer has missed the closing packet
+    // and sends more packets, it gets the closing packet again.
     alarm_.set(std::chrono::steady_clock::now() +
                std::chrono::nanoseconds(3 * ngtcp2_conn_get_pto(connection_)));
 }
@@ -358,8 +359,9 @@ void ConnectionCore::remove_from_endpoint() {
 // ---- Packets
 
 void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
-    // A client starts without an address of its own, because the system chooses one. Pass ngtcp2
-    // the address that it knows, or it would see a change of the path.
+    // A client leaves its own address empty, because the system chooses one. Replace the address
+    // that the system reports by the empty one, or ngtcp2 would believe that our address has
+    // changed.
     if (side_ == TlsSession::Side::client) path.local = ngtcp2_conn_get_path(connection_)->local;
     received_bytes += datagram.size();
     if (!close_packet_.empty()) return endpoint_->send(path, close_packet_);
@@ -505,13 +507,14 @@ void ConnectionCore::finish(Stream& stream) {
     flush_soon();
 }
 
-// Allows the peer to open another stream once this one has ended and our reader is done with it.
-// Until then, we hold its data in memory.
+// Allows the peer to open another stream once `stream` has ended and nobody reads it any more. This
+// limits how much received data we hold in memory.
 void ConnectionCore::allow_another_after(Stream& stream) {
     if (stream.reads || !stream.finished || stream.replaced) return;
     if (ngtcp2_conn_is_local_stream(connection_, stream.id)) return;
     const bool both_ways = ngtcp2_is_bidi_stream(stream.id);
-    // ngtcp2 doesn't report the end of streams on which only the peer sends.
+    // ngtcp2 doesn't report the end of a stream on which only the peer sends. So check whether all
+    // data has arrived or the peer has cancelled the stream.
     const bool over = stream.gone || (!both_ways && (stream.received_all || stream.cut));
     if (!over) return;
     stream.replaced = true;

@@ -34,7 +34,7 @@ ngtcp2_cid new_id();
 
 ngtcp2_tstamp now();
 
-// The state of one stream. Used only on the thread of all connections.
+// The state of one stream. Used only on the thread that handles all connections.
 struct Stream {
     explicit Stream(std::int64_t id) : id(id) {}
 
@@ -59,17 +59,19 @@ struct Stream {
 
 class EndpointCore;
 
-// One connection. Used only on the thread of all connections, unless a comment says otherwise.
+// One connection. Used only on the thread that handles all connections, unless a comment says
+// otherwise.
 class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>, TlsPeer {
  public:
     struct Start {
         TlsSession::Side side;
         ngtcp2_path path;
-        // The id that the peer has chosen for itself. A client doesn't know it yet and invents one.
+        // The connection id that the peer has chosen for itself. A client doesn't know the server's
+        // id yet and sets a random one.
         ngtcp2_cid peer_id;
         std::uint32_t version = NGTCP2_PROTO_VER_V1;
-        // The ids that the client has used for this server: at first, and after we asked it for a
-        // token.
+        // Set only for a server: the connection id in the client's very first packet, and the one
+        // that we gave the client when we asked it to prove its address.
         ngtcp2_cid first_id{};
         std::optional<ngtcp2_cid> second_id;
         std::optional<PublicKey> expected;  // If set, no other key is accepted.
@@ -81,7 +83,8 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
     ~ConnectionCore();
 
     void receive(ngtcp2_path path, std::string_view datagram);
-    // Sends what may be sent, but only after the code that is running now has written all its data.
+    // Sends waiting data, but only once the code that is running now has finished, because it may
+    // write more data for the same packets.
     void flush_soon();
 
     void close(std::uint64_t code, const std::string& reason);
@@ -97,7 +100,7 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
 
     korvel::Worker& worker() const;
 
-    // Callable from any thread. `peer` is set once the connection is established.
+    // These members can be read on any thread, `peer` only once the connection is established.
     PublicKey peer;
     std::atomic<bool> closed = false;
     std::atomic<std::int64_t> round_trip_ms = -1;
@@ -146,8 +149,8 @@ class ConnectionCore final : public std::enable_shared_from_this<ConnectionCore>
 class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
  public:
     EndpointCore(korvel::Worker& worker, Credentials credentials, std::string protocol);
-    // Opens a port for IPv4 and, if the machine has it, one for IPv6. Throws a Failure if there is
-    // none for IPv4.
+    // Opens a UDP port for IPv4, and another one for IPv6 if the machine supports IPv6. Throws a
+    // Failure if the port for IPv4 can't be opened.
     void open_ports();
 
     void send(const ngtcp2_path& path, std::string_view datagram);
@@ -161,7 +164,7 @@ class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
     const std::string secret;  // Signs the tokens that clients must send back to us.
 
     std::unique_ptr<udp::Port> v4, v6;
-    // The numbers of these ports, 0 for none. Callable from any thread.
+    // The numbers of these ports, or 0 for a port that isn't open. They can be read on any thread.
     std::atomic<std::uint16_t> v4_number = 0, v6_number = 0;
     std::map<Id, std::shared_ptr<ConnectionCore>> connections;
     std::size_t handshakes = 0;  // Begun by other peers and not finished yet.

@@ -1,6 +1,6 @@
 #pragma once
-// Gives the older ngtcp2 of Debian 12 the names of version 1. Delete this file once Debian 12 isn't
-// supported.
+// Lets our code, which is written for version 1 of ngtcp2, use the older version in Debian 12.
+// Delete this file once Korvel no longer supports Debian 12.
 
 #include <ngtcp2/ngtcp2.h>
 

@@ -8,8 +8,8 @@ using namespace korvel;
 
 namespace {
 
-// Two limits for unfinished handshakes. Above the first, new clients must prove that their address
-// is really theirs. Above the second, no new client can connect.
+// With `calm_handshakes` or more unfinished handshakes, new clients must first prove that their
+// address is really theirs. With `most_handshakes`, no new client can connect.
 constexpr std::size_t calm_handshakes = 32, most_handshakes = 256;
 
 constexpr auto token_lasts = 10 * NGTCP2_SECONDS;
@@ -64,7 +64,8 @@ void EndpointCore::send(const ngtcp2_path& path, std::string_view datagram) {
 
 void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
                            std::string_view datagram) {
-    // Ignore empty datagrams, which anybody may send: ngtcp2 would end the program.
+    // Ignore empty datagrams, because they would make ngtcp2 end the program. Anybody can send
+    // them.
     if (datagram.empty()) return;
     const auto path = path_of(to, from);
     ngtcp2_version_cid head;
@@ -75,7 +76,7 @@ void EndpointCore::receive(const udp::Address& from, const udp::Address& to,
 
     const auto found = connections.find(Id(text_of(head.dcid, head.dcidlen)));
     if (found == connections.end()) return accept(path, datagram);
-    // Copy the pointer, because the connection may be removed from the table meanwhile.
+    // Copy the pointer, because `receive` may remove the connection from `connections`.
     const auto connection = found->second;
     connection->receive(path, datagram);
 }
@@ -173,7 +174,7 @@ std::vector<udp::Address> Endpoint::addresses() const {
     std::erase_if(all, [this](udp::Address& address) {
         const std::uint16_t number =
             address.family() == AF_INET ? core_->v4_number : core_->v6_number;
-        // The port is at the same place in addresses of both families.
+        // IPv4 and IPv6 addresses store the port at the same offset, so this sets it for both.
         address.place.v4.sin_port = htons(number);
         return number == 0;
     });
@@ -181,7 +182,8 @@ std::vector<udp::Address> Endpoint::addresses() const {
 }
 
 Task<Connection> Endpoint::connect(udp::Address address, PublicKey peer) {
-    // Leave our own address empty: the system fills in the one that leads to the peer.
+    // Leave our own address empty, because the system chooses one from which the peer can be
+    // reached.
     udp::Address own;
     own.place.any.sa_family = address.family();
     const auto core = ConnectionCore::begin(core_, {.side = TlsSession::Side::client,

@@ -5,11 +5,11 @@
 #include "net/udp.h"
 #include "p2p/quic/tls.h"
 
-// Encrypted connections over UDP between peers that know each other by their keys.
+// Encrypted connections over UDP between devices that identify each other by their public keys.
 //
-// All connections live on one thread. Tasks that use endpoints, connections or streams must run
-// there; other tasks start them with `on_thread`. Only functions that say so may be called from any
-// thread.
+// One thread handles all connections. Tasks that use endpoints, connections or streams must run on
+// it; tasks on other threads start them with `on_thread`. Only functions whose comments say so can
+// be called from any thread.
 namespace korvel_p2p::quic {
 
 using korvel::Task;
@@ -17,9 +17,9 @@ namespace udp = korvel::udp;
 
 korvel::Runtime& thread();
 
-// Lets a task on another thread run `task` on the thread of all connections, and returns the
-// result: `co_await on_thread(f())`. Always waits until the task has ended, even if the caller is
-// stopped.
+// Lets a task on another thread run `task` on the thread that handles all connections, and returns
+// the result of `task`: `co_await on_thread(f())`. Always waits until `task` has ended, even if the
+// caller is stopped.
 template <class T>
 class on_thread : public korvel::Wait {
  public:
@@ -74,8 +74,8 @@ class SendStream {
     // Ends the stream as `finish` does.
     ~SendStream();
 
-    // Adds the bytes to those that are being sent. Before that, waits while too many earlier bytes
-    // are unconfirmed, so a peer that doesn't read holds back the writer.
+    // Queues the bytes for sending. Before that, waits while too much earlier data is unconfirmed.
+    // Otherwise, data for a peer that doesn't read would fill our memory.
     Task<void> write(std::string bytes);
     void finish();
     // Waits until the peer has received everything. Throws Lost if the peer has refused the rest.
@@ -95,8 +95,8 @@ class ReceiveStream {
     // Tells the peer that nobody reads the stream any more.
     ~ReceiveStream();
 
-    // Returns the data that has arrived, or nothing at the end of the stream. Only after it has
-    // been read may the peer send more.
+    // Waits for data and returns it, or returns nothing at the end of the stream. The peer has to
+    // stop sending while too much data is unread.
     Task<std::optional<std::string>> read();
     void stop(std::uint64_t code);
 
@@ -144,7 +144,7 @@ class EndpointCore;
 // Accepts connections from other peers and connects to them. The destructor closes all connections.
 class Endpoint {
  public:
-    // Opens ports that the system chooses. Throws a Failure.
+    // Opens UDP ports, whose numbers the system chooses. Throws a Failure if that isn't possible.
     static Task<std::unique_ptr<Endpoint>> bind(Credentials credentials, std::string protocol);
     Endpoint(const Endpoint&) = delete;
     ~Endpoint();

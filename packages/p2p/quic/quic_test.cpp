@@ -66,8 +66,9 @@ TEST_CASE("a client must prove its key and speak the right protocol") {
             CAPTURE(failure);
             const auto stranger = co_await Endpoint::bind(credentials, spoken);
             try {
-                // The stranger may believe that it is connected, so use the connection: only the
-                // result at the desktop counts.
+                // The stranger may be connected for a moment, until the desktop refuses it. So use
+                // the connection until it breaks. The test checks only what the desktop reports,
+                // below.
                 const auto connection =
                     co_await stranger->connect(at_home(*desktop), desktop_key.public_key());
                 auto stream = co_await connection.open_both_ways();
@@ -88,7 +89,7 @@ TEST_CASE("a client that sends no transport parameters is refused, and the next 
         const auto desktop_key = SecretKey::random();
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
 
-        // An Initial packet whose ClientHello offers "test/1", but has no transport parameters.
+        // A client's first packet, which lacks the transport parameters that QUIC requires.
         auto datagram = *crypto::from_base64(
             "yQAAAAEIdmljdGltMDAAAECS819ujZjh3tHhTvwm84ykA8Z/Idg0t1wXfZ3J/V/eWICxRjeGTESR"
             "da8BnjTfrsm20zeLLkLGOuEMf0b0yJsJs0FNWbkvxVn9qDNN/jqG30IAplQruVccSDWs7Kf1OirY"
@@ -128,7 +129,8 @@ TEST_CASE("two peers prove their keys and exchange streams in both directions") 
         co_await taken.send.write("welcome");
         CHECK(co_await asked.receive.read() == "welcome");
 
-        // Larger than all limits for unread and unconfirmed data.
+        // Larger than all limits for unread and unconfirmed data, so the sender has to wait for the
+        // receiver.
         const std::string file(20 << 20, 'x');
         const auto send = [](Connection connection, const std::string& file) -> Task<void> {
             auto stream = co_await connection.open_one_way();
@@ -192,8 +194,9 @@ TEST_CASE("invalid datagrams disturb no connection") {
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
         const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
 
-        // Forwards datagrams between the two. The desktop also gets each datagram of the phone cut
-        // short, and with wrong bits.
+        // Forwards datagrams between the phone and the desktop. Before each datagram from the
+        // phone, the desktop also gets damaged copies of it: one that is cut short, and others with
+        // wrong bits.
         udp::Address from_phone;
         std::unique_ptr<udp::Port> between;
         std::minstd_rand random(7);

@@ -27,8 +27,9 @@ class Credentials {
     std::shared_ptr<std::remove_pointer_t<gnutls_certificate_credentials_t>> credentials_;
 };
 
-// One side of a TLS 1.3 handshake inside QUIC, for exactly this protocol. The other side has to
-// prove that it holds a key; TlsPeer::take_key gets the key and may refuse it.
+// One side of a TLS 1.3 handshake inside QUIC. The handshake fails if the other side doesn't speak
+// `protocol`, or can't prove that it holds a key. TlsPeer::take_key gets that key and may refuse
+// it.
 class TlsSession {
  public:
     enum class Side { server, client };
