@@ -7,7 +7,7 @@
 namespace korvel {
 
 // An error whose message is the sentence that the user reads. Thrown where the cause is known, and
-// caught once at the edge: by the command bridge and by each local server.
+// mostly caught only where a command of the user interface or a network request is answered.
 class Failure : public std::runtime_error {
  public:
     explicit Failure(const std::string& message) : std::runtime_error(message) {}

@@ -36,8 +36,8 @@ auto retry(F call) {
     }
 }
 
-// Returns the path for a system call. Throws if the path contains a zero byte: the system ignores
-// what follows it, and would use another file than the one that was checked.
+// Returns the path for a system call. Throws if the path contains a zero byte: the system would
+// ignore everything after that byte, and so use another file.
 const char* name_for_system(const Path& path) {
     if (path.native().contains('\0')) throw SystemFailure(std::errc::invalid_argument);
     return path.c_str();
@@ -56,8 +56,8 @@ Descriptor open_or_fail(const Path& path, int flags, Links links = Links::follow
     return file;
 }
 
-// `size_hint` may be wrong: a file may grow while it is read, and files in /proc report a size of
-// 0.
+// Reads the file to its end, even if `size_hint` is wrong: the file may grow meanwhile, and files
+// in /proc report a size of 0.
 std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t limit) {
     constexpr std::size_t step = 64 * 1024;
     std::string content;
@@ -76,7 +76,7 @@ std::string read_all(const Descriptor& file, std::size_t size_hint, std::size_t 
     return content;
 }
 
-// Throws unless it is a regular file.
+// Returns the size of a regular file. Throws for anything else, such as a folder or a pipe.
 std::uint64_t size_of(const Descriptor& file) {
     struct stat status{};
     if (fstat(file.number(), &status) != 0) fail();
@@ -230,8 +230,8 @@ void write_atomic(const Path& path, std::string_view bytes) {
 
 namespace {
 
-// Writes a new file with these bytes to the disk, then calls `commit`, which may replace the
-// old file by it.
+// Writes the bytes to a new file beside `path`, waits until they have reached the disk, and calls
+// `commit`, which may replace the file at `path` by the new one.
 bool replace_by(const Path& path, std::string_view bytes,
                 const std::function<bool(Replacement&)>& commit) {
     if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");
@@ -268,7 +268,8 @@ bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
                       [&](Replacement& replacement) { return replacement.commit_over(old); });
 }
 
-// Don't change the form of these names: clean-up tools and tests look for them.
+// Don't change the form of these names: `remove_leftovers` recognizes temporary files by it, even
+// those that an older version has left.
 std::string Replacement::temporary_name_for(const Path& target) {
     constexpr std::size_t most_of_name = 180;  // Of 255 bytes. The parts added below take 60.
     static std::atomic<std::uint64_t> sequence = 0;
@@ -371,8 +372,8 @@ bool Replacement::commit_over(const std::optional<std::string>& old) {
         return true;
     }
     if (errno == (old ? ENOENT : EEXIST)) return false;
-    // Not every file system supports these kinds of renaming. Then replace the file without the
-    // last check.
+    // This file system may not support RENAME_EXCHANGE and RENAME_NOREPLACE. Then replace the file
+    // without checking again whether another program has changed it.
     commit();
     return true;
 }

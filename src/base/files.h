@@ -71,13 +71,13 @@ std::vector<Path> entries_or_none(const Path& folder);
 // Replaces the whole file: readers see either the old or the new content, also after a crash. Only
 // the owner can read the new file. The message of a Failure is a full sentence for the user.
 void write_atomic(const Path& path, std::string_view bytes);
-// Like `write_atomic`, but calls `may_replace` when the new content is already on the disk. If that
-// returns false, keeps the old file and returns false.
+// Like `write_atomic`, but calls `may_replace` just before the new file replaces the old one. If
+// `may_replace` returns false, keeps the old file and returns false.
 bool write_atomic_if(const Path& path, std::string_view bytes,
                      const std::function<bool()>& may_replace);
-// Like `write_atomic`, for files that other programs change too. Replaces the file only if it still
-// contains `old`, or doesn't exist if `old` is nothing. Otherwise returns false and leaves it
-// alone.
+// Like `write_atomic`, for files that other programs change too. `old` is the content that the
+// caller has read, or nothing if there was no file. If the file has changed since, leaves it as it
+// is and returns false.
 bool write_atomic_over(const Path& path, const std::optional<std::string>& old,
                        std::string_view bytes);
 
@@ -92,25 +92,26 @@ class Replacement {
     Replacement(const Replacement&) = delete;
     ~Replacement();
 
-    // Reserves disk space, or throws. For content that can't be obtained a second time.
+    // Reserves disk space, or throws if there isn't enough. Call this before fetching content that
+    // would be lost if it couldn't be written, such as a new access token.
     void reserve(std::size_t size);
     void write(std::string_view bytes);
     // Appends the content of another file, from `start` to its end.
     void write(const Reader& file, std::uint64_t start);
-    // Waits until the content has reached the disk. `commit` does that too, but can also fail
-    // because the target can't be replaced.
+    // Waits until the content has reached the disk. `commit` does that too. Call `flush` before it
+    // if you need to know what has failed: writing the new file, or replacing the target.
     void flush();
-    // Like `flush`, but also keeps the new file if it never replaces the target.
-    // `finish_replacement` (leftovers.h) can do that later.
+    // Like `flush`, but the destructor then keeps the new file, even if `commit` fails.
+    // `finish_replacement` (leftovers.h) can replace the target by this file later.
     void keep();
     // Replaces the target by the new file. Once this returns, the change survives a power cut.
     void commit();
-    // Like `commit`, but only if the target still contains `old`, or doesn't exist if `old` is
-    // nothing. Otherwise returns false.
+    // Like `commit`, but replaces nothing and returns false if another program has changed the
+    // target. `old` is the content that the target should have, or nothing if it shouldn't exist.
     bool commit_over(const std::optional<std::string>& old);
 
-    // Returns a temporary name for the second constructor. If this program is killed,
-    // `remove_leftovers` recognizes the file by that name.
+    // Returns a name for the new file. If this program is killed before the new file replaces the
+    // target, `remove_leftovers` recognizes the file by this name and deletes it.
     static std::string temporary_name_for(const Path& target);
 
     const Path& temporary_path() const { return temporary_; }
@@ -136,8 +137,7 @@ Descriptor create_private(const Path& path, Existing existing);
 Descriptor create_public(const Path& path);
 void write_all(const Descriptor& file, std::string_view bytes);
 
-// Waits until the folder and everything in it has reached the disk. Needed before other files refer
-// to its content.
+// Waits until the folder and everything in it has reached the disk, and so survives a power cut.
 void flush_tree(const Path& folder);
 // Waits until everything that was written to the file system of this path has reached the disk.
 void flush_disk(const Path& path);
@@ -160,14 +160,15 @@ void make_private_folder(const Path& folder);
 // Takes away other users' access. Does nothing on file systems that can't do that.
 void make_private(const Path& path);
 
-// Renames a file or folder. Replaces an existing file of the new name, but no folder that contains
-// something. Once this returns, the change survives a power cut.
+// Renames a file or folder. Replaces a file or an empty folder that already has the new name. Once
+// this returns, the change survives a power cut.
 void rename(const Path& from, const Path& to);
-// Renames a damaged file to "NAME.broken-TIME", so that its owner can start with a new one, and
-// returns the new path. Also renames the files beside it whose names are `path` followed by one of
+// Renames a damaged file to "NAME.broken-TIME", so that a new one can be created, and returns the
+// new path. Also renames the files that belong to it: their names are `path` followed by one of
 // `ends`, such as "-wal".
 Path set_aside(const Path& path, std::initializer_list<std::string_view> ends = {});
-// Returns the name of the last file that `set_aside` has renamed, if it still exists.
+// Returns the name of the newest file "NAME.broken-TIME" beside `path`, or nothing if there is
+// none.
 std::optional<std::string> last_set_aside(const Path& path);
 // Returns false if the file didn't exist. Removes a link itself, not what it points to.
 bool remove_file(const Path& path);

@@ -120,7 +120,7 @@ TEST_CASE("a killed writer leaves the old file, and its temporary file is remove
     files::remove_leftovers(home.path());
     CHECK(files::entries(home.path()) == std::vector{home / "state.json"});
 
-    // The files of a running program stay, because it may be about to finish them.
+    // Temporary files of a running program stay, because the program may still need them.
     files::write_atomic_if(home / "state.json", "new", [&] {
         files::remove_leftovers(home.path());
         return true;
@@ -163,7 +163,7 @@ TEST_CASE("reading takes regular files within the limit, whatever size they clai
     CHECK_THROWS_WITH(files::read(home.path()), "这是一个文件夹，不是文件");
     CHECK_FALSE(files::read_if_exists(home / "missing").has_value());
 
-    // Files in /proc report a size of 0.
+    // Files in /proc report a size of 0, but have to be read completely.
     CHECK(files::read("/proc/self/status").contains("Name:"));
     CHECK_THROWS_WITH(files::read("/proc/self/status", 10), "File too large");
 }

@@ -11,9 +11,9 @@ namespace korvel {
 
 // A value that is protected by a lock. Callable from any thread.
 //
-// After a Failure, the value stays usable, because a function that throws one has left it as it
-// was. Any other exception may have interrupted a change. The value then counts as broken, and
-// later callers get a Failure with the owner's message instead of a half-changed value.
+// A function that uses the value may throw a Failure only if it has left the value unchanged. After
+// any other exception, the value may be half-changed, so later callers get a Failure with
+// `broken_message` instead.
 template <class T>
 class Guarded {
  public:
@@ -31,8 +31,8 @@ class Guarded {
         return run(std::forward<F>(use));
     }
 
-    // Like `with`, but also accepts a broken value. For owners that can cope with a half-changed
-    // value.
+    // Like `with`, but doesn't throw if an earlier exception may have left the value half-changed.
+    // For callers that can cope with such a value.
     template <class F>
     decltype(auto) with_even_broken(F&& use) {
         const std::scoped_lock lock(mutex_);

@@ -54,7 +54,7 @@ std::string text_of(const Path& path) {
 }
 
 Path canonical(const Path& path) {
-    // The system would ignore everything after the zero byte.
+    // Refuse a path with a zero byte, because the system would ignore everything after that byte.
     if (path.native().contains('\0')) throw SystemFailure(std::errc::invalid_argument);
     std::error_code error;
     auto result = std::filesystem::canonical(path, error);

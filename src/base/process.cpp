@@ -262,7 +262,8 @@ Exit Child::wait() {
     siginfo_t info{};
     while (waitid(P_PID, id_, &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
     }
-    // Disarm it before `waitpid`: after that, another process may get the id.
+    // Disarm the watchdog before `waitpid`: afterwards, another process may get this id, and the
+    // watchdog would end that process.
     if (watchdog_) watchdog_->disarm();
     int status = 0;
     waitpid(id_, &status, 0);

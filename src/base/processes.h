@@ -33,12 +33,12 @@ std::vector<std::filesystem::path> open_files_of(pid_t process);
 // Returns nothing while the process is switching from one program to the next.
 std::optional<std::string> execution_id_of(pid_t process);
 
-// Returns whether a process of the group listens on this port of 127.0.0.1. Another program may
-// have taken the port before it.
+// Returns whether a process of this process group listens on this port of 127.0.0.1. Returns false
+// if another program has taken the port.
 bool listens_at(pid_t group, std::uint16_t port);
 
-// Returns whether the process is ending or has ended. After a process was killed, the system lists
-// it as running until the last of its threads has ended.
+// Returns whether the process has ended or is ending. This includes a killed process that the
+// system still lists as running, because some of its threads haven't ended yet.
 bool is_ending(pid_t process);
 
 }  // namespace korvel::processes

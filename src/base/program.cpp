@@ -15,7 +15,8 @@ std::vector<std::string> read_program_arguments() {
     return words;
 }
 
-// These two are set before `main` begins.
+// These are set before `main` begins. Later, an update may have replaced the program's file, and
+// the system would report another path.
 std::filesystem::path path_at_start = processes::program_of(getpid());
 const std::vector<std::string> arguments_at_start = read_program_arguments();
 

@@ -57,11 +57,10 @@ void create_private(const std::filesystem::path& path) {
     }
 }
 
-// Throws if the disk is full, because SQLite would then get this process killed: it writes to a
-// file that is mapped into memory, and the file system may have no new block for that. This
-// concerns file systems that never change a block in place (btrfs) or have smaller blocks than
-// SQLite expects. The free space that they report ignores quotas, so this function tries to reserve
-// some.
+// Throws if the disk is full. SQLite writes to a file that is mapped into memory, and the system
+// kills this process if there is no free block for such a write. This can only happen on btrfs,
+// which never changes a block in place, and on file systems with blocks below 4,096 bytes. The free
+// space that they report ignores quotas, so this function tries to reserve some space instead.
 void check_free_space(sqlite3* connection) {
     constexpr off_t enough = 1 << 20;
     const auto* path = sqlite3_db_filename(connection, "main");
@@ -244,7 +243,8 @@ Statement Database::prepare(std::string_view sql) const {
     }
     if (!prepared) throw Error(Step::prepare, SQLITE_MISUSE, "the statement is empty");
     const std::shared_ptr<sqlite3_stmt> statement(prepared, sqlite3_finalize);
-    // Limit their number: SQL texts that contain changing values would fill the memory.
+    // Limit the number of kept statements: if SQL texts contain changing values, each text is new,
+    // and its statement would stay in memory.
     if (known.size() >= most_statements) known.clear();
     known.insert_or_assign(std::string(sql), statement);
     return Statement(statement);

@@ -130,7 +130,8 @@ class Rows {
     bool ended_ = false;
 };
 
-// A prepared statement that can run many times. A new query ends the result of the last one.
+// A prepared statement that can run many times. Read all rows that you need before you run it
+// again.
 class Statement {
  public:
     Rows query(Values values = {}) const;

@@ -150,7 +150,8 @@ TEST_CASE("changes that weren't committed are undone") {
     }
     CHECK(count() == 1);
     {
-        // SQLite itself ends a transaction if the disk is full.
+        // If the disk is full, SQLite itself undoes the transaction. A limit for the size of files
+        // imitates a full disk.
         const sqlite::Transaction transaction(database);
         signal(SIGXFSZ, SIG_IGN);
         rlimit before{};

@@ -52,8 +52,8 @@ std::string in_list_notation(TcpEndpoint place) {
     return fmt::format("{:08X}:{:04X}", htonl(place.address), place.port);
 }
 
-// Returns the IPv4 address from an entry in the system's list. For sockets that also serve IPv6,
-// the entry is longer and ends in the IPv4 address.
+// In /proc/net/tcp6, 24 more digits precede an IPv4 address and its port. Removes them, so that
+// `entry` looks as in /proc/net/tcp.
 std::string_view ipv4_part(std::string_view entry) {
     constexpr std::string_view mapped = "0000000000000000FFFF0000",
                                everywhere = "000000000000000000000000";
@@ -66,7 +66,7 @@ std::string_view ipv4_part(std::string_view entry) {
 // Searches the system's list of sockets. For systems that don't support `query_system`.
 std::optional<TcpSocket> find_in_list(TcpEndpoint local, TcpEndpoint remote) {
     const auto place = in_list_notation(local), other = in_list_notation(remote);
-    // A socket that listens on all addresses can be reached at this one, too.
+    // A socket that listens on all addresses also accepts connections to `local`.
     const auto everywhere = in_list_notation({INADDR_ANY, local.port});
     for (const auto* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
         std::string content;

@@ -12,7 +12,8 @@ namespace {
 
 constexpr std::int64_t day_seconds = 86'400;
 
-// The times that a StoppedClock shows. They count only while `clock_stopped` is true.
+// In tests, a StoppedClock replaces the system's clocks by these times. They are only used while
+// `clock_stopped` is true.
 std::atomic<bool> clock_stopped = false;
 std::atomic<std::int64_t> stopped_unix_ns = 0;
 std::atomic<std::int64_t> stopped_steady_ns = 0;

@@ -9,8 +9,8 @@
 
 // The current time, and times as text.
 //
-// Use the steady clock for limits, pauses and ages, because it isn't affected when the system's
-// time is changed. Data contains milliseconds since 1970 in UTC.
+// Use `steady_now` for time limits, pauses and ages, because it isn't affected when the system's
+// time is changed. `now_ms` returns milliseconds since 1970 in UTC, for times that are stored.
 namespace korvel::times {
 
 std::int64_t now_ms();
@@ -39,12 +39,13 @@ std::string to_rfc3339(const ZonedTime& time);
 // Accepts any offset, also "Z", and any number of digits in the fraction.
 std::optional<ZonedTime> parse_rfc3339(std::string_view text);
 
-// Returns the date as "2026-03-07". Daily files are named like this, so that they sort by date.
+// Returns the date as "2026-03-07". Names of log files contain it, so that they sort by date.
 std::string date_text(const std::chrono::year_month_day& date);
 // Returns nothing for a date that doesn't exist, such as "2026-02-30".
 std::optional<std::chrono::year_month_day> parse_date(std::string_view text);
 
-// For tests. While it exists, both clocks stand still, and only `advance` moves them.
+// For tests. While a StoppedClock exists, `now_ms` and `steady_now` stand still, and only `advance`
+// moves them.
 class StoppedClock {
  public:
     explicit StoppedClock(std::int64_t now_ms = 1'772'863'509'120);
@@ -54,9 +55,9 @@ class StoppedClock {
     void advance(std::chrono::nanoseconds duration);
 };
 
-// Lets a timer follow a StoppedClock. Calls `reached` once the clock has advanced by `duration`, or
-// when the clock is destroyed, with the time that is left. Returns false if there is no
-// StoppedClock: then `reached` isn't called.
+// Lets a timer wait for a StoppedClock instead of the real time. Calls `reached` with 0 once the
+// clock has been advanced by `duration`. If the clock is destroyed earlier, calls `reached` with
+// the time that is left. If there is no StoppedClock, returns false and never calls `reached`.
 bool wait_on_stopped_clock(std::chrono::nanoseconds duration,
                            std::function<void(std::chrono::nanoseconds left)> reached);
 

@@ -18,7 +18,7 @@ struct Member;
 using Array = std::vector<Value>;
 
 // A JSON object with its members in their original order. If a text contains a key more than once,
-// all its members are kept, and the last one counts.
+// all its members are kept, and `find` returns the last one.
 class Object {
  public:
     Object();

@@ -198,8 +198,8 @@ class OutlineReader {
         const auto count = read_digits();
         if (count == 0 || (count > 1 && *digits == '0')) return false;
         if (at_ == end_ || (*at_ != '.' && *at_ != 'e' && *at_ != 'E')) {
-            // Integers with up to 18 digits are written back as they are. Longer ones may become
-            // floating-point numbers, and so does -0.
+            // An integer with up to 18 digits already looks as `write` would write it. A longer one
+            // may become a floating-point number, and -0 always does.
             as_written = count <= 18 && (digits == start || *digits != '0');
             return as_written || is_number(start);
         }

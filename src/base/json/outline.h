@@ -57,14 +57,14 @@ class Outline {
     std::optional<std::string> string(std::initializer_list<std::string_view> keys) const;
     std::optional<Value> value(std::initializer_list<std::string_view> keys) const;
 
-    // Replaces a value by another JSON text. If `place` has no value, nothing changes. If `text` is
-    // empty, the item of an array is removed.
+    // Replaces the value at `place` by another JSON text. An empty `text` removes the value, which
+    // must then be an item of an array. If there is no value at `place`, nothing changes.
     struct Change {
         Place place;
         std::string text;
     };
-    // Returns what `write` returns with sorted keys and the compact layout. Only the last one of
-    // repeated members is written.
+    // Returns the whole JSON text after these changes, compact and with sorted keys. If a key is
+    // repeated, only its last member is written.
     std::string write_sorted(const std::vector<Change>& changes = {}) const;
 
  private:

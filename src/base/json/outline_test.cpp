@@ -25,7 +25,7 @@ json::Value with_last_members(const json::Value& value) {
     return value;
 }
 
-// Builds the value from all the places in it.
+// Reads a value through the outline, each array item and object member on its own.
 json::Value value_at(const json::Outline::Place& place) {
     json::Array items;
     for (const auto& item : place.items()) items.push_back(value_at(item));

@@ -11,8 +11,8 @@ namespace {
 using boost::json::error_code;
 using boost::json::string_view;
 
-// Builds a value from the parser's events. Numbers are read from their text, since the parser's own
-// doubles are not exact.
+// Builds a value from what Boost.JSON's parser reports. Reads floating-point numbers from their
+// text again, because the parser's own results are not exact.
 class Builder {
  public:
     static constexpr std::size_t max_object_size = -1;

@@ -123,8 +123,8 @@ constexpr bool is_left_out(Presence presence, const T& member) {
     return false;
 }
 
-// Returns the name of a type without its namespaces. Error messages and the page's list of commands
-// (contract.ts) use it.
+// Returns the name of a type without its namespaces. This name appears in error messages, and in
+// the TypeScript types that are generated for the user interface.
 template <class T>
 constexpr std::string_view type_name() {
     std::string_view name = __PRETTY_FUNCTION__;
@@ -266,9 +266,8 @@ Value encode(const T& data) {
 
 namespace detail {
 
-// Appends the compact text of `encode(data)`. Doesn't create the Value, because that would be slow,
-// and records are written far more often than read. The keys of a record are plain words, which
-// need no escapes.
+// Appends the same text as `write(encode(data))`, but faster, because it creates no Value. The keys
+// of a record must be plain words, because they are written without escapes.
 template <class T>
 void append(std::string& text, const T& data) {
     // `mark` is 0 before the first item, and then a comma.

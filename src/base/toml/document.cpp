@@ -69,8 +69,8 @@ const Item& Item::operator[](std::string_view key) const {
 }
 
 Item& Item::operator[](std::string_view key) {
-    // The cast is safe even if the result is the shared missing item, because every edit refuses to
-    // change that.
+    // If there is no such key, the result is a constant item that stands for every missing one. The
+    // cast is safe even then, because every edit refuses to change a missing item.
     return const_cast<Item&>(std::as_const(*this)[key]);
 }
 
@@ -144,7 +144,7 @@ void Item::put_back(const Item& item) {
     need(exists() && item.exists());
     exchange(item);
     if (!is_value() || !has_comment(item.trail_)) return;
-    // Also keep a comment that was written here in the meantime.
+    // If there was a comment after the replaced value, too, keep both comments.
     trail_ =
         has_comment(trail_) ? std::string(without_line_end(item.trail_)) + trail_ : item.trail_;
 }
@@ -235,9 +235,9 @@ std::vector<Item::Comment> Item::release_comments() {
     return released;
 }
 
-// Moves the comments that must stay in the file when this item is removed to `released`. They are
-// above the item or one of its tables, but don't belong to it. `orders` contains the positions of
-// everything that is removed. `lines_stay` says whether the lines around this item stay.
+// Call this before removing an item. Moves the comments that must stay in the file, such as those
+// above the item, to `released`. `orders` contains the positions of everything that is removed.
+// `lines_stay` says whether the lines around this item stay.
 void Item::release_comments(bool lines_stay, const std::vector<int>& orders,
                             std::vector<Comment>& released) {
     const bool keys_stay = lines_stay && !is_section();

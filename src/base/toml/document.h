@@ -38,7 +38,7 @@
 namespace korvel::toml {
 
 // Thrown if a text isn't TOML. The message gives line, column and reason, but never quotes the
-// text, which may contain a user's key.
+// text, which may contain a user's API key.
 class ParseError : public Failure {
  public:
     ParseError(int line, int column, const std::string& reason);
@@ -151,9 +151,9 @@ class Item {
     // How a table is written in the file.
     enum class Form : std::uint8_t { implicit, dotted, header, element, root };
 
-    // Comment and blank lines that don't belong to the key or header below them. They stand among
-    // the item's own keys (inside), among the keys of the table around it (beside), or between
-    // tables.
+    // Comment and blank lines that don't belong to the key or header below them. `where` says where
+    // they are written: among the keys of the item that stores them (inside), among the keys of the
+    // table that contains this item (beside), or between two tables.
     struct Comment {
         enum class Where : std::uint8_t { inside, beside, between_tables };
 
@@ -189,8 +189,9 @@ class Item {
     Kind kind_ = Kind::missing;
     Form form_ = Form::implicit;
 
-    // The position in the file, counting headers, keys and comments. A new item gets the number of
-    // the item after which it is written. Among equal numbers, the order in the tree counts.
+    // The item's position in the file: headers, keys and comments are numbered from the top. A new
+    // item gets the number of the item after which it is written. Items with the same number are
+    // written in their order in the tree of items.
     int order_ = 0;
 
     std::string key_;
