@@ -241,7 +241,8 @@ class Parser {
     bool read_after_scheme() {
         if (url_.scheme == "file") return read_file();
         if (special_) {
-            // Relative to an address of the same scheme, "https:a" is an old way to write "a".
+            // If the base address has the same scheme, "https:a" is an old way to write the
+            // relative address "a".
             if (base_ && base_->scheme == url_.scheme && !rest_.starts_with("//")) {
                 return read_relative();
             }

@@ -10,8 +10,8 @@
 namespace korvel {
 
 // An address, parsed as browsers do it (WHATWG rules): "HTTPS:\\Example.com:443" is
-// "https://example.com/". Code that checks an address must see the host that we connect to, so
-// connect to `text()`, not to the text that was parsed.
+// "https://example.com/". Other libraries may read a different host from the original text. So
+// after a check of the host, connect to `text()`, not to the original text.
 struct Url {
     // Returns nothing if the text isn't an absolute address.
     static std::optional<Url> parse(std::string_view text);
@@ -34,8 +34,8 @@ struct Url {
     std::string text() const;
 };
 
-// Returns the address as it can be shown and logged: without credentials, query and fragment, where
-// users may have written a key. Returns an empty text if it isn't an address.
+// Returns the address as it can be shown and logged: without credentials, query and fragment, which
+// may contain an API key. Returns an empty text if `address` isn't a valid address.
 std::string without_secrets(const std::string& address);
 
 // Decodes "%41" and the like. A "%" that isn't followed by two hexadecimal digits stays.

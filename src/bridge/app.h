@@ -12,7 +12,7 @@
 
 namespace desktop_lib {
 
-// The application's folders. The run modes without a window use the same folders.
+// The user's home folder, and the application's own folders.
 struct Folders {
     std::filesystem::path home, data, cache, logs;
 };
@@ -20,8 +20,8 @@ struct Folders {
 Folders application_folders();
 
 // The name of an event that pages can listen to, and the type of its data: `Event<ProxyEvent>`, or
-// `Event<>` for an event without data. Each feature registers its events together with its
-// commands, so that the page knows their types.
+// `Event<>` for an event without data. Register each event with `Commands::event`, so that the
+// build includes it in the page's TypeScript types.
 template <class Payload = void>
 struct Event {
     std::string_view name;

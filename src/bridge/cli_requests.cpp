@@ -18,8 +18,8 @@ void set_current(std::shared_ptr<Table> table) {
 void write_for_request(const std::string& id, const std::function<void()>& write) {
     const auto table = current().copy();
     if (!table) throw Failure("本机访问已关闭，本次操作未执行。");
-    // Write while the table is locked, so that the request can't end between this check and the
-    // write.
+    // Keep the table of requests locked during the write, so that the request can't end between the
+    // check and the write.
     table->with([&](const auto& requests) {
         const auto request = requests.find(id);
         if (request == requests.end() || !request->second.is_valid()) {

@@ -12,9 +12,10 @@
 #include "base/times.h"
 #include "net/runtime.h"
 
-// Requests from the command line that the page carries out with its ordinary commands. A command
-// that writes a setting gets the request's id, and writes only if the page has accepted the request
-// and its deadline hasn't passed.
+// Requests that agents and scripts make on the command line. The page in the application's window
+// carries them out, with the C++ functions that it also calls for the user's clicks. A function
+// that writes a setting gets the request's id. It refuses to write if the page hasn't accepted the
+// request, or if the request's deadline has passed.
 namespace desktop_lib::cli_requests {
 
 // The page's answer to a request, for which the caller on the command line waits.
@@ -33,16 +34,18 @@ struct Pending {
     bool is_valid() const { return accepted && times::steady_now() < deadline; }
 };
 
-// The pending requests by their ids. Each start of the command line's server creates a new table.
+// The pending requests by their ids. The server that receives requests from the command line
+// creates a new table each time it starts.
 struct Table : Guarded<std::map<std::string, Pending>> {
     Table() : Guarded({}, "无法确认本机请求，本次操作未执行。") {}
 };
 
-// Sets the table of the running server; null while no server runs.
+// Called with the table of pending requests when the server for the command line starts, and with
+// null when that server stops.
 void set_current(std::shared_ptr<Table> table);
 
-// Calls `write` while the request can't end. Throws a Failure with the reason if the request has
-// already ended.
+// Calls `write`, and makes sure that the request doesn't end meanwhile. Throws a Failure with the
+// reason if the request has already ended.
 void write_for_request(const std::string& id, const std::function<void()>& write);
 
 // Writes a setting. If a request from the command line has caused this, the setting is written only

@@ -11,8 +11,9 @@
 
 namespace desktop_lib {
 
-// The arguments of one call, by name. If an argument is missing or has the wrong type, `take`
-// throws a Failure with the text that the page gets.
+// The arguments with which the page has called a command. `take` returns the argument with the
+// given name. If it has the wrong type, or is required but missing, `take` throws a Failure with an
+// error text for the page.
 class Arguments {
  public:
     Arguments(const std::string& command, const std::optional<json::Value>& payload)
@@ -30,7 +31,7 @@ class Arguments {
     }
 
  private:
-    // Returns null if an argument is missing that may be absent.
+    // Returns null if an optional argument is missing. Throws a Failure if a required one is.
     const json::Value* find(std::string_view key, bool may_be_absent) const;
     [[noreturn]] void refuse(std::string_view key, std::string_view cause) const;
 
@@ -51,10 +52,10 @@ class Arguments {
 // rejected with that text.
 class Commands {
  public:
-    // Calls of the next two kinds run one after the other, in the order in which the page has made
-    // them: pages rely on that.
+    // Commands that are added with `in_order` or `on_window_thread` run one after the other, in the
+    // order in which the page has called them. Pages rely on this order.
 
-    // For commands that are done at once. They run on a separate thread, where they may use files,
+    // For commands that finish quickly. They run on a separate thread, so they may use files,
     // databases and other programs.
     template <class F, class... Names>
     void in_order(std::string name, F function, Names... arguments) {
@@ -76,8 +77,8 @@ class Commands {
         add(Dispatch::in_background, std::move(name),
             Function::of(std::move(function), arguments...));
     }
-    // Sets what the page is told if the command throws anything but a Failure. A "{}" in the text
-    // becomes the cause.
+    // Only for commands added with `in_background`: sets what the page is told if the command
+    // throws anything but a Failure. A "{}" in the text becomes the cause.
     void set_failure_text(const std::string& command, std::string text_with_cause);
 
     template <class Payload>

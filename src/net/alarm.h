@@ -8,7 +8,8 @@
 
 namespace korvel {
 
-// Calls `ring` at the time that was set last, for code that isn't a task. Used on its worker only.
+// Calls `ring` at the time that was last passed to `set`. Use an Alarm only on the thread of its
+// worker.
 class Alarm {
  public:
     Alarm(Worker& worker, std::function<void()> ring);

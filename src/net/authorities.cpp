@@ -35,7 +35,8 @@ Places current_places() {
     const auto variable = [](const char* name) {
         return codex_environment::variable(name).value_or("");
     };
-    // libcurl knows where the system's authorities are. Some builds know only a folder, no file.
+    // Ask libcurl where the system's certificate authorities are. Some builds of libcurl know no
+    // file that contains them, only a folder.
     const auto& system = *curl_version_info(CURLVERSION_NOW);
     Places places{
         .files = {place(system.cainfo ? system.cainfo : ""), place(variable("SSL_CERT_FILE")),
@@ -49,8 +50,8 @@ Places current_places() {
 
 Authorities load(const Places& places) {
     Authorities authorities(X509_STORE_new(), X509_STORE_free);
-    // Trust an intermediate authority even without its root: a company may install only the one
-    // that signs its servers' certificates.
+    // A company may install only the intermediate authority that signs its servers' certificates.
+    // So trust an intermediate authority even if its root authority is missing.
     X509_STORE_set_flags(authorities.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const auto& file : places.files) {
         if (!file.path.empty()) X509_STORE_load_file(authorities.get(), file.path.c_str());
@@ -58,7 +59,8 @@ Authorities load(const Places& places) {
     if (!places.folders.empty()) {
         X509_STORE_load_path(authorities.get(), places.folders.c_str());
     }
-    // Clear OpenSSL's errors, because its next caller would take them for its own.
+    // Clear OpenSSL's list of errors. Otherwise, the next code that uses OpenSSL would take these
+    // errors for its own.
     ERR_clear_error();
     return authorities;
 }

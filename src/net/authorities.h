@@ -10,7 +10,7 @@ namespace korvel {
 using Authorities = std::shared_ptr<X509_STORE>;
 
 // Returns the system's authorities, and those that SSL_CERT_FILE, SSL_CERT_DIR and
-// CODEX_CA_CERTIFICATE name. Authorities that the user adds take effect at once. Blocks.
+// CODEX_CA_CERTIFICATE name. If the user adds an authority, the next call includes it. Blocks.
 Authorities trusted_authorities();
 
 }  // namespace korvel

@@ -3,7 +3,8 @@
 namespace korvel {
 
 BackgroundTasks::~BackgroundTasks() {
-    // Destroying the returned handles waits for the end of their tasks.
+    // `close` returns handles to the running tasks. Destroying the handles waits until the tasks
+    // have ended.
     close();
 }
 

@@ -14,7 +14,8 @@ using http::PeerGone;
 
 namespace {
 
-// Copies until `from` ends, then tells `to` that nothing more will come.
+// Copies data until `from` has no more. Then closes the sending direction of `to`, which can still
+// receive.
 template <class From, class To>
 Task<void> copy(From& from, To& to) {
     std::vector<char> buffer(64 << 10);

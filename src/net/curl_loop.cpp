@@ -21,8 +21,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// A socket that belongs to libcurl. We keep it while libcurl waits for it, and while its connection
-// may serve the next request.
+// A socket that libcurl has asked us to watch. This record is kept while the connection is idle,
+// because the next request may use the connection.
 struct Watched {
     asio::posix::stream_descriptor descriptor;
     int wanted = 0;                         // CURL_POLL_IN and CURL_POLL_OUT.
@@ -49,9 +49,8 @@ std::chrono::nanoseconds time_asleep() {
 }
 
 constexpr std::size_t most_idle_handles = 32;
-// If there are more connections than this, including busy ones, libcurl closes idle ones. By
-// default, libcurl's limit follows the number of running requests, so it would close connections
-// whenever requests end.
+// If there are more connections than this, libcurl closes idle ones. Its default limit depends on
+// the number of running requests, so libcurl would close connections whenever requests end.
 constexpr long most_connections = 256;
 
 }  // namespace
@@ -95,8 +94,8 @@ struct CurlLoop::State {
 void CurlLoop::State::act(curl_socket_t socket, int events) {
     int running;
     curl_multi_socket_action(multi, socket, events, &running);
-    // When libcurl gives up one of a server's addresses, it chooses the next one, but connects to
-    // it only after half of the remaining time. Call it again, so that it connects at once.
+    // If one of a server's addresses doesn't work, libcurl chooses the next address, but waits for
+    // half of the remaining time before it connects. Another call makes libcurl connect at once.
     if (std::exchange(address_given_up, false)) curl_multi_socket_all(multi, &running);
 }
 
@@ -158,11 +157,10 @@ void CurlLoop::State::forget(curl_socket_t socket) {
     sockets.erase(found);
 }
 
-// Ends idle connections that can't be used any more: those on which the server has sent something,
-// and all of them after the machine has slept or changed its network. What a server sends on an
-// idle connection belongs to no request, or says that the server closes the connection. With TLS,
-// libcurl would take such a closing message for a sign of life and lose the next request. It does
-// notice a closed socket.
+// Ends idle connections on which the next request might fail: after the machine has slept or
+// changed its network, or if the server has sent something on the idle connection. With TLS, that
+// may be the message that the server closes the connection. libcurl would take it for a sign that
+// the connection still works, and lose the next request.
 void CurlLoop::State::end_dead_idle_connections() {
     const auto asleep_before = std::exchange(asleep, time_asleep());
     const bool slept = asleep - asleep_before > std::chrono::seconds(1);
@@ -178,9 +176,9 @@ void CurlLoop::State::end_dead_idle_connections() {
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
         }
-        // If the server has closed the connection, leave the socket to libcurl, which notices that
-        // and still sends a closing message. If we broke the connection, that would fail, and
-        // libcurl would report the failure as the next request's.
+        // If the server has closed the connection (`size` is 0), leave the socket to libcurl.
+        // libcurl will notice the end and send a closing message. After a `shutdown` here, sending
+        // would fail, and libcurl would report that as an error of the next request.
         if (size != 0) shutdown(socket, SHUT_RDWR);
     }
 }
@@ -209,7 +207,8 @@ void CurlLoop::State::watch(CURL* handle, curl_socket_t socket, int what) {
         start_watching(socket, what);
         if (transfer) transfer->waits_for(what);
     } else if (transfer && transfer->has_response_head() && sockets.contains(socket)) {
-        // The connection may serve the next request. When it ends, libcurl calls `forget`.
+        // Don't forget the socket yet, because the next request may use the connection. `forget` is
+        // called when libcurl closes the socket.
         sockets[socket]->wanted = 0;
     } else {
         forget(socket);
@@ -271,7 +270,8 @@ void CurlLoop::State::set_timer(long milliseconds) {
     }
     due = Clock::now() + std::chrono::milliseconds(milliseconds);
     if (milliseconds > 0) {
-        // If the timer fires too early, it is set again: cheaper than setting it at each change.
+        // Restart the timer only if it would fire too late. If it fires too early, it restarts
+        // itself, which costs less than a restart at each change of `due`.
         if (due < expiry) start_timer();
     } else if (!due_now) {
         due_now = true;
@@ -356,7 +356,8 @@ void CurlLoop::start(CURL* handle, CurlTransfer& transfer) {
 
     state->end_dead_idle_connections();
     state->start_silence_check();
-    // Send the request at once. `go_on` is called only after the caller of `start` has returned.
+    // Send the request at once. If it ends immediately, call the transfer's `go_on` only later,
+    // because the caller may still be creating the transfer.
     state->starting = true;
     curl_multi_add_handle(state->multi, handle);
     state->starting = false;

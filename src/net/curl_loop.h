@@ -8,11 +8,12 @@
 
 namespace korvel {
 
-// A request as the loop sees it. `go_on` is called from outside libcurl, so the transfer may do
-// anything there, even destroy itself.
+// A request that a CurlLoop carries out. `go_on` is never called from within libcurl, so it may do
+// anything, even destroy the transfer.
 class CurlTransfer {
  public:
-    // The transfer has ended, and its handle still has the details. A call of `go_on` follows.
+    // Called when the transfer has ended, while its libcurl handle still has the details. A call of
+    // `go_on` follows.
     virtual void ended(CURLcode code) = 0;
     virtual void go_on() = 0;
 
@@ -26,9 +27,9 @@ class CurlTransfer {
     ~CurlTransfer() = default;
 };
 
-// libcurl's transfers on one worker, driven by that worker's event loop. All clients share it,
-// since libcurl itself keeps connections with different proxies or certificates apart. It lasts as
-// long as the worker and is touched only there.
+// Runs libcurl's transfers on the event loop of one worker thread. All HTTP clients on that thread
+// share the CurlLoop, because libcurl itself separates connections with different proxies or
+// certificates. Use it only on that thread. It is destroyed together with the worker.
 class CurlLoop {
  public:
     static CurlLoop& of(Worker& worker);

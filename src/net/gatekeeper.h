@@ -17,8 +17,8 @@ class Gatekeeper {
         // Gets the head of the first request, including the empty line at its end. Returns the head
         // that the server gets instead, or nothing to refuse the connection.
         std::function<std::optional<std::string>(const std::string& head)> admit;
-        // Returns the server's port, or nothing while the server doesn't listen. A connection waits
-        // three seconds for that. May block.
+        // Returns the server's port, or nothing while the server doesn't listen. The client's
+        // connection then waits up to three seconds for the server. The function may block.
         std::function<std::optional<std::uint16_t>()> server_port;
     };
 

@@ -58,8 +58,9 @@ void back_up_held_ports(const std::filesystem::path& folder) {
     held().with([&](const auto& held) {
         if (held.empty()) return;
         const auto file = folder / crypto::new_uuid();
-        // Make the file a link to /dev/null: `tail` keeps it open, and with a regular file, the
-        // disk of the user's home couldn't be unmounted.
+        // The `tail` process holds the ports and keeps this file open. Make the file a link to
+        // /dev/null, because an open regular file would prevent the disk with the user's home
+        // folder from being unmounted.
         if (::symlink("/dev/null", file.c_str()) != 0) throw SystemFailure(errno);
         process::Command keeper{.program = "setsid",
                                 .arguments = {"--fork", "tail", "--follow=name", file},

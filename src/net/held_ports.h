@@ -11,12 +11,13 @@ namespace korvel {
 // Reserves a port for a server that starts later. Returns false if another program has the port.
 bool hold_port(std::uint16_t port);
 
-// Returns whether another user has the port, and so may have received what was sent there. That is
-// possible even with a socket that doesn't listen (listen.h).
+// Returns whether another user has the port. That user may have received what was sent there, even
+// through a socket that doesn't listen (see `is_connected_to_other_user` in listen.h).
 bool is_taken_by_other_user(std::uint16_t port);
 
-// Starts a tiny process that keeps our ports after this program has ended or crashed, until its
-// file in `folder` is deleted. The next call, also in the next run, replaces that process.
+// Starts a tiny process that keeps our ports even after this program has ended or crashed. The
+// process runs until the file that this function creates in `folder` is deleted. Each call deletes
+// the files of earlier calls, and so replaces the earlier process.
 void back_up_held_ports(const std::filesystem::path& folder);
 
 // For src/net only: reserves the port of a listening socket.

@@ -216,7 +216,8 @@ class Transfer final : public Stream, CurlTransfer {
     void set_options(const ClientOptions& options);
     void set_body();
 
-    // libcurl calls these with parts of the response. They return how many bytes they have taken.
+    // libcurl calls `take_head_line` and `take_piece` with parts of the response. Both return how
+    // many bytes they have taken.
     std::size_t take_head_line(std::string_view line);
     std::size_t take_piece(std::string_view piece);
     void forget_sent_body();
@@ -233,8 +234,8 @@ class Transfer final : public Stream, CurlTransfer {
     }
     void go_on() override {
         woken_ = false;
-        // libcurl only waits to send, so the response is complete, and the rest of the request
-        // needn't be sent.
+        // If libcurl waits only until it can send, it has already received the whole response. Then
+        // the rest of the request needn't be sent.
         if (head_complete_ && !paused_ && waits_for_ == CURL_POLL_OUT) ended_ = true;
         if (reader_) std::exchange(reader_, nullptr)->notify();
     }
@@ -428,8 +429,8 @@ RequestError Transfer::error_of(CURLcode code) const {
     const bool refused = code == CURLE_COULDNT_CONNECT;
     const bool tls_failed =
         code == CURLE_SSL_CONNECT_ERROR || code == CURLE_PEER_FAILED_VERIFICATION;
-    // True only if there never was a connection. If a kept one closes without a response, libcurl
-    // makes another. When that fails, the first may still have carried the request.
+    // True only if there never was a connection. If a kept connection closes without a response,
+    // the server may have received the request, even if libcurl then fails to connect again.
     const bool connecting = attempts_ == 0;
 
     const auto what = connecting       ? "no connection to {}"
@@ -446,9 +447,10 @@ RequestError Transfer::error_of(CURLcode code) const {
     RequestError error(std::move(causes));
     error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
     error.connecting = connecting;
-    // Trying again is useless if the proxy refuses or the certificate isn't trusted, unless the
-    // server has answered before: then a network probably wants to show its login page first. Such
-    // a page has a valid certificate, so an expired one is the server's own.
+    // Trying again is usually useless if the proxy refuses or the certificate isn't trusted. But if
+    // the server has answered before, a public network may be answering in its place, until the
+    // user has logged in to the network. An expired certificate is the server's own, since such
+    // networks use valid ones.
     long proxy_status = 0, verified = X509_V_OK;
     curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
     curl_easy_getinfo(handle_, CURLINFO_SSL_VERIFYRESULT, &verified);

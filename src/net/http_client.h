@@ -39,7 +39,7 @@ struct Request {
     Headers headers;
     Body body;
     // Called once the connection is up, before anything is sent. If it returns false, the request
-    // is not sent. Runs on the worker, so it must not block.
+    // is not sent. Runs on a worker thread, so it must not block.
     std::function<bool()> may_send;
 
     // Called each time the server can't be reached and nothing of the request has been sent. If it
@@ -67,7 +67,7 @@ struct Response {
 };
 
 // A response whose body is still arriving. Reading it slowly holds the server back. Destroying the
-// stream ends the request at once. Used only on the worker of the task that opened it.
+// stream ends the request at once. Used only on the thread of the task that opened it.
 class Stream {
  public:
     virtual ~Stream() = default;

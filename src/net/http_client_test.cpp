@@ -298,7 +298,8 @@ TEST_CASE("a kept connection isn't reused if the server has sent something since
                          connection.read_until("\r\n\r\n");
                          connection.send("HTTP/1.1 200 OK\r\ncontent-length: 0\r\n\r\n");
                          answered.get_future().wait();
-                         // The server sends a last message before it closes, as TLS servers do.
+                         // Before it closes the connection, the server sends a message that answers
+                         // no request. TLS servers do so, too.
                          connection.send("HTTP/1.1 408 Timeout\r\ncontent-length: 0\r\n\r\n");
                          given_up.set_value();
                      },

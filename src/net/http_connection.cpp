@@ -41,7 +41,7 @@ void print_failure(const std::string& method, std::string_view reason) {
 
 }  // namespace
 
-// Waits until there is more input, or its end.
+// Waits until more input has arrived, or until the client has finished sending.
 class Connection::Arrival : public Wait {
  public:
     explicit Arrival(Connection& connection) : connection_(connection) {}
@@ -337,7 +337,7 @@ std::optional<std::size_t> Connection::take_body(char* into, std::size_t size) {
 
 Task<void> Connection::send_continue() {
     expects_continue_ = false;
-    // Don't send it if the client is already sending the body or already has its response.
+    // Send no "100 Continue" if the client is already sending the body or already has its response.
     if (!input_.unused().empty() || response_state_ != ResponseState::none) co_return;
     Pieces pieces{"HTTP/1.1 100 Continue\r\n\r\n"};
     if (!send(pieces)) co_await send_rest(pieces);
@@ -352,7 +352,8 @@ Task<ReceivedBody> Connection::read_body(std::size_t limit) {
         if (expects_continue_) co_await send_continue();
         while (!body_ended()) {
             if (size > limit) co_return {too_large, {}};
-            // If the length is known, allocate it all at once: unused memory costs nothing.
+            // If the body's length is known, allocate memory for the whole body at once. Memory
+            // that stays unused costs nothing.
             if (size == data.size()) {
                 const auto more = head_.chunked ? std::max(piece_size, size) : length_left_;
                 make_room(data, size + more);
@@ -471,7 +472,8 @@ Task<void> Connection::begin_response(int status, Headers headers,
     co_return;
 }
 
-// Sends the waiting head. What the socket doesn't take at once is sent with the next piece.
+// Sends the response's head if it is still waiting for the first piece of the body. What the socket
+// doesn't take at once is sent with that piece.
 void Connection::send_waiting_head() {
     if (waiting_head_.empty() || !socket_.is_open()) return;
     const auto sent = ::send(socket_.native_handle(), waiting_head_.data(), waiting_head_.size(),
@@ -487,7 +489,7 @@ Task<void> Connection::send_piece(std::string_view piece, bool is_last) {
     std::array<char, 24> space;
     std::string_view size, end;
     if (framing_ == Framing::chunked) {
-        // An empty chunk ends the response, so one is sent only after the last piece.
+        // An empty chunk marks the end of the response, so send one only after the last piece.
         if (!piece.empty()) {
             size = {space.data(), fmt::format_to(space.data(), "{:x}\r\n", piece.size())};
             end = is_last ? "\r\n0\r\n\r\n" : "\r\n";
@@ -511,7 +513,9 @@ void Connection::cut() {
     if (response_state_ == ResponseState::cut) return;
     // Send at least the head: clients repeat a request that gets no response at all.
     send_waiting_head();
-    // If the response ends with the connection, only a reset shows that it is incomplete.
+    // If only the end of the connection marks the end of the response, the client would take an
+    // incomplete response for a complete one. So reset the connection, which the client sees as an
+    // error.
     if (response_state_ == ResponseState::begun && framing_ == Framing::until_close) {
         const linger reset{.l_onoff = 1, .l_linger = 0};
         ::setsockopt(socket_.native_handle(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);

@@ -42,13 +42,14 @@ class InputBuffer {
     std::unique_ptr<char[]> space_ = std::make_unique_for_overwrite<char[]>(usual);
 };
 
-// A client's connection, which is also the Exchange of its current request.
+// A client's connection. For a handler, it is the Exchange, which gives access to the current
+// request and its response.
 class Connection final : public Exchange, public std::enable_shared_from_this<Connection> {
  public:
     Connection(Worker& worker, int accepted_socket, ConnectionGroup& group);
 
-    // Ends the connection and returns true if no request is running. With `makes_room`, also if the
-    // client has been answered and only gets time to read the response.
+    // Ends the connection and returns true if no request is running. With `makes_room`, does the
+    // same if the connection is only kept so that the client can read its response.
     bool end_if_idle(bool makes_room);
 
     // Hands the socket over to the caller, for another protocol that the request asks for.

@@ -20,8 +20,8 @@ Pipe pipe_on(Worker& worker, Descriptor& end) {
     return pipe;
 }
 
-// Waits until the pipe can be read or written, and leaves that to the caller. If Asio did the
-// reading, stopping the task at that moment would lose the data.
+// Waits until the pipe can be read or written, but leaves reading and writing to the caller. If
+// Asio read from the pipe, the data could be lost when the task is stopped.
 Task<void> ready(Pipe& pipe, Pipe::wait_type kind) {
     co_await asio_wait([&](auto done) { pipe.async_wait(kind, std::move(done)); });
 }
@@ -137,7 +137,8 @@ Task<void> JsonLines::send(json::Value message) {
         if (error && error != asio::error::would_block) throw ProgramEnded();
         state.unsent.erase(0, size);
         if (!error) continue;
-        // A simple program reads on only after its output has been taken, so read while waiting.
+        // Some programs read more input only after we have taken their output. So read their output
+        // while waiting to send.
         const auto first = co_await first_of(ready(state.input, Pipe::wait_write),
                                              ready(state.output, Pipe::wait_read));
         if (first.index() == 1) state.read_more();

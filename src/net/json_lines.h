@@ -25,8 +25,8 @@ class ProgramEnded : public Failure {
 // Used only by the task that has started it, and by its concurrent tasks (TaskGroup, within).
 class JsonLines {
  public:
-    // Throws a SystemFailure if the program can't be started. A line longer than `longest_line`
-    // counts as the end of the program.
+    // Throws a SystemFailure if the program can't be started. If the program sends a line longer
+    // than `longest_line`, the functions below throw ProgramEnded.
     static Task<JsonLines> start(process::Command command, std::size_t longest_line = 64 << 20);
     JsonLines(JsonLines&&) noexcept;
     JsonLines& operator=(JsonLines&&) noexcept;

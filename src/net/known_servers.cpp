@@ -32,7 +32,8 @@ void keep_in(const std::filesystem::path& file) {
         const auto text = files::read_if_exists(file);
         if (text) origins = json::read<std::vector<std::string>>(*text);
     } catch (const Failure&) {
-        // Start without the list: each server is added again when it answers.
+        // If the file can't be read, start with an empty list of servers. Each server is added
+        // again when it answers.
     }
     all.with([&](Known& known) { known = {std::move(origins), file}; });
 }

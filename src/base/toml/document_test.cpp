@@ -132,7 +132,8 @@ TEST_CASE("an edit changes its own lines only") {
          "# Mine.\nz = 3\n\n# Tools\n[a]\n"},
         {"[a]\n", [](Root root) { root.set("z", 3); }, "z = 3\n\n[a]\n"},
 
-        // New tables come after related ones, and need a header only if they have keys.
+        // A new table stands after the other tables of its parent. The parent gets a header only if
+        // it has keys of its own.
         {"[p.a]\nx = 1\n\n# Other\n[o]\n",
          [](Root root) { root.ensure_parent("p").ensure_table("b").set("y", 2); },
          "[p.a]\nx = 1\n\n[p.b]\ny = 2\n\n# Other\n[o]\n"},
@@ -181,7 +182,7 @@ TEST_CASE("a hidden item is restored unchanged, even if its placeholder has move
          "# above\nkey  = \"?\" # new\nx = 1\n", "# above\nkey  = 'k' # old: j # new\nx = 1\n"},
         {"a = [ { key = [1,2] } ]\n", "a = [ { key = \"?\" } ]\n", "b = [\"?\"]\n",
          "b = [[1,2]]\n"},
-        // Whole tables.
+        // Here, `key` is a table or an array of tables.
         {"[a]\nx = 1\n\n# about\n[ a.key ] # k\ny = 1\n[a.key.z]\n\n[b]\n",
          "[a]\nx = 1\nkey = \"?\"\n\n# about\n\n[b]\n",
          "[a]\nx = 1\nkey = \"?\"\n\n# about\n\n[b]\n",

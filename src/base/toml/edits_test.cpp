@@ -1,5 +1,5 @@
-// Makes random edits in realistic files and checks them with another TOML library, the judge: the
-// meaning changes as intended, and all lines outside of the edited part are still there.
+// Makes random edits in realistic TOML files. Another TOML library (`judge`) must then read the
+// intended values, and all lines outside of the edited part must still be there.
 
 #include <doctest/doctest.h>
 
@@ -50,8 +50,9 @@ judge::node* node_at(judge::table& root, const Path& path) {
     return node;
 }
 
-// Removes empty tables and arrays before a comparison: an implicit table disappears from the text
-// with its last key, which means the same as an empty one.
+// Removes empty tables and arrays, so that comparisons ignore them. A table without a header of its
+// own, such as "a" in "[a.b]", vanishes from the text with its last key. The expected result still
+// contains it as an empty table.
 void drop_empty(judge::node& node) {
     if (auto* table = node.as_table())
         for (auto item = table->begin(); item != table->end();) {
@@ -89,8 +90,8 @@ void add_lines(const judge::node& node, std::set<std::size_t>& lines) {
         for (const auto& child : *array) add_lines(child, lines);
 }
 
-// Returns the lines that an edit at this path may change: those of the item, or of the whole value
-// that contains it.
+// Returns the lines that may change when the item at `path` is edited. If the item is part of an
+// array or inline table, those are all lines of that array or table.
 std::set<std::size_t> lines_at(judge::table&& root, const Path& path) {
     std::set<std::size_t> lines;
     judge::node* node = &root;
@@ -125,8 +126,8 @@ void check_other_lines(const std::string& before, const std::string& after,
         }
         if (is_blank(line)) continue;
         if (is_comment(line) && in_edited_table) {
-            // This comment may be removed with the table, unless it is directly above something
-            // else.
+            // The edit may have removed this TOML comment together with the edited table, unless
+            // the comment is directly above a line that wasn't edited.
             auto below = i;
             while (below < old_lines.size() && is_comment(old_lines[below])) ++below;
             if (below == old_lines.size() || is_blank(old_lines[below]) ||
@@ -150,7 +151,8 @@ std::string text_of(const Path& path) {
     return text;
 }
 
-// Makes the same random edits to a document and to the judge's tables.
+// Makes random edits to a document. Makes the same edits to `expected`, which another TOML library
+// (`judge`) has read from the document's text, and compares the results.
 class Editor {
  public:
     explicit Editor(unsigned seed) : random_(seed) {}
@@ -164,8 +166,8 @@ class Editor {
         std::vector<Place> places{{&document.root(), {}}};
         collect(document.root(), {}, places);
         const auto& [item, path] = places[pick(places.size())];
-        // An implicit table that has lost its last key is missing from the text, and so from
-        // `expected`.
+        // Skip a table that is missing in `expected`. A table without a header of its own vanishes
+        // from the text with its last key.
         auto* node = node_at(expected, path);
         if (!node) return;
         const auto& other = *places[pick(places.size())].item;
@@ -182,12 +184,12 @@ class Editor {
         drop_empty(expected);
         REQUIRE(meaning_of(after) == expected);
         REQUIRE(korvel::toml::parse(after).text() == after);
-        // Check this only in a document that has just been parsed. After earlier edits, a header
-        // may be superfluous and disappear.
+        // Check the lines outside of the edited part only if the document has just been parsed.
+        // After earlier edits, this edit may also remove a table header that isn't needed any more.
         if (fresh) check_other_lines(before, after, lines_at(judge::parse(before), edited));
     }
 
-    // Replaces a random item by a string, then puts it back.
+    // Replaces a random item by a string, puts the item back, and checks that nothing was lost.
     void hide(const std::string& before) {
         auto document = korvel::toml::parse(before);
         std::vector<Place> places;

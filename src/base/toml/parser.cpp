@@ -196,8 +196,8 @@ class Parser {
             }
             const auto trail = lexer_.position();
             lexer_.skip_gap();
-            // Blanks before the closing bracket belong to the bracket, a comment there to the last
-            // item.
+            // Keep the text between an item and the next comma or bracket with the item. But if
+            // there are only blanks before the closing bracket, keep them with the bracket.
             const auto gap = lexer_.since(trail);
             const bool is_last = lexer_.peek() == closing && !gap.contains('#');
             if (!is_last) item->trail_ = gap;

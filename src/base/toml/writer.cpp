@@ -5,8 +5,8 @@
 namespace korvel::toml {
 namespace {
 
-// Returns whether the original text of a key or header still fits this path: the item may have been
-// moved.
+// Returns whether `written`, the original text of a key or header, still contains exactly the keys
+// in `path`. It doesn't if the key or table has been moved.
 bool names(std::string_view written, const std::vector<std::string_view>& path, int brackets = 0) {
     Lexer lexer(written);
     lexer.skip_gap();
@@ -40,8 +40,8 @@ void Writer::write(const Item& root) {
     }
 }
 
-// Collects headers and comments in the order of the tree, so that new tables are written after
-// those that were there before.
+// Collects the headers, and the comments between tables. Parent tables come before their
+// sub-tables, and existing sub-tables before new ones.
 void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& sections) {
     for (const auto& comment : item.comments_)
         if (comment.where == Where::between_tables)
@@ -59,8 +59,9 @@ void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& 
     }
 }
 
-// Sorts by position in the file. A new piece has the same position as the piece after which it
-// belongs, so the order in the tree decides between them.
+// Sorts the pieces (headers, keys and comments) by their position in the file. A new piece has the
+// same position as the one after which it is written, so pieces with equal positions keep their
+// order.
 void Writer::sort(std::vector<Piece>& pieces) {
     if (std::ranges::is_sorted(pieces, {}, &Piece::order)) return;
     for (std::size_t i = 0; i < pieces.size(); ++i) pieces[i].rank = i;
@@ -177,8 +178,8 @@ void Writer::write_container(const Item& container) {
         if (!std::exchange(first, false)) out_ += ',';
         const auto& item = *line.item;
         if (!item.is_value()) {
-            // This was a table with a header elsewhere. Write it inline, because a header isn't
-            // possible here.
+            // Elsewhere, this item would get a header. Arrays and inline tables can't contain
+            // headers, so write the item inline.
             out_ += is_array ? " " : " " + spelled(item, line.path);
             write_inline(item);
             continue;
@@ -195,8 +196,8 @@ void Writer::write_container(const Item& container) {
     out_ += is_array ? ']' : '}';
 }
 
-// Writes a table, or an array of tables, as a value. It has been moved to a place where only a
-// value is possible.
+// Writes a table as an inline table, and an array of tables as an array. Used inside arrays and
+// inline tables, because those can't contain headers.
 void Writer::write_inline(const Item& table) {
     const bool is_array = table.kind_ == Kind::array_of_tables;
     out_ += is_array ? '[' : '{';

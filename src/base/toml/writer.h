@@ -8,7 +8,7 @@
 
 namespace korvel::toml {
 
-// Writes a document: unchanged parts just as they were, new parts in the usual style.
+// Writes a TOML document. Parts that weren't edited keep their exact text.
 class Writer {
  public:
     explicit Writer(std::string_view line_end) : line_end_(line_end) {}
@@ -22,7 +22,8 @@ class Writer {
     using Where = Item::Comment::Where;
     using Path = std::vector<std::string_view>;
 
-    // A header, a key with its value, or comment lines. `order` and `rank` say where it belongs.
+    // A part of the file: a header, a key with its value, or comment lines. Pieces are sorted by
+    // `order`, then by `rank`.
     struct Piece {
         int order = 0;
         const Item* item = nullptr;
