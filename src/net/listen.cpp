@@ -26,10 +26,11 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
         ::setsockopt(socket.number(), level, option, &on, sizeof on);
     };
     // Use SO_REUSEPORT, because one of our own sockets may already hold the port (held_ports.h).
-    // SO_REUSEADDR would also share the port with other users' sockets that don't listen yet, and
-    // these could answer our clients by connecting to them at the same moment.
+    // SO_REUSEADDR would also share the port with another user's socket that doesn't listen yet.
+    // Such a socket could answer a client that connects to us, by connecting to the client at the
+    // same moment.
     set(SOL_SOCKET, SO_REUSEPORT);
-    // Accepted sockets inherit these.
+    // The sockets of accepted connections inherit these two options.
     set(IPPROTO_TCP, TCP_NODELAY);
     set(SOL_SOCKET, SO_KEEPALIVE);
 
@@ -91,7 +92,8 @@ Task<bool> may_be_served(int connection) {
     if (server->address != INADDR_LOOPBACK) co_return true;
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*client, *server); });
     if (!socket) co_return false;
-    // Also accept root, which can act as any user anyway: Codex in a container often runs as root.
+    // Also accept connections of root. Codex in a container often runs as root, and root can act as
+    // any user anyway.
     if (socket->user == geteuid() || socket->user == 0) co_return true;
     static std::atomic<bool> told = false;
     if (!told.exchange(true)) {
@@ -107,7 +109,8 @@ Task<bool> is_connected_to_other_user(int connection) {
     const auto client = endpoint_of(connection, ::getsockname);
     const auto server = endpoint_of(connection, ::getpeername);
     if (!server || !client) co_return false;
-    // Until the server's program accepts the connection, its socket has no owner and isn't found.
+    // Finds no socket if the server hasn't accepted the connection yet, because that end of the
+    // connection has no owner until then. So an empty result doesn't mean another user.
     const auto socket = co_await blocking([&] { return TcpSocket::connected(*server, *client); });
     co_return socket && socket->user != geteuid();
 }

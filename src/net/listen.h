@@ -26,8 +26,9 @@ Task<void> accept_connections(int listener, std::function<void(int socket)> take
 Task<bool> may_be_served(int connection);
 
 // Returns whether another user is at the other end of our connection on loopback. That can happen
-// even while the right server listens: TCP joins two sockets that connect to each other at the same
-// moment, and another user's socket may be bound to the server's port without listening.
+// even while the right server listens, because another user's socket may be bound to the server's
+// port without listening. If it connects to our socket while ours connects to the port, TCP makes
+// one connection of the two attempts.
 Task<bool> is_connected_to_other_user(int connection);
 
 }  // namespace korvel

@@ -32,8 +32,9 @@ TEST_CASE("a connection to another user who holds a port without listening is re
     const auto port = port_of(stranger.number());
     CHECK_THROWS_AS(bound_socket("127.0.0.1", port), SystemFailure);
 
-    // The client doesn't listen, so its system refuses the stranger's connection at once. The
-    // stranger's socket ignores the refusal, because its TTL is below 255, and keeps trying.
+    // Let the two sockets connect to each other. The client's socket doesn't listen, so the system
+    // refuses the stranger's attempt at once. IP_MINTTL makes the stranger's socket ignore that
+    // refusal and keep trying until the client's socket connects, too.
     const auto client = bound_socket("127.0.0.1", 0);
     set(stranger, IPPROTO_IP, IP_MINTTL, 255);
     call(stranger.number(), port_of(client.number()));

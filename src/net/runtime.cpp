@@ -82,7 +82,8 @@ struct Running::State {
 
 namespace {
 
-// The outermost coroutine of a task: passes on the context, reports the end, and destroys itself.
+// The type of a task's outermost coroutine. Its promise holds the task's context, which all awaited
+// coroutines take over. The coroutine destroys itself when it ends.
 struct Outermost {
     struct promise_type {
         template <class... Rest>
@@ -100,7 +101,8 @@ Outermost run_to_end(TaskContext&, Task<void> task,
                      std::move_only_function<void(std::exception_ptr)> ended) {
     std::exception_ptr failure;
     try {
-        // Destroys the task, with everything that its coroutines hold, before `ended` is called.
+        // Move the task into this block, so that the task and everything that its coroutines hold
+        // are destroyed before `ended` is called.
         auto owned = std::move(task);
         co_await std::move(owned);
     } catch (const Cancelled&) {
@@ -199,7 +201,8 @@ bool sleep_for::begin() {
     timer_ = std::make_shared<Timer>(asio::steady_timer(worker.io(), duration_));
     const std::weak_ptr waiting = timer_;
     const auto reached = [waiting, &worker](std::chrono::nanoseconds left) {
-        // While the timer exists, so do its task and the task's worker.
+        // Use `worker` only if the timer still exists, because then the sleeping task and its
+        // worker still exist, too.
         const auto timer = waiting.lock();
         if (!timer) return;
         worker.post([timer, left] {
@@ -236,7 +239,8 @@ class BlockingPool {
  public:
     void run(Job job) {
         const std::scoped_lock lock(mutex_);
-        // Add the thread first: if that throws, the job must not run.
+        // Add the thread before the job. If the system can't create a thread, this throws, and the
+        // job must not run then.
         if (idle_ <= jobs_.size() && threads_ < most_threads) add_thread();
         jobs_.push_back(std::move(job));
         wake_.notify_one();
@@ -250,7 +254,8 @@ class BlockingPool {
             std::thread([this] { serve(); }).detach();
             ++threads_;
         } catch (const std::system_error&) {
-            // Ignore this if there are other threads: the job only has to wait longer.
+            // The system can't create another thread. If the pool already has some, ignore that,
+            // because the job only has to wait longer.
             if (threads_ == 0) throw;
         }
     }
@@ -414,7 +419,8 @@ class Ticket : public Wait {
     void cancel() override {
         {
             const std::scoped_lock lock(state_.mutex);
-            // If this ticket has left the queue, `grant` has already posted the call of `resume`.
+            // If this object isn't in the queue any more, `grant` has already posted the call of
+            // `resume`.
             if (std::erase(state_.queue, this) == 0) return;
         }
         context_->worker.post([this] { resume(); });

@@ -37,8 +37,9 @@ class Worker {
     std::unique_ptr<Loop> loop_;
 };
 
-// A handle to a started task, kept by its owner. The destructor stops the task and waits until it
-// has ended. Never destroy it on the task's own worker: that would wait forever.
+// A handle to a started task. The destructor stops the task and waits until the task has ended.
+// Never destroy the handle on the task's own worker thread: the task couldn't end there, and the
+// destructor would wait forever.
 class [[nodiscard]] Running {
  public:
     Running() = default;
@@ -69,12 +70,12 @@ class Runtime {
     Runtime(std::string name, unsigned workers);
     ~Runtime();
 
-    // The runtime for commands and long-lived tasks, with one worker for each processor. It lasts
-    // until the process ends.
+    // The runtime for most of the program's tasks, with one worker thread for each processor. It
+    // lasts until the process ends.
     static Runtime& shared();
 
-    // Starts the task on the next worker. An exception that leaves the task is only logged, so a
-    // task whose outcome matters has to pass it on itself.
+    // Starts the task on the next worker thread. The caller doesn't learn whether the task fails:
+    // an exception that leaves the task is only logged.
     Running start(Task<void> task);
 
     // Runs the task and waits for its result. Don't call this on a worker thread.
@@ -88,7 +89,8 @@ class Runtime {
     std::atomic<unsigned> next_ = 0;
 };
 
-// Lets the task sleep without blocking its thread. In tests it follows times::StoppedClock.
+// Lets the task sleep without blocking its thread. If a test has stopped the clock
+// (times::StoppedClock), the task sleeps until the test has moved that clock far enough.
 class sleep_for : public Wait {
  public:
     explicit sleep_for(std::chrono::nanoseconds duration) : duration_(duration) {}
@@ -157,8 +159,8 @@ task_detail::Blocking<F> blocking(F work) {
     return task_detail::Blocking<F>(std::move(work));
 }
 
-// A group of tasks that run concurrently on the worker of the task that waits for them. Prefer the
-// functions below, which always wait for all of their tasks.
+// A group of tasks that run concurrently on the worker thread of the task that waits for them.
+// Prefer `all_of` and `first_of`, which always wait for all of their tasks.
 class TaskGroup {
  public:
     explicit TaskGroup(TaskContext& parent);

@@ -51,7 +51,8 @@ TEST_CASE("a task ends with its owner") {
     {
         const auto running = runtime().start(for_ever(ended));
     }
-    // Whether the task is stopped before it begins or while it waits, its destructors run.
+    // The first task was stopped by the destructor of its handle. Stop a second one by calling
+    // `stop` while the task sleeps.
     auto running = runtime().start(for_ever(ended));
     std::this_thread::sleep_for(5ms);
     running.stop();

@@ -35,7 +35,8 @@ bool local_address_changed(int socket) {
     const Descriptor probe(::socket(other.any.sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     if (connect(probe.number(), &other.any, sizeof other) != 0) return true;
     const auto now = end_of(probe.number(), getsockname);
-    // Compare only the addresses. The port is at the same offset for IPv4 and IPv6.
+    // Make the ports equal, because only the addresses are to be compared. This also works for
+    // IPv6, where the port is at the same offset.
     own.v4.sin_port = now.v4.sin_port;
     return std::memcmp(&own, &now, sizeof own) != 0;
 }

@@ -29,8 +29,9 @@ TEST_CASE("a busy server that reads nothing is not silent") {
     const std::string block(64 << 10, 'x');
     boost::system::error_code full;
     while (!full) client.write_some(boost::asio::buffer(block), full);
-    // The server still counts as silent for moments: while its system confirms the data for which
-    // it had room, and each time it is asked for more room. So wait for five calm checks in a row.
+    // Now the server's buffer is full, and the server must not seem silent any more. It still does
+    // for moments, whenever its system hasn't confirmed the client's latest packet yet. So wait for
+    // five checks in a row that find no silence.
     int calm = 0;
     CHECK(eventually([&] {
         calm = is_silent() ? 0 : calm + 1;

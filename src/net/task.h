@@ -17,7 +17,7 @@ class Worker;
 // catches it.
 struct Cancelled {};
 
-// An operation that a task waits for. Used only on the task's worker.
+// An operation that a task waits for. Used only on the task's worker thread.
 class Waiting {
  public:
     // Asks the operation to end early. The task then resumes as if the operation had completed.
@@ -27,8 +27,8 @@ class Waiting {
     ~Waiting() = default;
 };
 
-// What all coroutines of one running task share. A task never leaves its worker, so nothing in here
-// needs a lock.
+// What all coroutines of one running task share. A task never leaves its worker thread, so nothing
+// in here needs a lock.
 class TaskContext {
  public:
     explicit TaskContext(Worker& on) : worker(on) {}
@@ -163,8 +163,8 @@ struct this_task {
 };
 
 // Base of everything that a task can wait for. The derived awaiter starts the operation in
-// `begin()`, ends it early in `cancel()`, and calls `resume()` exactly once on the task's worker,
-// never from within `begin`. Its `await_resume()` first calls `check_stopped()`.
+// `begin()`, ends it early in `cancel()`, and calls `resume()` exactly once on the task's worker
+// thread, never from within `begin`. Its `await_resume()` first calls `check_stopped()`.
 class Wait : public Waiting {
  public:
     bool await_ready() noexcept { return false; }
@@ -179,8 +179,8 @@ class Wait : public Waiting {
     explicit Wait(WhenStopped when_stopped = WhenStopped::go_on) : when_stopped_(when_stopped) {}
     ~Wait() = default;
 
-    // Returns false if there is nothing to wait for; `resume()` must not be called then. An
-    // exception is passed on by the `co_await`.
+    // Starts the operation. Returns false if there is nothing to wait for; then `resume()` must not
+    // be called. If this throws an exception, the task gets it from its `co_await`.
     virtual bool begin() = 0;
 
     void resume() {

@@ -80,7 +80,8 @@ class Connecting final : public Wait, CurlTransfer {
     bool ended_ = false, waits_ = false;
 };
 
-// Tells the client that it may now speak to the server, and takes over the client's connection.
+// Answers the client's CONNECT request, so that the client starts to speak to the server, and takes
+// over the client's connection.
 Task<tcp::socket> take_client(Exchange& exchange) {
     auto client = co_await dynamic_cast<Connection&>(exchange).release_socket();
     constexpr std::string_view made = "HTTP/1.1 200 Connection established\r\n\r\n";
@@ -123,7 +124,8 @@ Task<std::optional<TlsStream>> connect_by_secure_proxy(std::string target, std::
     const auto request = fmt::format("CONNECT {0} HTTP/1.1\r\nHost: {0}\r\n\r\n", target);
     co_await asio_wait<std::size_t>(
         [&](auto done) { asio::async_write(*stream, asio::buffer(request), std::move(done)); });
-    // The server sends nothing before the client does, so nothing follows the proxy's response.
+    // Bytes that arrive together with the proxy's response would be lost here. There are none,
+    // because in TLS, the server sends nothing before the client does.
     std::string head;
     const auto [error, size] = co_await asio_wait<std::size_t>([&](auto done) {
         asio::async_read_until(*stream, asio::dynamic_buffer(head, 16 << 10), "\r\n\r\n",

@@ -12,8 +12,8 @@ namespace korvel::http {
 Task<bool> carry_tunnel(Exchange& exchange, ProxyChoice proxy,
                         std::chrono::milliseconds connect_timeout);
 
-// Answers a CONNECT request over a WebSocket whose other end has already connected to the target.
-// Binary messages carry the bytes, until either side ends.
+// Answers a CONNECT request. `server` is a WebSocket whose other end has already connected to the
+// request's target. Binary messages carry the bytes in both directions, until either side ends.
 Task<void> carry_tunnel(Exchange& exchange, WebSocket& server);
 
 }  // namespace korvel::http

@@ -16,7 +16,8 @@ using Socket = boost::asio::posix::stream_descriptor;
 
 namespace {
 
-// Room for the control message that names our own address.
+// Room for the control message that says which address of this machine a datagram was sent to, or
+// has to be sent from.
 using Control = std::array<char, CMSG_SPACE(sizeof(in6_pktinfo))>;
 
 Address own_address(msghdr& message, int family, std::uint16_t port) {
@@ -29,7 +30,7 @@ Address own_address(msghdr& message, int family, std::uint16_t port) {
             own.place.v6.sin6_addr = reinterpret_cast<in6_pktinfo*>(CMSG_DATA(part))->ipi6_addr;
         }
     }
-    // The port is at the same offset for IPv4 and IPv6.
+    // This also sets the port of an IPv6 address, where the port is at the same offset.
     own.place.v4.sin_port = htons(port);
     return own;
 }

@@ -30,22 +30,23 @@ struct Address {
 // addresses, which are valid on one cable only, are left out.
 std::vector<Address> own_addresses();
 
-// A UDP port on all addresses of this machine that belong to one family (AF_INET or AF_INET6). The
-// system chooses its number. Used on its worker only.
+// A UDP port on all IPv4 addresses of this machine (AF_INET) or on all IPv6 addresses (AF_INET6).
+// The system chooses the port's number. Used only on the thread of the worker that the constructor
+// gets.
 class Port {
  public:
     // `datagram` is valid until the call returns.
     using Take =
         std::function<void(const Address& from, const Address& to, std::string_view datagram)>;
 
-    // Throws a SystemFailure.
+    // Throws a SystemFailure if the system can't open the port.
     Port(Worker& worker, int family, Take take);
     Port(const Port&) = delete;
     ~Port();
 
     std::uint16_t number() const;
     // Sends without waiting. If the system can't take the datagram now, it is lost, as can happen
-    // to any datagram. `from` is the one of our addresses that the other side knows.
+    // to any datagram. `from` is the address of this machine that the datagram names as its sender.
     void send(const Address& from, const Address& to, std::string_view datagram);
 
     struct State;

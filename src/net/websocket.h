@@ -10,7 +10,8 @@
 
 namespace korvel::http {
 
-// One end of a WebSocket connection. A read and a write may run concurrently on the same worker.
+// One end of a WebSocket connection. A read and a write may run concurrently on the same worker
+// thread.
 class WebSocket {
  public:
     struct Message {
@@ -26,8 +27,8 @@ class WebSocket {
     virtual Task<void> write(std::string_view data, bool binary = false) = 0;
     // Sends a close message and waits a moment for the other end's.
     virtual Task<void> close(std::uint16_t code = 1000) = 0;
-    // Returns the code with which the other end closed; 1006 if the connection broke, 1009 if a
-    // message was over the limit.
+    // Returns the code with which the other end closed the connection. 1006 means that the
+    // connection broke, 1009 that a message was larger than this end accepts.
     virtual std::uint16_t close_code() const = 0;
 };
 

@@ -121,7 +121,8 @@ TEST_CASE("both ends learn how the other has closed the connection") {
         std::uint16_t code;
         std::string_view response;
     };
-    // `sends` holds frames of a client. Their mask is 0, so the data is readable.
+    // `sends` is what a client sends, as raw WebSocket frames. They are masked with 0, which leaves
+    // their data readable here.
     const Case cases[] = {
         {"", 1006, ""},
         {"\x81\x85\0\0\0\0he"sv, 1006, ""},

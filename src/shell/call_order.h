@@ -10,10 +10,10 @@
 
 namespace korvel::shell {
 
-// Runs the calls of the pages one after the other: a call begins only when all earlier ones are
-// done. Pages rely on that, because they make further calls without waiting for the answer. Only
-// calls that need the window's thread run there; those that use files, databases or other programs
-// run on a separate thread.
+// Runs the jobs for the calls that the windows' web pages make to the program. Each job begins only
+// when all earlier ones are done. Pages rely on that order, because they make further calls without
+// waiting for an answer. Only jobs that need the window's thread run there. Jobs that use files,
+// databases or other programs run on a separate thread.
 class CallOrder {
  public:
     // A job must not throw.

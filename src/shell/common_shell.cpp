@@ -11,8 +11,8 @@ namespace korvel::shell {
 
 namespace {
 
-// How long the exit waits for calls that pages have already made: a database may be busy for some
-// seconds.
+// When the program exits, it waits at most this long for calls that pages have already made. Such a
+// call may take some seconds, for example while a database is busy.
 constexpr auto patience = std::chrono::seconds(15);
 
 }  // namespace

@@ -7,8 +7,8 @@
 
 namespace korvel::shell {
 
-// The common part of the shells with and without windows: the program's start and end, and the
-// calls of its pages.
+// The common base of GtkShell, which shows real windows, and HeadlessShell, which has them in
+// memory only. It starts and ends the program, and answers the calls of the windows' web pages.
 class CommonShell : public Shell {
  public:
     int run(Handlers handlers) final;
@@ -31,7 +31,8 @@ class CommonShell : public Shell {
                           if (handlers_.page_event) handlers_.page_event(event, payload);
                       }) {}
 
-    // Called when the program is about to end, which may take a while.
+    // Called before the program ends. GtkShell hides its windows here, because the end may take a
+    // while.
     virtual void leave_desktop() {}
     // Starts the program again at the end of a restart. Returns only if that fails.
     virtual void start_anew() {}

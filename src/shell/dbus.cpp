@@ -12,11 +12,11 @@ namespace {
 
 constexpr int patience_ms = 3000, waiting_patience_ms = 1000;
 
-// The connection to the session bus. It is opened at the first use; callers wait for it in their
-// order.
+// The connection to the session bus, which is opened at the first call of `use`. Until it is open,
+// `use` keeps its callers in a list.
 class SessionBus {
  public:
-    // Gets null if there is no bus.
+    // Called with the connection, or with null if there is no session bus.
     using User = std::function<void(GDBusConnection*)>;
 
     void use(User user) {

@@ -19,7 +19,8 @@ struct BusMethod {
 };
 
 // Calls a service of the user's desktop without waiting for it. `done` gets the reply, or null if
-// the call failed. Both happen on the window's thread. Takes ownership of `arguments`.
+// the call failed. Use this on the window's thread, where `done` is called as well. Takes ownership
+// of `arguments`.
 void call_session_bus(const BusMethod& method, GVariant* arguments,
                       std::function<void(GVariant* reply)> done);
 

@@ -8,8 +8,8 @@ namespace korvel::shell::desktop_entry {
 
 namespace {
 
-// Returns the path as a quoted word for the entry's command. Backslashes are escaped twice, because
-// the desktop first unescapes the whole line, then the word.
+// Returns the path as a quoted word for the command in a desktop entry. Backslashes are escaped
+// twice, because the desktop first unescapes the whole line, then the word.
 std::string quoted(const std::string& path) {
     std::string word = "\"";
     for (const auto letter : path) {

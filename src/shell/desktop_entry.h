@@ -14,8 +14,8 @@ std::string quoted_program();
 // these arguments.
 std::string text(const Application& application, std::string_view arguments);
 
-// Returns the name of the entry's file. It is the same in the autostart folder and in the menu, so
-// that desktops take both for one program.
+// Returns the file name of the program's desktop entries. The entry in the menu and the one in the
+// autostart folder have the same name, so that desktops take them for one program.
 std::string file_name(const Application& application);
 
 // Returns the folder that the environment variable names, or else `usual` in the user's home.

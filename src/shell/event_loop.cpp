@@ -46,7 +46,8 @@ void EventLoop::run(const std::function<void()>& first) {
 }
 
 void EventLoop::quit() {
-    // Post a job, because GLib forgets the request if the loop isn't running yet.
+    // Post a job that quits, because GLib ignores g_main_loop_quit() while the loop isn't running
+    // yet.
     post([this] { g_main_loop_quit(loop_.get()); });
 }
 

@@ -7,17 +7,18 @@
 
 namespace korvel::shell {
 
-// The event loop of the window's thread. It also serves GLib, so that D-Bus and GTK call back
-// there.
+// The event loop of the window's thread. It is also GLib's main loop, so D-Bus and GTK call back on
+// this thread.
 class EventLoop {
  public:
-    // GTK uses GLib's common context. A loop without windows has its own.
+    // Which of GLib's main contexts the loop uses. GTK needs the common one. A loop without GTK has
+    // its own.
     enum class Context { own, common };
 
     explicit EventLoop(Context context);
 
     // Runs the loop on the calling thread until `quit` is called. Calls `first` before all posted
-    // jobs, and throws what it throws.
+    // jobs. If `first` throws an exception, `run` passes it on to the caller.
     void run(const std::function<void()>& first);
     // Ends the loop after the jobs that were posted before. Callable from any thread.
     void quit();

@@ -2,8 +2,9 @@
 
 #include <string_view>
 
-// Which of the shell's own operations the page of each window may call. The application's commands
-// need no grant.
+// The window shell (src/shell) offers some operations to the windows' pages, such as resizing a
+// window. These functions decide which of them each page may call. The commands of Korvel's
+// features aren't restricted here.
 namespace korvel::shell {
 
 inline constexpr std::string_view operation_start = "plugin:";

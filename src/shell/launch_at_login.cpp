@@ -16,7 +16,8 @@ files::Path entry_path(const Application& application) {
 
 bool is_enabled(const Application& application) {
     const auto entry = files::read_if_exists(entry_path(application));
-    // Desktops switch the entry off by adding one of these lines, without deleting the file.
+    // Desktops turn off launch at login by adding one of these lines to the autostart file, without
+    // deleting the file.
     return entry && !entry->contains("Hidden=true") &&
            !entry->contains("X-GNOME-Autostart-enabled=false");
 }

@@ -9,8 +9,8 @@ bool is_enabled(const Application& application);
 void enable(const Application& application);
 void disable(const Application& application);
 
-// If launch at login is on, but the entry contains another path, writes this program's path into
-// it: the program may have been moved.
+// If launch at login is on, makes sure that the autostart entry contains this program's current
+// path. The program may have been moved since the entry was written.
 void renew(const Application& application);
 
 }  // namespace korvel::shell::launch_at_login

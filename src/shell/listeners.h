@@ -11,7 +11,7 @@ void add(const std::string& event);
 void remove(const std::string& event);
 
 // Returns whether a page may be listening to the event. Always true until the first call of `add`,
-// because the shell without windows never calls that.
+// because tests without real windows never call `add`, but need all events.
 bool any(std::string_view event);
 
 }  // namespace korvel::shell::listeners

@@ -40,7 +40,7 @@ bool open_with_any_application(const std::string& address) {
 
 std::string startup_id() {
     if (!context) return {};
-    // Older versions of GLib return no id without an application, so give them one.
+    // Pass an application, because older versions of GLib return no startup id without one.
     static const Reference<GAppInfo> program(g_app_info_create_from_commandline(
         "korvel", nullptr, G_APP_INFO_CREATE_SUPPORTS_STARTUP_NOTIFICATION, nullptr));
     const GText id(g_app_launch_context_get_startup_notify_id(context, program.get(), nullptr));

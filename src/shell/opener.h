@@ -22,11 +22,12 @@ void reveal_file(const std::filesystem::path& path, std::function<void(bool)> do
 // brings the window to the front. Empty if the desktop doesn't use such ids.
 std::string startup_id();
 
-// Returns the environment variables that pass a startup id to a program that we start ourselves.
+// Returns the environment variables that pass a startup id to a program that we start ourselves, so
+// that the program's window comes to the front.
 std::map<std::string, std::optional<std::string>> launch_environment();
 
-// Sets the context from which the startup ids come. With it, the desktop also brings a program to
-// the front that was already running. Only the shell with windows has a context.
+// Sets GTK's launch context, which creates the startup ids. With such an id, a program that we open
+// comes to the front even if it was already running. Without GTK, there are no startup ids.
 void set_launch_context(GAppLaunchContext* context);
 
 }  // namespace korvel::shell

@@ -273,7 +273,8 @@ const std::map<std::string_view, Operation> answered_at_once = {
     {"process|restart", restart},
 };
 
-// These use files, so they run on the separate thread of CallOrder.
+// These operations use files, so they run on a separate thread instead of the window's
+// (call_order.h).
 const std::map<std::string_view, Operation> answered_in_order = {
     {"store|load", load},
     {"store|get", get},

@@ -59,14 +59,15 @@ struct Monitor {
     bool operator==(const Monitor&) const = default;
 };
 
-// What the shell needs to know about the application.
+// Describes the program to the window shell (src/shell), which shows the program's windows.
 struct Application {
     std::string name;        // "Korvel"
     std::string version;     // "0.41.50"
     std::string identifier;  // "com.brellan.desktop"
     std::filesystem::path data_folder;
     std::filesystem::path cache_folder;
-    // The Content-Security-Policy of every page; the shell adds the hashes of the embedded scripts.
+    // The Content-Security-Policy of every page, without the hashes of the embedded scripts. Those
+    // are added when the page is loaded.
     std::string content_policy;
     WindowOptions main_window;
 };
@@ -124,8 +125,8 @@ struct Call {
     std::function<void(const json::Value& reason)> reject;
 };
 
-// The functions that the shell calls when something happens. It calls all of them on the window's
-// thread.
+// The functions with which the program reacts to its windows and the user, for example when a page
+// makes a call or the user closes a window. All of them are called on the window's thread.
 struct Handlers {
     // Called when the event loop runs and the main window exists, before any call of a page is
     // served. If it throws a Failure, the program ends.
@@ -136,8 +137,8 @@ struct Handlers {
     std::function<void(const std::string& event, const json::Value& payload)> page_event;
     std::function<void(const std::string& window)> close_requested;
     std::function<void(const std::string& window, Position)> moved;
-    // Called when monitors or panels have been added or removed, or when the size of text has
-    // changed, and with it that of the windows.
+    // Called when monitors or panels have been added or removed, or when the user has changed the
+    // size of text on the desktop, which also changes the size of the windows.
     std::function<void()> screen_changed;
     std::function<void(const std::string& item)> tray_item_chosen;
     // Called when the user starts the program while it is already running.
@@ -164,7 +165,8 @@ struct PathQuestion {
     std::vector<Filter> filters;
 };
 
-// The interface of both shells. Callable from any thread unless a comment says otherwise.
+// The interface of GtkShell, which shows real windows, and of HeadlessShell, which has them in
+// memory only. Callable from any thread unless a comment says otherwise.
 class Shell {
  public:
     virtual ~Shell() = default;

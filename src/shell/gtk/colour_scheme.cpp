@@ -28,7 +28,8 @@ void apply() {
         return g_object_set(settings, property, scheme == Scheme::dark, nullptr);
     }
     gtk_settings_reset_property(settings, property);
-    // WebKit recognises a dark theme only by its name, so also set GTK's property.
+    // WebKit takes a GTK theme for dark only if the theme's name says so, or if this property is
+    // set. So set the property for every dark theme.
     if (theme_is_dark()) g_object_set(settings, property, true, nullptr);
 }
 

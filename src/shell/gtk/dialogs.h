@@ -4,8 +4,8 @@
 
 #include "shell/shell.h"
 
-// These functions show a dialog and return at once. `answer` is called later. Both happen on the
-// window's thread.
+// Call these functions on the window's thread. They show a dialog and return at once. `answer` is
+// called later, on the same thread.
 namespace korvel::shell {
 
 void show_question(GtkWindow* parent, const Question& question,

@@ -62,8 +62,8 @@ void show_pictures(const Application& application) {
 }
 
 // Some users turn off WebKit's renderer, because their graphics driver can't share images between
-// programs. Without the renderer, transparent windows would never erase what they have drawn. So
-// this keeps it on and makes it copy the images instead.
+// programs. But without the renderer, transparent windows would never erase what they have drawn.
+// So turn the renderer on again, and make it copy the images instead of sharing them.
 void keep_renderer() {
     constexpr auto off = "WEBKIT_DISABLE_DMABUF_RENDERER";
     const auto* value = std::getenv(off);
@@ -93,7 +93,8 @@ class GtkShell final : public CommonShell {
         instance_->on_started_again = [this] {
             if (handlers().started_again) handlers().started_again();
         };
-        // Exit in order on these signals: the desktop sends them when the user logs out.
+        // End the program properly on these signals, because the desktop sends them when the user
+        // logs out.
         for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
             const auto on_signal = [](gpointer self) -> gboolean {
                 static_cast<GtkShell*>(self)->exit(0);
@@ -103,8 +104,8 @@ class GtkShell final : public CommonShell {
         }
         auto* display = gdk_display_get_default();
         if (GDK_IS_X11_DISPLAY(display)) {
-            // Remove this property: KWin uses it to tell apart the windows of an earlier session,
-            // but all of our windows have the same one.
+            // KWin recognises the windows of an earlier session by this property. Remove it,
+            // because it is the same for all of our windows, so KWin would mix them up.
             gdk_property_delete(gdk_display_get_default_group(display),
                                 gdk_atom_intern_static_string("WM_COMMAND"));
         }
@@ -240,7 +241,8 @@ class GtkShell final : public CommonShell {
 
     void leave_desktop() override {
         instance_->stop_listening();
-        // Hide the windows: they don't react any more, so the program would seem to hang.
+        // Hide the windows. They don't react any more while the program ends, so the program would
+        // seem to hang.
         for (const auto& [label, window] : windows_) window->hide_completely();
         gdk_display_flush(gdk_display_get_default());
     }
@@ -255,7 +257,8 @@ class GtkShell final : public CommonShell {
         std::vector<char*> pointers;
         for (auto& argument : arguments) pointers.push_back(argument.data());
         pointers.push_back(nullptr);
-        // Close all files and connections, because their ports would stay taken in the new program.
+        // Make `execv` close all files and connections. Otherwise, the new program would inherit
+        // them, and find its own ports in use.
         close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
         open_files::lower_limit_again(0);
         execv(program_path().c_str(), pointers.data());
@@ -275,14 +278,15 @@ class GtkShell final : public CommonShell {
 
 std::unique_ptr<Shell> make_gtk_shell(const Application& wanted) {
     auto application = wanted;
-    // The application also hides the window in this case, but only after it has been visible for a
-    // moment.
+    // After a start at login, create the main window hidden. The code that runs later hides it as
+    // well, but then the window would be visible for a moment.
     if (started_with("--autostart")) application.main_window.visible = false;
 
     auto instance = SingleInstance::take(application.data_folder);
     if (!instance) return nullptr;
 
-    // Prefer X11: Wayland doesn't let programs place their windows, and the pet needs that.
+    // Prefer X11, because Wayland doesn't let programs place their windows. The desktop pet, a
+    // small figure in a window of its own, has to appear where the user has put it.
     gdk_set_allowed_backends("x11,*");
     keep_renderer();
     g_set_prgname("korvel");

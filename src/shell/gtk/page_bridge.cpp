@@ -56,16 +56,16 @@ std::string with_constants(const std::string& key, const std::string& label) {
                        json::quoted(label), page_script);
 }
 
-// The page's promise, which waits for the answer. Must be used and destroyed on the window's
-// thread.
+// The JavaScript promise with which a page waits for the answer to its call. Must be used and
+// destroyed on the window's thread.
 class Reply {
  public:
     explicit Reply(WebKitScriptMessageReply* reply)
         : reply_(webkit_script_message_reply_ref(reply)) {}
 
-    // Sends the answer as an error, because that is plain text. A value would belong to a
-    // JavaScript engine, and WebKit replaces an engine that was idle for ten seconds: a later
-    // answer would then corrupt the program's memory.
+    // Sends the answer as an error message, because WebKit passes that on as plain text. A
+    // JavaScript value would belong to an engine that WebKit replaces after ten idle seconds. An
+    // answer after that would corrupt the program's memory.
     void send(const std::string& text) {
         webkit_script_message_reply_return_error_message(reply_.get(),
                                                          text::to_valid_utf8(text).c_str());

@@ -11,8 +11,8 @@ namespace korvel::shell {
 
 namespace {
 
-// Keeps WebKit from slowing down the timers of hidden pages: the phone's tasks go on while the
-// window is closed.
+// Keeps WebKit from slowing down the timers of hidden pages, because the page also works on the
+// tasks of phones while its window is closed.
 void keep_hidden_pages_awake(WebKitSettings* settings) {
     const Reference<WebKitFeatureList, webkit_feature_list_unref> features(
         webkit_settings_get_all_features());
@@ -40,9 +40,9 @@ bool types_through_x() {
 Reference<WebKitSettings> make_settings(const WindowOptions& options) {
     Reference<WebKitSettings> settings(webkit_settings_new());
     keep_hidden_pages_awake(settings.get());
-    // Draw ordinary pages without the graphics driver, because loading it would take a fifth of the
-    // program's start. Transparent windows need it: without it, they would get a background, and
-    // moving pictures would leave traces.
+    // Draw ordinary pages without the graphics driver, because loading the driver would take a
+    // fifth of the program's start time. Transparent windows need the driver. Without it, they
+    // would get a background, and moving pictures would leave traces.
     if (!options.transparent && !types_through_x()) {
         webkit_settings_set_hardware_acceleration_policy(settings.get(),
                                                          WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
@@ -134,13 +134,14 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
     gtk_window_set_title(window_, options.title.c_str());
     gtk_window_set_default_size(window_, options.size.width, options.size.height);
     gtk_window_set_decorated(window_, options.decorated);
-    // Make the window a dock: that stays above all others, on every workspace. With a normal window
-    // that is kept above, GNOME would open new windows behind the existing ones.
+    // Give the window the type "dock", because docks stay above all other windows, on every
+    // workspace. If a normal window were kept above the others, GNOME would open new windows behind
+    // the existing ones.
     if (options.always_on_top) gtk_window_set_type_hint(window_, GDK_WINDOW_TYPE_HINT_DOCK);
     gtk_window_set_skip_taskbar_hint(window_, !options.in_taskbar);
     gtk_window_set_accept_focus(window_, options.focusable);
-    // Nobody types into a window that can't get the focus, and X's own input method would leave
-    // traces in a transparent one.
+    // Turn off the input method if the window can't get the focus, because nobody types there. In a
+    // transparent window, X's own input method would leave traces.
     if (!options.focusable) webkit_web_view_set_input_method_context(view_, nullptr);
     gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
     if (!options.resizable) {
@@ -193,8 +194,9 @@ void PageWindow::make_transparent() {
     webkit_web_view_set_background_color(view_, &nothing);
 }
 
-// Gives the window the page's colour, which is visible until the page is drawn, and beside it while
-// the window grows. WebKit does that by itself only if it draws with the graphics driver.
+// Gives the window the background colour of its page. The user sees it until the page is drawn, and
+// at the window's edges while the window grows. WebKit sets that colour itself only if it draws
+// with the graphics driver.
 void PageWindow::take_page_colour() {
     const auto on_answer = +[](GObject* view, GAsyncResult* answer, gpointer self) {
         auto& window = *static_cast<PageWindow*>(self);
@@ -214,8 +216,8 @@ void PageWindow::take_page_colour() {
                                         -1, nullptr, nullptr, nullptr, on_answer, this);
 }
 
-// Shows the window as soon as its page has set its size and position, but after eight seconds at
-// the latest. Otherwise, the user would see the window grow and move.
+// Shows the window only when its page has set the size and position, so that the user doesn't see
+// the window grow and move. After eight seconds, shows it in any case.
 void PageWindow::show_once_placed() {
     constexpr guint longest_ms = 8000;
     show_timer_ = g_timeout_add(
@@ -251,7 +253,8 @@ void PageWindow::connect_signals() {
     const auto on_active = +[](GObject*, GParamSpec*, gpointer self) {
         auto& window = *static_cast<PageWindow*>(self);
         window.events_.focus_changed(window.focused());
-        // The page's colour may have changed. Transparent windows have none.
+        // The page may have changed its colour in the meantime, so read it again. Transparent
+        // windows have none.
         if (!gtk_widget_get_app_paintable(GTK_WIDGET(window.window_))) window.take_page_colour();
     };
     g_signal_connect(window_, "notify::is-active", G_CALLBACK(on_active), this);
@@ -303,7 +306,8 @@ void PageWindow::show() {
     if (!visible() && unmaximised_frame_) {
         place_ = GdkPoint{unmaximised_frame_->x, unmaximised_frame_->y};
         gtk_window_resize(window_, unmaximised_frame_->width, unmaximised_frame_->height);
-        // Call GDK, because GTK doesn't repeat a request that it has made before.
+        // Move the window with GDK. GTK would ignore a position that the program has already asked
+        // for, even if the window has been somewhere else since.
         gdk_window_move(gtk_widget_get_window(GTK_WIDGET(window_)), unmaximised_frame_->x,
                         unmaximised_frame_->y);
     }
@@ -342,22 +346,25 @@ void PageWindow::focus() {
     if (!centre_is_on_monitor()) center();
     auto* surface = gtk_widget_get_window(GTK_WIDGET(window_));
     if (surface && GDK_IS_X11_WINDOW(surface)) {
-        // If the window is on another workspace, MATE's window manager would only let the task bar
-        // blink.
+        // If the window is on another workspace, MATE's window manager wouldn't show it, but only
+        // let the task bar blink. So bring the window to the current workspace.
         if (window_manager().starts_with("Metacity")) {
             gdk_x11_window_move_to_current_desktop(surface);
         }
-        // Window managers give the focus only if the request is newer than the user's last action.
+        // Window managers ignore a request for the focus that is older than the user's last action.
+        // So give the request the current time.
         gdk_x11_window_set_user_time(surface, gdk_x11_get_server_time(surface));
     }
     gtk_window_present(window_);
-    // While GNOME's list of notifications is open, it accepts such a request only from a program
-    // that has just started, so look like one.
+    // While GNOME's list of notifications is open, GNOME gives the focus only to programs that have
+    // just started. So pass a startup id, as such a program would.
     gtk_window_set_startup_id(window_, startup_id().c_str());
 }
 
 void PageWindow::center() {
-    // GTK centres a new window by itself, on the monitor that the user is working on.
+    // While `show_timer_` runs, the new window is still hidden, and GTK will centre it on the
+    // monitor that the user is working on. So only call `take_page_colour`, which also shows the
+    // window.
     if (show_timer_) return take_page_colour();
     const auto screen = monitor();
     if (!screen) return;
@@ -422,7 +429,8 @@ void PageWindow::start_dragging() {
     if (!pressed) return;
     const auto place = position();
     grip_ = {start.x - place.x, start.y - place.y};
-    // Move the window ourselves, because window managers don't move docks.
+    // Move the window with the mouse ourselves, because window managers don't move windows of the
+    // type "dock", such as this one.
     const auto follow = [](GtkWidget*, GdkFrameClock*, gpointer self) -> gboolean {
         auto& window = *static_cast<PageWindow*>(self);
         const auto [now, pressed] = pointer();

@@ -5,7 +5,8 @@
 
 namespace korvel::shell {
 
-// A GTK window that shows one page. It lives as long as the shell.
+// A GTK window that shows one page. When the user closes the window, it is only hidden, so that its
+// page goes on working.
 class PageWindow final : public Window {
  public:
     struct Events {
@@ -77,14 +78,16 @@ class PageWindow final : public Window {
     // The window's position in GTK's pixels. Kept here because window managers forget where a
     // hidden window was.
     std::optional<GdkPoint> place_;
-    // The place and size to which a maximised window returns. Kept here because window managers
-    // forget them too. The timer `resize_timer_` waits until a change is complete.
+    // The position and size to which a maximised window returns. Kept here because window managers
+    // forget them when a window is hidden. `resize_timer_` saves them as soon as the user has
+    // finished moving or resizing the window.
     std::optional<GdkRectangle> unmaximised_frame_;
     guint resize_timer_ = 0;
     Position grip_;  // Where in the window the user has grabbed it.
     bool has_tray_ = true;
     bool put_away_ = false;
-    // The timer that shows the window if its page doesn't set its position in time.
+    // The timer that shows a new window if its page hasn't set the window's position within some
+    // seconds.
     guint show_timer_ = 0;
     std::optional<Size> fixed_size_;  // Set only if the user can't resize the window.
     // The window's size before and after the last request to change it. The window takes the new

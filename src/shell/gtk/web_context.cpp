@@ -59,8 +59,8 @@ void register_scheme(WebKitWebContext* context, const std::string& policy) {
     auto* security = webkit_web_context_get_security_manager(context);
     webkit_security_manager_register_uri_scheme_as_secure(security, scheme);
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme);
-    // Keep foreign pages from showing ours in a frame: the policy's frame-ancestors has no effect
-    // on this scheme.
+    // Keep foreign pages from showing ours in a frame. The Content-Security-Policy can't do that,
+    // because its frame-ancestors has no effect on our own URI scheme.
     webkit_security_manager_register_uri_scheme_as_display_isolated(security, scheme);
 }
 
@@ -94,8 +94,8 @@ void allow_automation(WebKitWebContext* context, std::string name,
 Reference<WebKitWebContext> make_web_context(const Application& application, Automation automation,
                                              std::function<WebKitWebView*()> driven_view) {
     try {
-        // Make the folder private: other users could read what WebKit stores there, and depending
-        // on the user's umask even change it.
+        // Make the folder private. Otherwise, other users could read what WebKit stores there, and
+        // with some umasks even change it.
         files::make_private_folder(application.cache_folder / "page");
     } catch (const Failure& failure) {
         log_line("[shell] the page works without a cache: {}", failure.message());

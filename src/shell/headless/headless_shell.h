@@ -4,8 +4,8 @@
 
 namespace korvel::shell {
 
-// The shell without a screen, for the command runner and for tests. Its windows exist in memory
-// only, and the code that uses it plays the pages and the user.
+// Runs the program without a screen, for tests. The windows exist in memory only, and the code that
+// uses this class acts as their web pages and as the user.
 class HeadlessShell final : public CommonShell {
  public:
     // Called directly on the thread that emits the event, so several calls may run at a time. If
@@ -16,8 +16,8 @@ class HeadlessShell final : public CommonShell {
     HeadlessShell(Application application, EventHandler on_event);
     ~HeadlessShell() override;
 
-    // Calls a command as a page does. The calls are served on the window's thread in their order,
-    // the first one after `set_up`. Callable from any thread.
+    // Calls a command as a page does. The calls are served in their order on the window's thread,
+    // once the handler `set_up` has run. Callable from any thread.
     void call(Call call);
 
     // These do what the user would do. Call them on the window's thread.
@@ -26,7 +26,8 @@ class HeadlessShell final : public CommonShell {
     void start_again();
     // Puts a panel of this height at the lower edge of the screen, in place of the previous one.
     void put_panel(std::uint32_t height);
-    // Sets who answers questions to the user. Without this, every question is closed at once.
+    // Sets the function that answers questions in place of the user. Without such a function, every
+    // question is closed at once.
     void on_question(std::function<std::optional<std::size_t>(const Question&)> answer);
 
     const std::vector<Tray>& trays() const { return trays_; }
