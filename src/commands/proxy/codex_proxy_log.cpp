@@ -110,7 +110,7 @@ class Writer {
     void write_lines() {
         for (Lines lines; !(lines = next()).empty();) {
             for (auto& line : lines) line.ts = times::to_rfc3339(line.ended_at);
-            const auto held = hold_still();
+            const auto held = lock_log();
             const auto today = times::local_now().date();
             if (today != last_day_) begin_day(today);
             write(folders_.logs / fmt::format("proxy-{}.jsonl", times::date_text(today)), lines);

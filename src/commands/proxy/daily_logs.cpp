@@ -5,7 +5,7 @@
 
 namespace desktop_lib::commands::codex_proxy_log {
 
-std::unique_lock<std::mutex> hold_still() {
+std::unique_lock<std::mutex> lock_log() {
     static std::mutex mutex;
     return std::unique_lock(mutex);
 }

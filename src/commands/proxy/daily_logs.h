@@ -10,7 +10,7 @@ namespace desktop_lib::commands::codex_proxy_log {
 
 // Keeps lines from being added to the log while the returned lock exists. Hold it to read all of
 // them.
-std::unique_lock<std::mutex> hold_still();
+std::unique_lock<std::mutex> lock_log();
 
 struct DailyLog {
     std::string date;  // "2026-03-07", in local time

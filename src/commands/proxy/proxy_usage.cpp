@@ -203,7 +203,7 @@ Usage refresh(const Folders& folders) {
 
 void add_commands(Commands& commands) {
     commands.in_order("read_proxy_usage_rollups", [](App& app) {
-        const auto held = codex_proxy_log::hold_still();
+        const auto held = codex_proxy_log::lock_log();
         return refresh(app.folders()).days;
     });
 }

@@ -46,7 +46,7 @@ struct Usage {
     std::set<std::string> sealed;      // The dates of sealed days. Their logs can be deleted.
 };
 
-// Counts the present log and stores the sums. The caller must hold the lock of `hold_still`. If the
+// Counts the present log and stores the sums. The caller must hold the lock of `lock_log`. If the
 // stored sums can't be read, throws and leaves them alone.
 Usage refresh(const Folders& folders);
 

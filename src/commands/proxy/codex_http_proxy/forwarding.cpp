@@ -24,8 +24,8 @@ constexpr std::size_t least_timed = 64 << 10;
 
 struct Destination {
     ProxyUpstreamConfig upstream;
-    bool routed = false;                                            // Not the default upstream.
-    std::optional<network_route::RouteToken> route = std::nullopt;  // To the default upstream.
+    bool is_relay_service = false;  // If false, this is Korvel's service.
+    std::optional<network_route::RouteToken> route = std::nullopt;  // To Korvel's service.
     std::optional<std::string> model;                               // To be written into the body.
 };
 
@@ -59,8 +59,8 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
             if (!match && !request.fallback_retry) chosen = proxy.upstream_override.copy();
     }
 
-    Destination destination{.routed = chosen.has_value()};
-    if (!destination.routed) {
+    Destination destination{.is_relay_service = chosen.has_value()};
+    if (!destination.is_relay_service) {
         destination.route = network_route::request_route();
         chosen = proxy.upstream.copy();
         if (!chosen) {
@@ -75,7 +75,7 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
     const bool names_model =
         is_codex_model_path(request.path) && (match || !is_tool_path(request.path));
     if (is_post && names_model && model && !model->empty()) destination.model = model;
-    if (destination.routed) {
+    if (destination.is_relay_service) {
         request.known.upstream_id = destination.upstream.relay_id;
         request.known.upstream_label = destination.upstream.label;
     }
@@ -121,7 +121,7 @@ bool stays_here(std::string_view name) {
 
 // Returns whether a header is meant for Korvel's service. Relay services must not see these
 // headers.
-bool is_for_own_service(std::string_view name) {
+bool is_for_korvels_service(std::string_view name) {
     return http::same_name(name.substr(0, 9), "x-korvel-") ||
            http::same_name(name, "x-openai-actor-authorization");
 }
@@ -130,11 +130,12 @@ http::Headers outgoing_headers(const http::Headers& received, const Destination&
                                bool compressed) {
     http::Headers headers;
     for (const auto& [name, value] : received) {
-        if (stays_here(name) || (destination.routed && is_for_own_service(name))) continue;
+        if (stays_here(name) || (destination.is_relay_service && is_for_korvels_service(name)))
+            continue;
         headers.add(name, value);
     }
     headers.add("authorization", "Bearer " + destination.upstream.api_key);
-    if (!destination.routed) {
+    if (!destination.is_relay_service) {
         for (const auto& [name, value] : network_route::client_headers()) headers.add(name, value);
     }
     if (compressed) headers.add("x-korvel-encoding", "zstd");
@@ -175,7 +176,7 @@ deepseek_compaction::Service compacting_service(const Destination& destination,
     using enum deepseek_compaction::Service;
     const auto& upstream = destination.upstream;
     const bool is_account = upstream.api_key.starts_with(account_key_start);
-    if (!destination.routed || is_account) return native;
+    if (!destination.is_relay_service || is_account) return native;
     return deepseek_compaction::supports(upstream.base_url, model) ? deepseek : other;
 }
 
@@ -210,7 +211,7 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
     auto& known = running.known;
     const bool is_post = known.method == "POST";
     std::optional<GatewayCaps> caps;
-    if (!destination.routed) {
+    if (!destination.is_relay_service) {
         caps = proxy.gateway_caps.copy();
         if (caps && caps->probed_base != destination.upstream.base_url) caps.reset();
     }
@@ -235,12 +236,12 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
                                                    content, outgoing);
         if (refusal) co_return std::unexpected(std::move(*refusal));
     }
-    if (tool_fallback::eligible(proxy, request, destination.routed)) {
+    if (tool_fallback::eligible(proxy, request, destination.is_relay_service)) {
         outgoing.second_try = outgoing.body;
     }
 
     auto& body = outgoing.body;
-    if (!destination.routed && body->size() > most_forwarded) {
+    if (!destination.is_relay_service && body->size() > most_forwarded) {
         auto refusal = too_large("too_large");
         refusal.error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
                                     body->size(), known.bytes_in);
@@ -296,8 +297,8 @@ Task<void> try_again(ProxyShared& proxy, http::Exchange& exchange, http::Body bo
 }
 
 // Sends the request to the destination and passes the response on to the client.
-Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& destination,
-               EndEventGuard& running) {
+Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
+                            const Destination& destination, EndEventGuard& running) {
     auto& exchange = request.exchange;
     auto& known = running.known;
     auto outgoing = co_await prepare(proxy, request, destination, running);
@@ -350,14 +351,14 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
         response->reset();
         known.encoding = std::nullopt;
         co_await take_body(request, std::move(outgoing->conversation));
-        co_return co_await ask(proxy, request, destination, running);
+        co_return co_await send_and_respond(proxy, request, destination, running);
     }
     outgoing->conversation = nullptr;
     known.error = known.failure = std::nullopt;
     if (known.bytes_sent >= least_timed && (*response)->upload_time) {
         known.upload_ms = (*response)->upload_time->count();
     }
-    take_head(running, **response);
+    record_head(running, **response);
 
     if (outgoing->second_try) {
         if (auto reason = co_await tool_fallback::inspect_rejection(*response)) {
@@ -370,7 +371,8 @@ Task<void> ask(ProxyShared& proxy, IncomingRequest& request, const Destination& 
     if (outgoing->compaction.is_compaction && (*response)->status / 100 == 2) {
         co_return co_await pass_compacted(running, exchange, **response, outgoing->compaction);
     }
-    co_await pass_response(proxy, running, exchange, std::move(*response), destination.routed);
+    co_await pass_response(proxy, running, exchange, std::move(*response),
+                           destination.is_relay_service);
 }
 
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
@@ -383,7 +385,7 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
     // Copy `request.known`: during an outage, the request needs its own to choose a destination
     // again.
     EndEventGuard running(proxy.sink, proxy.stats, request.known);
-    co_await ask(proxy, request, *destination, running);
+    co_await send_and_respond(proxy, request, *destination, running);
 }
 
 }  // namespace

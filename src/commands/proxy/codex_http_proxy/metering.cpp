@@ -43,8 +43,8 @@ void Meter::take(std::string_view piece) {
     const auto old = tail_length_;
     const auto added = piece.copy(seam.data() + old, seam.size() - old);
     std::memcpy(seam.data(), tail_.data(), old);
-    look({{seam.data(), old + added}, old}, 0, old + early);
-    look({piece, 0}, early, piece.size());
+    search({{seam.data(), old + added}, old}, 0, old + early);
+    search({piece, 0}, early, piece.size());
     keep_tail(piece);
 
     known.tokens_out = output_tokens_.value_or(0) > 0 ? *output_tokens_ : deltas_;
@@ -67,7 +67,7 @@ void Meter::finish() {
 }
 
 // Finds the marks by their underscore, because that is rare in a response.
-void Meter::look(Window window, std::size_t first, std::size_t last) {
+void Meter::search(Window window, std::size_t first, std::size_t last) {
     const auto text = window.text;
     while (first < last) {
         const void* found = std::memchr(text.data() + first, '_', last - first);

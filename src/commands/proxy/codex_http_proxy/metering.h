@@ -24,7 +24,7 @@ class Meter {
         std::string_view text;
         std::size_t old;
     };
-    void look(Window window, std::size_t first, std::size_t last);
+    void search(Window window, std::size_t first, std::size_t last);
     void count_delta(Window window, std::size_t underscore);
     void read_usage(std::string_view text, std::size_t underscore, bool more_may_follow);
     void keep_tail(std::string_view piece);

@@ -189,7 +189,7 @@ RiskNotice::RiskNotice(EventSink& sink, GateNotice& gate, RiskScanner scanner,
       request_id_(std::move(request_id)),
       has_gate_header_(has_gate_header) {}
 
-void RiskNotice::tell(const std::vector<RiskScanner::Outcome>& outcomes) {
+void RiskNotice::report(const std::vector<RiskScanner::Outcome>& outcomes) {
     for (const auto& [code] : outcomes) {
         if (code.empty()) {
             if (!has_gate_header_) gate_.forget();

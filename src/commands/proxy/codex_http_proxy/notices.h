@@ -63,11 +63,11 @@ class RiskNotice {
     RiskNotice(EventSink& sink, GateNotice& gate, RiskScanner scanner,
                std::optional<std::string> request_id, bool has_gate_header);
 
-    void take(std::string_view piece) { tell(scanner_.feed(piece)); }
-    void finish() { tell(scanner_.finish()); }
+    void take(std::string_view piece) { report(scanner_.feed(piece)); }
+    void finish() { report(scanner_.finish()); }
 
  private:
-    void tell(const std::vector<RiskScanner::Outcome>& outcomes);
+    void report(const std::vector<RiskScanner::Outcome>& outcomes);
 
     EventSink& sink_;
     GateNotice& gate_;

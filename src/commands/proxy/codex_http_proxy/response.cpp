@@ -54,7 +54,7 @@ RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known,
 
 }  // namespace
 
-void take_head(EndEventGuard& running, const http::Stream& response) {
+void record_head(EndEventGuard& running, const http::Stream& response) {
     auto& known = running.known;
     running.show_phase("receiving");
     running.answered = true;
@@ -67,10 +67,10 @@ void take_head(EndEventGuard& running, const http::Stream& response) {
 }
 
 Task<void> pass_response(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
-                         std::unique_ptr<http::Stream> response, bool routed) {
+                         std::unique_ptr<http::Stream> response, bool from_relay_service) {
     auto& known = running.known;
     std::optional<RiskNotice> notice;
-    if (!routed) notice.emplace(read_gateway_headers(proxy, known, *response));
+    if (!from_relay_service) notice.emplace(read_gateway_headers(proxy, known, *response));
 
     co_await exchange.begin_response(response->status, response_headers(response->headers));
     Meter meter(running);

@@ -8,14 +8,14 @@
 namespace desktop_lib::commands::codex_http_proxy {
 
 // Adds the status and the request ids from the head of a response to the request's event.
-void take_head(EndEventGuard& running, const http::Stream& response);
+void record_head(EndEventGuard& running, const http::Stream& response);
 
 // Forwards an upstream's response to the client while it arrives, and measures it. Ends `running`.
 Task<void> pass_response(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
-                         std::unique_ptr<http::Stream> response, bool routed);
+                         std::unique_ptr<http::Stream> response, bool from_relay_service);
 
-// Like `pass_answer`, but for a model's summary of a thread: converts it into the compact form that
-// Codex expects.
+// Like `pass_response`, but for a model's summary of a thread: converts it into the compact form
+// that Codex expects.
 Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& response,
                           const deepseek_compaction::Prepared& request);
 

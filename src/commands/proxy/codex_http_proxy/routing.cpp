@@ -94,7 +94,7 @@ namespace {
 
 // Remembers the route of the request's thread and turn. Only a turn of the user's brings a thread
 // back to the default upstream, other requests such as compactions don't.
-void remember_response(SessionRoutes& sessions, const IncomingRequest& request, bool matched) {
+void remember_route(SessionRoutes& sessions, const IncomingRequest& request, bool matched) {
     const bool is_turn = request.turn.request_kind == "turn";
     SessionRoutes::RouteKey route;
     if (matched) route = routed_model(*request.model)->route_key;
@@ -142,7 +142,7 @@ RouteDecision resolve_route(ProxyShared& proxy, const IncomingRequest& request,
         return proxy.session_routes.with([&](SessionRoutes& sessions) -> RouteDecision {
             sessions.forget_old();
             if (is_responses_path(request.path)) {
-                remember_response(sessions, request, match.has_value());
+                remember_route(sessions, request, match.has_value());
                 return {};
             }
             const bool overridden =

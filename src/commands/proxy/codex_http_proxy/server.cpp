@@ -50,7 +50,7 @@ std::atomic<bool> running = false;
 // including the token.
 std::atomic<bool> port_was_taken = false;
 
-void look_who_listens(std::uint16_t port) {
+void check_port_owner(std::uint16_t port) {
     if (is_taken_by_other_user(port)) port_was_taken = true;
 }
 
@@ -187,7 +187,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     const auto port = options.preferred_port.value_or(usual_port);
     // Without a preferred port, this is the first start, and Codex hasn't sent anything there yet.
-    if (options.preferred_port) look_who_listens(port);
+    if (options.preferred_port) check_port_owner(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventLog();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(app),
@@ -255,7 +255,7 @@ std::shared_ptr<ProxyShared> running_proxy() {
 // Reserves the proxy's port early, because Codex also sends requests before the proxy is running.
 void on_start(App& app) {
     const auto port = known_to_codex(app).port;
-    if (port != 0 && !hold_port(port)) look_who_listens(port);
+    if (port != 0 && !hold_port(port)) check_port_owner(port);
 }
 
 void on_exit(App&) {

@@ -32,8 +32,8 @@ bool is_unsupported(const json::Value& error) {
 
 }  // namespace
 
-bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool routed) {
-    return routed && !request.fallback_retry && request.exchange.method() == "POST" &&
+bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool to_relay_service) {
+    return to_relay_service && !request.fallback_retry && request.exchange.method() == "POST" &&
            is_tool_path(request.path) &&
            proxy.upstream.with([](auto& upstream) { return !!upstream; });
 }

@@ -32,7 +32,7 @@ std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute
 
 namespace {
 
-void check_own_service(const ProxyUpstreamConfig& config) {
+void check_relay_service(const ProxyUpstreamConfig& config) {
     if (!codex::is_safe_base_url(config.base_url)) {
         throw Failure("自定义 API 地址不合法，已拒绝更新");
     }
@@ -46,7 +46,7 @@ void check(const std::vector<CatalogRoute>& routes) {
         if (key.contains("--") || key.contains(':')) {
             throw Failure("线路标识不合法，已拒绝更新");
         }
-        if (upstream) check_own_service(*upstream);
+        if (upstream) check_relay_service(*upstream);
         keys.insert(key);
     }
     if (keys.size() < routes.size()) throw Failure("线路标识重复，已拒绝更新");
@@ -69,7 +69,7 @@ void update_codex_proxy_upstream(const ProxyUpstreamConfig& config) {
 
 void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config) {
     if (config) {
-        check_own_service(*config);
+        check_relay_service(*config);
         if (config->model_override) throw Failure("自定义中转配置不完整，已拒绝更新");
     }
     const auto proxy = running_proxy();
