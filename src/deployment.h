@@ -52,7 +52,7 @@ inline constexpr std::string_view skill_hub_issuer = KORVEL_SKILL_HUB_DOMAIN;
 inline constexpr auto regional_skill_storage_host = "skills-storage-cn." KORVEL_SERVICE_DOMAIN;
 
 // Korvel's model service, and the published list of all network routes to it.
-inline constexpr auto primary_relay = "https://relay." KORVEL_SERVICE_DOMAIN;
+inline constexpr auto primary_route = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
 

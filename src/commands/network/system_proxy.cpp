@@ -105,7 +105,7 @@ struct Lease {
     std::optional<files::Lock> lock;  // Held until the lease ends.
     bool refused = false;             // Set when the program ends.
 };
-Guarded<Lease>& current() {
+Guarded<Lease>& current_lease() {
     static Guarded<Lease> lease;
     return lease;
 }
@@ -144,7 +144,7 @@ Problem end(Lease& lease) {
 }  // namespace
 
 Problem lease(const std::string& pac_url) {
-    return current().with([&](Lease& lease) -> Problem {
+    return current_lease().with([&](Lease& lease) -> Problem {
         if (lease.lock || lease.refused) return "busy";
         try {
             auto lock = take_lock();
@@ -159,7 +159,7 @@ Problem lease(const std::string& pac_url) {
 }
 
 Problem release() {
-    return current().with(end);
+    return current_lease().with(end);
 }
 
 void undo_leftover() {
@@ -182,7 +182,7 @@ void on_start(App&) {
 
 // If the setting can't be restored, the journal stays, and the next start tries again.
 void on_exit(App&) {
-    current().with([](Lease& lease) {
+    current_lease().with([](Lease& lease) {
         lease.refused = true;
         end(lease);
     });

@@ -172,7 +172,7 @@ void run_stdio() {
     // If the client has gone, let writing fail, instead of ending the program by a signal.
     std::signal(SIGPIPE, SIG_IGN);
     std::ios::sync_with_stdio(false);
-    commands::network_proxy::take_over_environment();
+    commands::network_proxy::load_environment();
     serve(std::cin, std::cout);
 }
 

@@ -74,7 +74,7 @@ std::filesystem::path environment_path() {
     return path().replace_filename("network-environment.json");
 }
 
-void leave_environment() {
+void save_environment() {
     json::Object variables;
     for (const auto* name : variable_names) {
         if (const auto value = codex_environment::variable(name)) variables.add(name, *value);
@@ -90,7 +90,7 @@ void leave_environment() {
 
 }  // namespace
 
-void take_over_environment() {
+void load_environment() {
     try {
         const auto text = files::read_if_exists(environment_path());
         const auto variables = text ? json::try_parse(*text) : std::nullopt;
@@ -108,7 +108,7 @@ void on_start(App& app) {
     try {
         const std::scoped_lock lock(preference_lock());
         if (!files::info(path())) save_preference(read_preference());
-        leave_environment();
+        save_environment();
     } catch (const Failure& failure) {
         log_line("[network-proxy] initialization failed: {}", failure.message());
     }

@@ -7,13 +7,13 @@
 namespace desktop_lib::commands::network_proxy {
 
 // Creates the settings file if it is missing, and saves the environment for
-// `take_over_environment`. Never throws.
+// `load_environment`. Never throws.
 void on_start(App& app);
 
 // Sets the environment variables that name proxies, as the application has them. For our programs
 // that other programs start, as Codex does with the team's tools: they don't inherit these
 // variables. Never throws.
-void take_over_environment();
+void load_environment();
 
 // Returns the options for clients that send requests to other computers. The proxy is chosen anew
 // for each request, by the current settings of the user and the system. The caller adds limits and

@@ -71,12 +71,12 @@ Task<std::vector<http::ProxyChoice>> PacBridge::proxies_for(std::string url) {
 }
 
 void PacBridge::sort(std::vector<http::ProxyChoice>& proxies) {
-    silent_.with([&](auto& silent) {
+    unresponsive_.with([&](auto& unresponsive) {
         const auto now = times::steady_now();
-        std::erase_if(silent, [&](const auto& entry) { return now - entry.second > 5min; });
+        std::erase_if(unresponsive, [&](const auto& entry) { return now - entry.second > 5min; });
         std::vector<http::ProxyChoice> first, last;
         for (auto& proxy : proxies) {
-            (silent.contains(proxy.url) ? last : first).push_back(std::move(proxy));
+            (unresponsive.contains(proxy.url) ? last : first).push_back(std::move(proxy));
         }
         std::ranges::move(last, std::back_inserter(first));
         proxies = std::move(first);
@@ -156,7 +156,8 @@ Task<bool> PacBridge::serve_by_script(http::Exchange& exchange) {
                                  : co_await try_request(exchange, body, proxy, limit);
         if (done) co_return true;
         const auto end = times::steady_now();
-        if (end - start >= limit) silent_.with([&](auto& silent) { silent[proxy.url] = end; });
+        if (end - start >= limit)
+            unresponsive_.with([&](auto& unresponsive) { unresponsive[proxy.url] = end; });
     }
     co_return false;
 }

@@ -39,8 +39,9 @@ class PacBridge {
     const std::function<std::string()> script_url_;
     const std::string user_;  // "korvel:PASSWORD"
     TaskMutex mutex_;
-    Loaded loaded_;                                         // Guarded by `mutex_`.
-    Guarded<std::map<std::string, times::Steady>> silent_;  // Time of each proxy's last timeout.
+    Loaded loaded_;  // Guarded by `mutex_`.
+    Guarded<std::map<std::string, times::Steady>>
+        unresponsive_;  // Time of each proxy's last timeout.
     http::Server server_;
 };
 

@@ -49,7 +49,7 @@ Task<std::vector<RouteSample>> measure_all(std::vector<std::string> origins) {
 
 // Returns the origin for another attempt if another route has replaced the failed one, or nothing
 // if the origin is still the same.
-std::optional<std::string> changed_origin(const Current& state, const RouteToken& failed) {
+std::optional<std::string> changed_origin(const SharedState& state, const RouteToken& failed) {
     return state.origin != failed.origin ? state.origin : std::nullopt;
 }
 
@@ -57,7 +57,7 @@ std::optional<std::string> changed_origin(const Current& state, const RouteToken
 std::optional<std::string> take_best(App& app, const RouteToken& failed,
                                      const std::vector<RouteSample>& samples) {
     std::optional<RouteState> changed;
-    auto origin = current().with([&](Current& state) -> std::optional<std::string> {
+    auto origin = shared_state().with([&](SharedState& state) -> std::optional<std::string> {
         if (!state.is_at(failed)) return changed_origin(state, failed);
         const auto best =
             origin_of(best_route(*state.preferences, samples, state.preferences->manual_id, {}));
@@ -85,7 +85,7 @@ void model_result(App& app, const std::optional<RouteToken>& route,
     if (!route) return;
     bool look_for_another = false;
     try {
-        current().with([&](Current& state) {
+        shared_state().with([&](SharedState& state) {
             if (!state.is_at(*route)) return;
             auto& failures = state.failures[route->origin];
             const bool network_failed = failure_code && failure_code->starts_with("net_");
@@ -111,7 +111,7 @@ Task<std::optional<std::string>> fallback(App& app, RouteToken failed) {
     static TaskMutex one_at_a_time;
     const auto held = co_await one_at_a_time.lock();
 
-    const auto state = current().copy();
+    const auto state = shared_state().copy();
     if (!state.is_at(failed)) co_return changed_origin(state, failed);
     if (!state.preferences) co_return std::nullopt;
 

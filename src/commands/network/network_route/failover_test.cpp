@@ -25,14 +25,14 @@ TEST_CASE("three failures of the network in a row change the route") {
     // Remove the routes at the end, because other tests expect none.
     struct Undone {
         ~Undone() {
-            current().with([](Current& state) { state = {}; });
+            shared_state().with([](SharedState& state) { state = {}; });
         }
     } const at_the_end;
     const auto gone = "http://127.0.0.1:1";
     const auto good = fmt::format("http://127.0.0.1:{}", relay.port());
     const std::vector<RouteEntry> routes{{"a", "a", std::string(gone) + "/v1", true},
                                          {"b", "b", good + "/v1"}};
-    current().with([&](Current& state) {
+    shared_state().with([&](SharedState& state) {
         state = {.origin = gone,
                  .revision = 1,
                  .preferences = RoutePreferences{.catalog = {1, "1", routes}}};

@@ -111,7 +111,7 @@ Task<FetchedResponse> fetch_on_route(std::string url, std::string method,
 
 Task<std::optional<RouteState>> fail_over(App& app, RouteToken failed) {
     const auto origin = co_await fallback(app, std::move(failed));
-    co_return origin ? std::optional(current().copy().for_pages()) : std::nullopt;
+    co_return origin ? std::optional(shared_state().copy().for_pages()) : std::nullopt;
 }
 
 // ---- The catalog of routes
@@ -137,7 +137,7 @@ Task<std::string> read_catalog(Source source) {
     }
     std::string address = deployment::route_catalog;
     if (source == Source::site) {
-        const auto state = current().copy();
+        const auto state = shared_state().copy();
         const auto primary = primary_origin(state.preferences.value_or(RoutePreferences()));
         address = state.origin.value_or(primary) + "/api/relay/routes";
     }

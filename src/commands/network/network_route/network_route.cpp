@@ -51,12 +51,12 @@ bool is_valid(const StoredRoute& stored) {
 
 // ---- The state
 
-Guarded<Current>& current() {
-    static Guarded<Current> state({}, "无法读取线路");
+Guarded<SharedState>& shared_state() {
+    static Guarded<SharedState> state({}, "无法读取线路");
     return state;
 }
 
-RouteState Current::for_pages() const {
+RouteState SharedState::for_pages() const {
     RouteState state{.origin = origin, .revision = revision, .preferences = preferences};
     if (!preferences) return state;
     for (const auto& route : routes_of(*preferences)) {
@@ -77,7 +77,7 @@ void on_start(App&) {
     if (!valid) {
         log_line("[network-route] stored route rejected for current application environment");
     }
-    current().with([&](Current& state) {
+    shared_state().with([&](SharedState& state) {
         state.preferences = stored->preferences;
         if (!valid) return;
         state.origin = stored->origin;
@@ -85,7 +85,7 @@ void on_start(App&) {
     });
 }
 
-void save(const Current& state) {
+void save(const SharedState& state) {
     const auto path = state_path();
     files::make_folders(path.parent_path());
     files::write_atomic(path, json::to_text(StoredRoute{.origin = state.origin,
@@ -105,7 +105,7 @@ std::string relay_base(const std::string& fallback) {
 
 std::optional<RouteToken> request_route() {
     try {
-        return current().with([](const Current& state) -> std::optional<RouteToken> {
+        return shared_state().with([](const SharedState& state) -> std::optional<RouteToken> {
             if (!state.origin) return std::nullopt;
             return RouteToken{*state.origin, state.revision};
         });
@@ -158,7 +158,7 @@ struct RouteChoice {
 
 RouteChoice choose(const std::vector<RouteSample>& samples,
                    const std::optional<std::string>& manual_id) {
-    const auto state = current().copy();
+    const auto state = shared_state().copy();
     if (!state.preferences) throw Failure("线路尚未初始化");
     check_preferences(*state.preferences);
     const auto route = best_route(*state.preferences, samples, manual_id, state.origin);
@@ -185,7 +185,7 @@ struct RouteChange {
 
 RouteChange configure(App& app, const std::string& origin, const RoutePreferences& preferences,
                       std::uint64_t expected_revision) {
-    const auto change = current().with([&](Current& state) -> RouteChange {
+    const auto change = shared_state().with([&](SharedState& state) -> RouteChange {
         if (state.revision != expected_revision) {
             return {RouteChangeStatus::superseded, state.for_pages()};
         }
@@ -194,7 +194,7 @@ RouteChange configure(App& app, const std::string& origin, const RoutePreference
         if (std::ranges::find(routes, origin, origin_of) == routes.end()) {
             throw Failure("线路清单无效");
         }
-        const Current next{
+        const SharedState next{
             .origin = origin, .revision = state.revision + 1, .preferences = preferences};
         try {
             save(next);
@@ -213,7 +213,7 @@ RouteChange configure(App& app, const std::string& origin, const RoutePreference
 void add_commands(Commands& commands) {
     commands.event(route_changed);
     commands.in_order("network_route_is_dev", deployment::development);
-    commands.in_order("network_route_snapshot", [] { return current().copy().for_pages(); });
+    commands.in_order("network_route_snapshot", [] { return shared_state().copy().for_pages(); });
     commands.in_order("configure_network_route", configure, "origin", "preferences",
                       "expectedRevision");
     commands.in_order("choose_network_route", choose, "samples", "manualId");

@@ -106,7 +106,7 @@ std::string primary_origin(const RoutePreferences& preferences) {
     const auto routes = routes_of(preferences);
     const auto primary = std::ranges::find(routes, true, &RouteEntry::primary);
     const auto origin = primary == routes.end() ? "" : origin_of(*primary);
-    return is_usable_origin(origin) ? origin : deployment::primary_relay;
+    return is_usable_origin(origin) ? origin : deployment::primary_route;
 }
 
 bool is_usable_origin(const std::string& origin) {

@@ -63,9 +63,9 @@ TEST_CASE("preferences that were refused still lead to a primary route") {
     preferences.catalog.routes[0].base_url = "https://r2.korvel-service.example/v1";
     CHECK(primary_origin(preferences) == "https://r2.korvel-service.example");
     preferences.catalog.routes[0].base_url = "http://elsewhere.example/v1";
-    CHECK(primary_origin(preferences) == deployment::primary_relay);
+    CHECK(primary_origin(preferences) == deployment::primary_route);
     preferences.catalog.routes.clear();
-    CHECK(primary_origin(preferences) == deployment::primary_relay);
+    CHECK(primary_origin(preferences) == deployment::primary_route);
 }
 
 TEST_CASE("a saved origin counts only where keys may go") {

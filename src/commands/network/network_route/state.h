@@ -7,7 +7,7 @@ namespace desktop_lib::commands::network_route {
 
 // The state of the network routes, for the files in this folder. Saved in a file, except for
 // `failures`.
-struct Current {
+struct SharedState {
     std::optional<std::string> origin;
     std::uint64_t revision = 0;
     std::optional<RoutePreferences> preferences;
@@ -21,10 +21,10 @@ struct Current {
 };
 
 // Returns the state that all files in this folder share. Callable from any thread.
-Guarded<Current>& current();
+Guarded<SharedState>& shared_state();
 
 // Writes the state to its file.
-void save(const Current& state);
+void save(const SharedState& state);
 
 struct RouteSample {
     std::string origin;
