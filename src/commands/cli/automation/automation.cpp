@@ -18,7 +18,7 @@ Path flag_file(App& app) {
 
 void enable(App& app) {
     install_launcher(endpoint_file(app));
-    locally([&] {
+    with_general_error([&] {
         files::make_folders(app.folders().data);
         files::write_atomic(flag_file(app), "enabled");
     });
@@ -53,7 +53,7 @@ DesktopCliStatus set_enabled(App& app, bool enabled) {
     if (enabled) {
         enable(app);
     } else {
-        locally([&] { files::remove_file(flag_file(app)); });
+        with_general_error([&] { files::remove_file(flag_file(app)); });
         shutdown(app);
     }
     return desktop_cli_status(app);

@@ -44,7 +44,7 @@ void record_entry(Control& control, const std::string& id, const std::string& me
 // Runs `work`. If it fails, only the log gets the cause: agents and the page get a general message,
 // which contains no path.
 template <class F>
-auto locally(F&& work) {
+auto with_general_error(F&& work) {
     try {
         return work();
     } catch (const Failure& failure) {

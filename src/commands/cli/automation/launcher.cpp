@@ -16,7 +16,7 @@ void write_launcher(const std::string& text) {
     using std::filesystem::perms;
     const auto file = launcher();
     file.write(text);
-    locally([&] {
+    with_general_error([&] {
         std::error_code error;
         std::filesystem::permissions(file.path(), static_cast<perms>(0755), error);
         if (error) throw SystemFailure(error.value());
@@ -38,7 +38,7 @@ OwnedFile launcher() {
 }
 
 std::string launcher_text(const Path& endpoint_file) {
-    locally([] {
+    with_general_error([] {
         if (program_path().empty()) throw Failure("the program's own file is unknown");
     });
     return fmt::format("#!/bin/sh\n# {}\nexec {} --desktop-cli {} \"$@\"\n", marker,

@@ -29,7 +29,7 @@ Value resolve_codex() {
     if (!status.relay_ready) {
         throw Failure("请先在 Korvel Desktop 中开启中转服务，并确认本机配置已接入。");
     }
-    const auto program = locally(codex::resolve_catalog_source_bin);
+    const auto program = with_general_error(codex::resolve_catalog_source_bin);
     return Object{{"codexHome", json::encode(status.codex_home)},
                   {"path", paths::text_of(program)}};
 }
@@ -76,25 +76,25 @@ const std::map<std::string_view, NativeMethod> native_methods = {
     {"desktop.logs", [](const auto& control, const Value&) { return read_logs(*control); }},
 };
 
-Answer run_natively(const std::shared_ptr<Control>& control, const std::string& method,
-                    NativeMethod run, const Value& params) {
-    Answer answer;
+Response run_natively(const std::shared_ptr<Control>& control, const std::string& method,
+                      NativeMethod run, const Value& params) {
+    Response response;
     bool failed = false;
     try {
-        answer.body = Object{{"result", run(control, params)}};
+        response.body = Object{{"result", run(control, params)}};
     } catch (const Failure& failure) {
-        answer.body = error_body(failure.message());
+        response.body = error_body(failure.message());
         failed = true;
     }
     if (!control->open) return {403, error_body("本机访问已关闭。")};
     if (failed && method == "codex.resolve") {
         record_entry(*control, crypto::new_uuid(), method, "failed");
     }
-    return answer;
+    return response;
 }
 
 // Stops the server that is running this method. The server still sends the response.
-Answer disable_access(App& app) {
+Response disable_access(App& app) {
     try {
         return {.body = Object{{"result", json::encode(set_enabled(app, false))}}};
     } catch (const Failure& failure) {
@@ -104,7 +104,7 @@ Answer disable_access(App& app) {
 
 }  // namespace
 
-Task<Answer> run_method(std::shared_ptr<Control> control, std::string method, Value params) {
+Task<Response> run_method(std::shared_ptr<Control> control, std::string method, Value params) {
     if (method == "desktop.access.disable") {
         co_return co_await blocking([&] { return disable_access(control->app); });
     }
@@ -113,9 +113,9 @@ Task<Answer> run_method(std::shared_ptr<Control> control, std::string method, Va
             [&] { return run_natively(control, method, native->second, params); });
     }
     if (std::ranges::count(page_methods, method) > 0) {
-        co_return co_await hand_off(control, crypto::new_uuid(), method, params);
+        co_return co_await run_on_page(control, crypto::new_uuid(), method, params);
     }
-    co_return Answer{400, error_body("不支持该 Desktop 操作")};
+    co_return Response{400, error_body("不支持该 Desktop 操作")};
 }
 
 }  // namespace desktop_lib::commands::automation

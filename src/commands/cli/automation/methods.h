@@ -5,6 +5,6 @@
 namespace desktop_lib::commands::automation {
 
 // Runs a method for the command line. The caller must have checked that the request is authorized.
-Task<Answer> run_method(std::shared_ptr<Control> control, std::string method, json::Value params);
+Task<Response> run_method(std::shared_ptr<Control> control, std::string method, json::Value params);
 
 }  // namespace desktop_lib::commands::automation

@@ -29,10 +29,10 @@ bool OwnedFile::owns(std::string_view text) const {
 }
 
 std::optional<std::string> OwnedFile::read() const {
-    const bool leads_elsewhere = locally(
+    const bool leads_elsewhere = with_general_error(
         [&] { return is_link(path_) || (rules_.has_own_folder && is_link(path_.parent_path())); });
     if (leads_elsewhere) throw Failure(rules_.is_link);
-    return locally([&] { return read_text(path_); });
+    return with_general_error([&] { return read_text(path_); });
 }
 
 std::optional<std::string> OwnedFile::obstacle() const {
@@ -50,7 +50,7 @@ void OwnedFile::write(const std::string& text) const {
     read();
     auto obstacle = this->obstacle();
     if (!obstacle) {
-        locally([&] {
+        with_general_error([&] {
             files::make_folders(path_.parent_path());
             // Check again, because another program may have put a file there since.
             files::write_atomic_if(path_, text, [&] { return !(obstacle = this->obstacle()); });
@@ -63,7 +63,7 @@ void OwnedFile::remove() const {
     const auto text = read();
     if (!text) return;
     if (!owns(*text)) throw Failure(rules_.is_foreign);
-    locally([&] { files::remove_file(path_); });
+    with_general_error([&] { files::remove_file(path_); });
     std::error_code not_empty;
     if (rules_.has_own_folder) std::filesystem::remove(path_.parent_path(), not_empty);
 }

@@ -23,20 +23,20 @@ struct Request {
 };
 constexpr Event<Request> request_event{"desktop-cli-request"};
 
-std::atomic<bool> is_controller_ready = false;
+std::atomic<bool> is_page_ready = false;
 
 void give(Reply& reply, json::Value body) {
     reply.body = std::move(body);
     reply.given.give();
 }
 
-// Returns the answer if the request is refused. Otherwise, the request now waits for the page.
-std::optional<Answer> enter(Control& control, const Request& request,
-                            const std::shared_ptr<Reply>& reply) {
-    const auto refusal = control.requests->with([&](auto& requests) -> std::optional<Answer> {
-        if (!control.open) return Answer{403, error_body("本机访问已关闭。")};
+// Returns the response if the request is refused. Otherwise, the request now waits for the page.
+std::optional<Response> enqueue(Control& control, const Request& request,
+                                const std::shared_ptr<Reply>& reply) {
+    const auto refusal = control.requests->with([&](auto& requests) -> std::optional<Response> {
+        if (!control.open) return Response{403, error_body("本机访问已关闭。")};
         if (requests.size() >= most_requests) {
-            return Answer{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
+            return Response{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
         }
         requests[request.id] = {request.method, times::steady_now() + longest_wait, reply};
         // Record this while no other thread can end the request, because its end must be the newest
@@ -49,26 +49,26 @@ std::optional<Answer> enter(Control& control, const Request& request,
 }
 
 // Ends a request that has waited too long. Returns nothing if it is being answered at this moment.
-std::optional<Answer> give_up(Control& control, const Request& request) {
+std::optional<Response> time_out(Control& control, const Request& request) {
     const auto ended =
         control.requests->with([&](auto& requests) { return requests.extract(request.id); });
     if (!ended) return std::nullopt;
     const bool accepted = ended.mapped().accepted;
     record_entry(control, request.id, request.method, accepted ? "unknown" : "cancelled");
-    return Answer{.body = error_body(accepted
-                                         ? "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
-                                         : "Desktop 尚未接收操作，本次请求已取消。请确认已登录。")};
+    return Response{
+        .body = error_body(accepted ? "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
+                                    : "Desktop 尚未接收操作，本次请求已取消。请确认已登录。")};
 }
 
 // Runs to its end even if the caller has gone, so that the request doesn't stay in the table.
-Task<Answer> wait_for_page(std::shared_ptr<Control> control, Request request,
-                           std::shared_ptr<Reply> reply) {
+Task<Response> wait_for_page(std::shared_ptr<Control> control, Request request,
+                             std::shared_ptr<Reply> reply) {
     if (!co_await within(longest_wait, reply->given.wait())) {
-        const auto answer = co_await blocking([&] { return give_up(*control, request); });
-        if (answer) co_return *answer;
+        const auto response = co_await blocking([&] { return time_out(*control, request); });
+        if (response) co_return *response;
         co_await reply->given.wait();
     }
-    co_return Answer{.body = reply->body};
+    co_return Response{.body = reply->body};
 }
 
 }  // namespace
@@ -77,18 +77,19 @@ json::Value error_body(std::string text) {
     return json::Object{{"error", std::move(text)}};
 }
 
-bool controller_ready() {
-    return is_controller_ready;
+bool page_ready() {
+    return is_page_ready;
 }
 
-Task<Answer> hand_off(std::shared_ptr<Control> control, std::string id, std::string method,
-                      json::Value params) {
-    if (!is_controller_ready) {
-        co_return Answer{.body = error_body("请先登录 Desktop，待界面加载完成后再执行管理操作。")};
+Task<Response> run_on_page(std::shared_ptr<Control> control, std::string id, std::string method,
+                           json::Value params) {
+    if (!is_page_ready) {
+        co_return Response{.body =
+                               error_body("请先登录 Desktop，待界面加载完成后再执行管理操作。")};
     }
     const Request request{std::move(id), std::move(method), std::move(params)};
     const auto reply = std::make_shared<Reply>();
-    const auto refusal = co_await blocking([&] { return enter(*control, request, reply); });
+    const auto refusal = co_await blocking([&] { return enqueue(*control, request, reply); });
     if (refusal) co_return *refusal;
 
     struct Caller {
@@ -115,7 +116,7 @@ void cancel_pending(Control& control, const std::string& reason) {
 namespace {
 
 // Returns whether the request is waiting and `test` is true for it. It can't end during the test.
-bool holds(const std::string& id, bool (*test)(Pending&)) {
+bool pending_and(const std::string& id, bool (*test)(Pending&)) {
     return running().with([&](const auto& control) {
         return control && control->requests->with([&](auto& requests) {
             const auto found = requests.find(id);
@@ -125,7 +126,7 @@ bool holds(const std::string& id, bool (*test)(Pending&)) {
 }
 
 bool claim(const std::string& id) {
-    return holds(id, [](Pending& request) {
+    return pending_and(id, [](Pending& request) {
         if (request.accepted) return false;
         request.accepted = true;
         if (!request.is_valid()) request.accepted = false;
@@ -134,7 +135,7 @@ bool claim(const std::string& id) {
 }
 
 bool request_active(const std::string& id) {
-    return holds(id, [](Pending& request) { return request.is_valid(); });
+    return pending_and(id, [](Pending& request) { return request.is_valid(); });
 }
 
 void complete(const std::string& id, const std::string& method,
@@ -153,8 +154,8 @@ void complete(const std::string& id, const std::string& method,
     });
 }
 
-void set_controller_ready(bool ready) {
-    is_controller_ready = ready;
+void set_page_ready(bool ready) {
+    is_page_ready = ready;
     if (ready) return;
     if (const auto control = running().copy()) cancel_pending(*control, "Desktop 会话已结束");
 }
@@ -167,7 +168,7 @@ void add_request_commands(Commands& commands) {
     commands.in_order("desktop_cli_claim", claim, "id");
     commands.in_order("desktop_cli_request_active", request_active, "id");
     commands.in_order("desktop_cli_complete", complete, "id", "method", "result", "error");
-    commands.in_order("desktop_cli_controller_ready", set_controller_ready, "ready");
+    commands.in_order("desktop_cli_controller_ready", set_page_ready, "ready");
 }
 
 }  // namespace desktop_lib::commands::automation

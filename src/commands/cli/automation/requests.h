@@ -9,18 +9,18 @@
 namespace desktop_lib::commands::automation {
 
 // The answer for the command line. Its body is {"result": …} or {"error": …}.
-struct Answer {
+struct Response {
     int status = 200;
     json::Value body;
 };
 json::Value error_body(std::string text);
 
 // Returns whether there is a page that accepts requests.
-bool controller_ready();
+bool page_ready();
 
 // Lets the page carry out a request and waits for the result, for two minutes at most.
-Task<Answer> hand_off(std::shared_ptr<Control> control, std::string id, std::string method,
-                      json::Value params);
+Task<Response> run_on_page(std::shared_ptr<Control> control, std::string id, std::string method,
+                           json::Value params);
 
 // Ends all waiting requests. Their callers get an error message that contains the reason.
 void cancel_pending(Control& control, const std::string& reason);

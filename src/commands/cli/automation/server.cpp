@@ -51,7 +51,7 @@ Task<void> refuse(http::Exchange& exchange, int status, std::string reason) {
                               std::move(reason));
 }
 
-Task<void> answer_call(std::shared_ptr<Control> control, http::Exchange& exchange) {
+Task<void> respond_to_call(std::shared_ptr<Control> control, http::Exchange& exchange) {
     if (!is_json(exchange.headers().get("content-type"))) {
         co_return co_await refuse(exchange, 415, "Expected a JSON body");
     }
@@ -71,12 +71,12 @@ Task<void> answer_call(std::shared_ptr<Control> control, http::Exchange& exchang
     }
     if (!fault.empty()) co_return co_await refuse(exchange, 422, fault);
 
-    Answer answer{403, error_body("本机访问未授权")};
+    Response response{403, error_body("本机访问未授权")};
     if (control->open && is_authorized(*control, exchange.headers())) {
-        answer = co_await run_method(control, call.method, call.params);
+        response = co_await run_method(control, call.method, call.params);
     }
-    co_await exchange.respond(answer.status, {{"content-type", "application/json"}},
-                              json::write(answer.body, json::Keys::sorted));
+    co_await exchange.respond(response.status, {{"content-type", "application/json"}},
+                              json::write(response.body, json::Keys::sorted));
 }
 
 std::shared_ptr<Control> begin(App& app) {
@@ -90,7 +90,7 @@ std::shared_ptr<Control> begin(App& app) {
 
     http::Router router;
     router.add("POST", "/rpc", [control](http::Exchange& exchange, const auto&) {
-        return answer_call(control, exchange);
+        return respond_to_call(control, exchange);
     });
     control->server = std::make_unique<http::Server>(
         http::ServerOptions{.thread_name = "desktop-cli"}, std::move(router));
@@ -113,7 +113,7 @@ std::filesystem::path endpoint_file(App& app) {
 void start_server(App& app) {
     running().with([&](auto& slot) {
         if (slot) return;
-        locally([&] {
+        with_general_error([&] {
             auto control = begin(app);
             try {
                 files::make_folders(app.folders().data);

@@ -53,7 +53,7 @@ PublicStatus public_status() {
     return {
         .cli_path = path_text([] { return launcher().path(); }),
         .codex_home = path_text(codex::codex_dir),
-        .management_ready = controller_ready(),
+        .management_ready = page_ready(),
         .pages = {"overview", "usage", "connection", "settings", "zelvo", "customrelay",
                   "contextwindow", "codexconfig", "skills", "automation", "lab"},
         .proxy_running = proxy.running,

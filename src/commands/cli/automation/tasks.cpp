@@ -92,7 +92,7 @@ std::string start_task(const std::shared_ptr<Control>& control, const json::Valu
         thread.detach();
     } catch (const std::system_error& error) {
         finish_task(*control, id, "failed");
-        locally([&] { throw Failure(error.what()); });
+        with_general_error([&] { throw Failure(error.what()); });
     }
     return id;
 }

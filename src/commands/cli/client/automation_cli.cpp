@@ -69,7 +69,7 @@ Application read_endpoint(const files::Path& file) {
 // Returns whether a program of the application's user listens at the port. After a crash, every
 // user of this machine could take the port, and the response names a program that we run. Call this
 // only when the connection is up: before that, another user could still take the port.
-bool is_there(const Application& application) {
+bool is_listening(const Application& application) {
     const auto server = TcpSocket::listening_at(application.port);
     return server && server->user == application.user;
 }
@@ -94,7 +94,8 @@ Value rpc(const Application& application, const std::string& method, const Value
              // The check blocks, so it runs on another thread. The worker has nothing else to do.
              .may_send =
                  [&] {
-                     return std::async(std::launch::async, [&] { return is_there(application); })
+                     return std::async(std::launch::async,
+                                       [&] { return is_listening(application); })
                          .get();
                  },
              .timeout = call_limit});
@@ -149,7 +150,7 @@ std::set<int> open_descriptors() {
 
 // Replaces this process by the program. Its id stays the same, so the caller sees Codex's own
 // output and exit status. Returns only if that fails, with the system's reason.
-std::string become(std::string program, Words arguments) {
+std::string replace_process(std::string program, Words arguments) {
     std::vector<char*> words = {program.data()};
     for (auto& argument : arguments) words.push_back(argument.data());
     words.push_back(nullptr);
@@ -174,7 +175,7 @@ int run_codex(const Application& application, const Words& arguments) {
     for (const auto& [name, value] : commands::codex::loopback_variables()) {
         setenv(name.c_str(), value->c_str(), 1);
     }
-    const auto reason = become(program, arguments);
+    const auto reason = replace_process(program, arguments);
     try {
         rpc(application, "codex.task.finish", Object{{"id", id}});
     } catch (const Failure&) {

@@ -17,7 +17,7 @@ constexpr std::size_t shortest_key = 20;
 // Directories and answers are much smaller than this.
 constexpr std::size_t most_bytes = 16 << 20;
 
-Guarded<std::optional<std::string>>& own_key() {
+Guarded<std::optional<std::string>>& user_key() {
     static Guarded<std::optional<std::string>> key;
     return key;
 }
@@ -33,7 +33,7 @@ std::string_view origin_of(Relays::Relay relay) {
 // ---- The hub's address and key
 
 void check_configured_relay() {
-    if (own_key().copy()) return;
+    if (user_key().copy()) return;
     const auto relay = environment_variable("KORVEL_HUB_RELAY_URL");
     if (!relay) throw Failure("团队查询服务尚未配置，请在 Korvel 中重新选择团队。");
     if (*relay != primary_relay()) {
@@ -42,7 +42,7 @@ void check_configured_relay() {
 }
 
 std::string api_key() {
-    auto key = own_key().copy();
+    auto key = user_key().copy();
     if (!key) key = environment_variable("KORVEL_HUB_API_KEY");
     if (!key || !is_hub_key(*key)) {
         throw Failure("团队查询身份已失效，请在 Korvel 中刷新连接后重试。");
@@ -107,7 +107,7 @@ std::string primary_relay() {
 }
 
 void use_key(const std::string& key) {
-    own_key().with([&](auto& own) { own = key; });
+    user_key().with([&](auto& known) { known = key; });
 }
 
 http::Response authorized_request(const Request& request) {
@@ -126,17 +126,17 @@ http::Response authorized_request(const Request& request) {
         }
     }
     static Relays relays;
-    return relays.ask(request,
-                      {.send =
-                           [&](const Request& request, Relays::Relay relay) {
-                               return send(client, key, request, relay_at(origin_of(relay)));
-                           },
-                       .report =
-                           [&](Relays::Relay now, const std::string& event) {
-                               Runtime::shared()
-                                   .start(report(client, std::string(origin_of(now)), event))
-                                   .detach();
-                           }});
+    return relays.send(request,
+                       {.send =
+                            [&](const Request& request, Relays::Relay relay) {
+                                return send(client, key, request, relay_at(origin_of(relay)));
+                            },
+                        .report =
+                            [&](Relays::Relay now, const std::string& event) {
+                                Runtime::shared()
+                                    .start(report(client, std::string(origin_of(now)), event))
+                                    .detach();
+                            }});
 }
 
 std::string refusal_of(const http::Response& response, std::string_view otherwise) {

@@ -178,7 +178,7 @@ std::string render(const QueryStatus& query, const QueryAnswer& answer) {
 
 // ---- Waiting
 
-std::string hand_off(const std::string& id) {
+std::string answer_later(const std::string& id) {
     bool subscribed = false;
     try {
         const auto response = authorized_request(
@@ -227,7 +227,7 @@ std::string wait_for_query(const std::string& id, std::chrono::seconds wait) {
             if (!query.answer) throw Failure("团队资料仍在分析，请稍后查询结果。");
             return render(query, *query.answer);
         }
-        if (times::steady_now() >= deadline) return hand_off(id);
+        if (times::steady_now() >= deadline) return answer_later(id);
         std::this_thread::sleep_for(poll_pause);
     }
 }

@@ -21,9 +21,9 @@ bool never_arrived(const http::RequestError& error) {
 
 // Returns the response, or nothing if there was none.
 std::optional<http::Response> try_to_send(const Request& request, Relays::Relay relay,
-                                          const Relays::Wire& wire) {
+                                          const Relays::Sender& sender) {
     try {
-        return wire.send(request, relay);
+        return sender.send(request, relay);
     } catch (const http::RequestError&) {
         return std::nullopt;
     }
@@ -31,25 +31,26 @@ std::optional<http::Response> try_to_send(const Request& request, Relays::Relay 
 
 }  // namespace
 
-http::Response Relays::ask(const Request& request, const Wire& wire) {
-    if (request.method == Method::post) return post(request, wire);
+http::Response Relays::send(const Request& request, const Sender& sender) {
+    if (request.method == Method::post) return post(request, sender);
     if (request.method == Method::get) {
-        if (auto response = try_primary_again(request, wire)) return *response;
+        if (auto response = try_primary_again(request, sender)) return *response;
     }
 
     const auto relay = in_use();
-    if (auto response = try_to_send(request, relay, wire)) return *response;
+    if (auto response = try_to_send(request, relay, sender)) return *response;
     if (relay == Relay::primary) {
-        if (auto response = try_to_send(request, Relay::backup, wire)) {
-            switch_to_backup(
-                wire, request.method == Method::get ? "primary_get_failed" : "primary_put_failed");
+        if (auto response = try_to_send(request, Relay::backup, sender)) {
+            switch_to_backup(sender, request.method == Method::get ? "primary_get_failed"
+                                                                   : "primary_put_failed");
             return *response;
         }
     }
     throw Failure(request.method == Method::get ? unreachable_text : no_notice_text);
 }
 
-std::optional<http::Response> Relays::try_primary_again(const Request& request, const Wire& wire) {
+std::optional<http::Response> Relays::try_primary_again(const Request& request,
+                                                        const Sender& sender) {
     if (!using_backup_) return std::nullopt;
     const auto now = times::now_ms();
     auto last = last_primary_probe_ms_.load();
@@ -57,38 +58,39 @@ std::optional<http::Response> Relays::try_primary_again(const Request& request, 
     // Only one of several simultaneous requests tries the first relay.
     if (!last_primary_probe_ms_.compare_exchange_strong(last, now)) return std::nullopt;
 
-    auto response = try_to_send(request, Relay::primary, wire);
+    auto response = try_to_send(request, Relay::primary, sender);
     if (response && using_backup_.exchange(false)) {
-        wire.report(Relay::primary, "hub_member_relay_primary_recovered");
+        sender.report(Relay::primary, "hub_member_relay_primary_recovered");
     }
     return response;
 }
 
-http::Response Relays::post(const Request& request, const Wire& wire) {
+http::Response Relays::post(const Request& request, const Sender& sender) {
     const auto relay = in_use();
     try {
-        return wire.send(request, relay);
+        return sender.send(request, relay);
     } catch (const http::RequestError& error) {
         if (relay == Relay::backup) throw Failure(unreachable_text);
         if (!never_arrived(error)) {
             // Test the other relay with a harmless request, since the question must not be sent
             // twice.
-            if (try_to_send({.path = "hub/directory"}, Relay::backup, wire)) {
-                switch_to_backup(wire, "primary_post_ambiguous");
+            if (try_to_send({.path = "hub/directory"}, Relay::backup, sender)) {
+                switch_to_backup(sender, "primary_post_ambiguous");
             }
             throw Failure(uncertain_text);
         }
     }
-    const auto response = try_to_send(request, Relay::backup, wire);
+    const auto response = try_to_send(request, Relay::backup, sender);
     if (!response) throw Failure(unreachable_text);
-    switch_to_backup(wire, "primary_connect_failed");
+    switch_to_backup(sender, "primary_connect_failed");
     return *response;
 }
 
-void Relays::switch_to_backup(const Wire& wire, std::string_view reason) {
-    const bool was_there = using_backup_.exchange(true);
+void Relays::switch_to_backup(const Sender& sender, std::string_view reason) {
+    const bool was_in_use = using_backup_.exchange(true);
     last_primary_probe_ms_ = times::now_ms();
-    if (!was_there) wire.report(Relay::backup, fmt::format("hub_member_relay_backup:{}", reason));
+    if (!was_in_use)
+        sender.report(Relay::backup, fmt::format("hub_member_relay_backup:{}", reason));
 }
 
 }  // namespace desktop_lib::hub_mcp

@@ -26,7 +26,7 @@ class Relays {
     enum class Relay { primary, backup };
 
     // The functions that send requests and reports. Tests replace them.
-    struct Wire {
+    struct Sender {
         // Throws http::RequestError if there was no response.
         std::function<http::Response(const Request&, Relay)> send;
         // Reports a change of the relay to the vendor.
@@ -35,12 +35,12 @@ class Relays {
 
     // Sends the request and returns the response. Throws a Failure that the user can read. A
     // question that the hub may have received is never sent again.
-    http::Response ask(const Request& request, const Wire& wire);
+    http::Response send(const Request& request, const Sender& sender);
 
  private:
-    std::optional<http::Response> try_primary_again(const Request& request, const Wire& wire);
-    http::Response post(const Request& request, const Wire& wire);
-    void switch_to_backup(const Wire& wire, std::string_view reason);
+    std::optional<http::Response> try_primary_again(const Request& request, const Sender& sender);
+    http::Response post(const Request& request, const Sender& sender);
+    void switch_to_backup(const Sender& sender, std::string_view reason);
     Relay in_use() const { return using_backup_ ? Relay::backup : Relay::primary; }
 
     std::atomic<bool> using_backup_ = false;

@@ -24,7 +24,7 @@ struct World {
     std::string ask(Method method) {
         log.clear();
         try {
-            return relays.ask({method, "x"}, wire).body;
+            return relays.send({method, "x"}, sender).body;
         } catch (const Failure& failure) {
             return failure.message();
         }
@@ -33,7 +33,7 @@ struct World {
     std::optional<http::RequestError> primary_fault, backup_fault;
     std::string log;
     Relays relays;
-    const Relays::Wire wire = {
+    const Relays::Sender sender = {
         .send =
             [this](const Request& request, Relays::Relay relay) {
                 constexpr std::array methods = {"GET", "PUT", "POST"};
